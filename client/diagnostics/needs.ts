@@ -1,0 +1,21 @@
+import { service } from "#libs/shared/service.ts";
+
+/** What logs and reports say about the account. */
+export const reportedAccount = service<{
+  /** Nothing while nobody is signed in. */
+  userId(): string | undefined;
+  isAdministrator(): boolean;
+}>("reportedAccount", { userId: () => undefined, isAdministrator: () => false });
+
+export const reportedState = service<{
+  /** The jobs that run at this moment, as text. */
+  activeJobs(): string;
+  /** False for a version too old to report anything of interest. */
+  canSendErrorReport(): Promise<boolean>;
+  /** A failure to load code that a newer version of the page has replaced. */
+  isChunkLoadError(error: unknown): boolean;
+}>("reportedState", {
+  activeJobs: () => "",
+  canSendErrorReport: async () => true,
+  isChunkLoadError: () => false,
+});

@@ -1,0 +1,40 @@
+import { debugEvents } from "./needs.ts";
+
+/** Resolves after that time. When the signal fires first it ends at once with the signal's reason. */
+export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(signal.reason);
+    const onAbort = () => {
+      clearTimeout(timer);
+      reject(signal?.reason);
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener("abort", onAbort);
+      resolve();
+    }, ms);
+    signal?.addEventListener("abort", onAbort, { once: true });
+  });
+}
+
+/** Resolves after one zero-delay timer. */
+export function waitOneTick(): Promise<void> {
+  debugEvents().mark("waitOneTick");
+  return sleep(0);
+}
+
+const TICK_MS = 100;
+
+/**
+ * Runs `fn` once after about that time, counted in ticks of 100 ms and never sooner than one tick. A page that was
+ * suspended goes on counting where it stood.
+ */
+export function runAfterTicks(fn: () => void, ms: number): { cancel(): void } {
+  let ticks = 0;
+  const interval = setInterval(() => {
+    ticks++;
+    if (ticks < ms / TICK_MS) return;
+    clearInterval(interval);
+    fn();
+  }, TICK_MS);
+  return { cancel: () => clearInterval(interval) };
+}

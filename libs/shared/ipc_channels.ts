@@ -1,0 +1,211 @@
+import type { SqliteServerStateRecord } from "./sqlite_wire.ts";
+
+/**
+ * The channels between the pages and the main process. Both sides import these tables. A page may be newer than the main
+ * process that serves it, so a channel never changes its meaning.
+ */
+
+/** Operations that are answered, by `invoke`; those that end in "SYNC" by `sendSync`. */
+export const IPC_CHANNEL = {
+  URL_TO_TITLE: "ipc_url_to_title",
+  OPEN_FILE: "ipc_open_file",
+  OPEN_EXTERNAL: "ipc_open_external",
+  DOWNLOAD_FILE: "ipc_download_file",
+  READ_FILE: "ipc_read_file",
+  FETCH_HTTP_FILE: "ipc_fetch_http_file",
+  RENAME_FILE: "ipc_rename_file",
+  EXISTS: "ipc_exists",
+  STAT: "ipc_stat",
+  COPY_FILE: "ipc_copy_file",
+  MKDIR: "ipc_mkdir",
+  READ_DIR: "ipc_read_dir",
+  PATH_JOIN: "ipc_path_join",
+  RESTART_APP: "ipc_restart_app",
+  QUIT_APP: "ipc_quit_app",
+  OPEN_PATH: "ipc_open_path",
+  SHOW_OPEN_DIALOG: "ipc_show_open_dialog",
+  SHOW_SAVE_DIALOG: "ipc_show_save_dialog",
+  WRITE_FILE: "ipc_write_file",
+  SHOW_FILE_IN_FOLDER: "ipc_show_file_in_folder",
+  GET_DATA_URL_FOR_FILE: "ipc_get_data_url_for_file",
+  ASK_FOR_MEDIA_ACCESS: "ipc_ask_for_media_access",
+  OPEN_CURRENT_DIRECTORY_DAILY_BACKUPS_FOLDER: "ipc_open_current_directory_daily_backups_folder",
+  GET_DESKTOP_DEBUG_LOGS: "ipc_get_desktop_debug_logs",
+  CLEAR_HTTP_CACHE: "ipc_clear_http_cache",
+  GET_SPELL_CHECKER_LANGUAGES: "ipc_get_spell_checker_languages",
+  SET_SPELL_CHECKER_LANGUAGES: "ipc_set_spell_checker_languages",
+  KESSARO_MCP_REQUEST: "ipc_kessaro_mcp_request",
+  GET_KESSARO_MCP_SETTINGS: "ipc_get_kessaro_mcp_settings",
+  SET_KESSARO_MCP_ENABLED: "ipc_set_kessaro_mcp_enabled",
+  SET_KESSARO_MCP_ACCESS_MODE: "ipc_set_kessaro_mcp_access_mode",
+  REQUEST_SQLITE_SERVER_STATE: "ipc_request_sqlite_server_state",
+  CLOSE: "ipc_close",
+  MAXIMIZE: "ipc_maximize",
+  MINIMIZE: "ipc_minimize",
+  GET_APP_VERSION_SYNC: "ipc_get_app_version_sync",
+  GET_PATH_SYNC: "ipc_get_path_sync",
+} as const;
+
+export type IpcChannel = (typeof IPC_CHANNEL)[keyof typeof IPC_CHANNEL];
+
+/** Read by the page's first script, by `sendSync`. */
+export const READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL = "read_file_origin_migration_data";
+
+export const DESKTOP_MENU_ACTION_CHANNEL = "desktop_menu_action";
+export const DESKTOP_MENU_APPEARANCE_CHANNEL = "desktop_menu_appearance";
+export const DESKTOP_MENU_FLASHCARDS_DUE_COUNT_CHANNEL = "desktop_menu_flashcards_due_count";
+
+export type DesktopMenuAppearance = "light" | "dark" | "system";
+
+/** What a menu item or a global shortcut asks the page of the main window to do. */
+export const DesktopMenuAction = {
+  OPEN_QUICK_ADD: "open_quick_add",
+  NEW_TAB: "new_tab",
+} as const;
+export type DesktopMenuAction = (typeof DesktopMenuAction)[keyof typeof DesktopMenuAction];
+
+/** Messages of the page that get no answer, with their arguments. */
+export interface OneWayOperations {
+  requestSqliteServerState: [];
+  applyDesktopAppChannel: [
+    deprecatedBetaFlag: string | undefined,
+    channel: string | undefined,
+    force: boolean,
+    userId: string | undefined,
+    userCreatedAt: number | undefined,
+  ];
+  closeAppWindow: [];
+  /** Answered by a focus or a blur notification. */
+  requestWindowFocusState: [];
+  openNewAppWindow: [];
+  reportSignedInUser: [userId: string | undefined, userCreatedAt?: number];
+  reportUpdaterUser: [userId: string | undefined, userCreatedAt?: number];
+  setDueCardsBadgeCount: [count: number];
+  changeGlobalShortcut: [shortcutId: string, accelerator: string | false];
+  moveWindowButtons: [position: { x: number; y: number }];
+  requestQuitAndInstall: [];
+  requestUpdateCheck: [];
+  setNavigationHistoryDebugging: [isOn: boolean];
+  requestNativeNavigationHistoryClear: [reason: string];
+  setDesktopMenuAppearance: [appearance: DesktopMenuAppearance];
+  setDesktopMenuDueCount: [count: number];
+  requestMacArchitectureCheck: [];
+  revealItemInFolder: [path: string];
+  requestDebugLogCopy: [];
+  setJsUpdaterEnabled: [isEnabled: boolean];
+  confirmFileOriginMigration: [];
+}
+
+export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: string } = {
+  requestSqliteServerState: IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE,
+  applyDesktopAppChannel: "apply_desktop_app_channel",
+  closeAppWindow: "close_app_window",
+  requestWindowFocusState: "request_window_focus_state",
+  openNewAppWindow: "open_new_app_window",
+  reportSignedInUser: "report_signed_in_user",
+  reportUpdaterUser: "report_updater_user",
+  setDueCardsBadgeCount: "set_due_cards_badge_count",
+  changeGlobalShortcut: "change_global_shortcut",
+  moveWindowButtons: "move_window_buttons",
+  requestQuitAndInstall: "request_quit_and_install",
+  requestUpdateCheck: "request_update_check",
+  setNavigationHistoryDebugging: "set_navigation_history_debugging",
+  requestNativeNavigationHistoryClear: "request_native_navigation_history_clear",
+  setDesktopMenuAppearance: DESKTOP_MENU_APPEARANCE_CHANNEL,
+  setDesktopMenuDueCount: DESKTOP_MENU_FLASHCARDS_DUE_COUNT_CHANNEL,
+  requestMacArchitectureCheck: "request_mac_architecture_check",
+  revealItemInFolder: "reveal_item_in_folder",
+  requestDebugLogCopy: "request_debug_log_copy",
+  setJsUpdaterEnabled: "set_js_updater_enabled",
+  confirmFileOriginMigration: "confirm_file_origin_migration",
+};
+
+/** What the main process tells pages, with the arguments. */
+export interface Notifications {
+  ipcListenOnErrorToast: [message: string];
+  /** Without its "kessaro://". */
+  ipcListenOnDeepLink: [link: string];
+  ipcListenOnWindowFocus: [];
+  ipcListenOnWindowBlur: [];
+  ipcListenOnNavigateBack: [];
+  ipcListenOnNavigateForward: [];
+  ipcListenOnSessionId: [desktopSessionId: string];
+  ipcListenOnJsUpdaterEnabled: [isEnabled: boolean];
+  ipcListenOnSqliteServerState: [state: SqliteServerStateRecord];
+  ipcListenOnPasteWithoutFormatting: [];
+  ipcListenOnPasteAllInOneBullet: [];
+  ipcListenOnDesktopMenuAction: [action: DesktopMenuAction];
+  ipcListenOnUpdateAvailable: [];
+  ipcListenOnUpdateNotAvailable: [];
+  ipcListenOnUpdateError: [];
+  ipcListenOnMacArchitecture: [shouldWarn: boolean];
+  ipcListenOnReloadApp: [];
+  ipcListenOnDebugLogsCopied: [destination: string];
+  ipcListenOnDebugLogsCopyFailed: [message: string];
+  ipcListenOnMcpRequest: [request: { allowWrites: boolean; request: unknown; responseChannel: string }];
+}
+
+export const NOTIFICATION_CHANNEL: { readonly [Name in keyof Notifications]: string } = {
+  ipcListenOnErrorToast: "error_toast",
+  ipcListenOnDeepLink: "deep_link",
+  ipcListenOnWindowFocus: "window_focus",
+  ipcListenOnWindowBlur: "window_blur",
+  ipcListenOnNavigateBack: "navigate_back",
+  ipcListenOnNavigateForward: "navigate_forward",
+  ipcListenOnSessionId: "session_id",
+  ipcListenOnJsUpdaterEnabled: "js_updater_enabled",
+  ipcListenOnSqliteServerState: "sqlite_server_state",
+  ipcListenOnPasteWithoutFormatting: "paste_without_formatting",
+  ipcListenOnPasteAllInOneBullet: "paste_all_in_one_bullet",
+  ipcListenOnDesktopMenuAction: DESKTOP_MENU_ACTION_CHANNEL,
+  ipcListenOnUpdateAvailable: "update_available",
+  ipcListenOnUpdateNotAvailable: "update_not_available",
+  ipcListenOnUpdateError: "update_error",
+  ipcListenOnMacArchitecture: "mac_architecture",
+  ipcListenOnReloadApp: "reload_app",
+  ipcListenOnDebugLogsCopied: "debug_logs_copied",
+  ipcListenOnDebugLogsCopyFailed: "debug_logs_copy_failed",
+  ipcListenOnMcpRequest: IPC_CHANNEL.KESSARO_MCP_REQUEST,
+};
+
+export type KessaroMcpAccessMode = "read-only" | "read-write";
+
+/** The state of the assistant bridge. */
+export interface KessaroMcpSettings {
+  accessMode: KessaroMcpAccessMode;
+  accessToken: string;
+  enabled: boolean;
+  error?: string;
+  hasBeenEnabled: boolean;
+  running: boolean;
+  url: string;
+}
+
+export interface RemoteFile {
+  data: Uint8Array;
+  /** Empty when the server names none. */
+  contentType: string;
+}
+
+/** `size` in bytes, only of what exists. */
+export type FileStatus = { exists: false } | { exists: true; size: number };
+
+export interface OpenDialogResult {
+  canceled: boolean;
+  filePaths: string[];
+  bookmarks?: string[];
+}
+
+export interface SaveDialogResult {
+  canceled: boolean;
+  filePath?: string;
+  bookmark?: string;
+}
+
+export interface SpellCheckerLanguages {
+  availableLanguages: string[];
+  selectedLanguages: string[];
+}
+
+/** The largest remote file that the main process fetches for a page. */
+export const MAX_REMOTE_FILE_BYTES = 300_000_000;

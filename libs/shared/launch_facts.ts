@@ -1,0 +1,71 @@
+/**
+ * What only the process that starts the others knows. The main process takes it from its environment and gives it to
+ * every window as the global `kessaroLaunch`; a page gives it to its workers with their address.
+ */
+export interface LaunchFacts {
+  /** Without "/" at the end; empty: no backend. */
+  backendBaseUrl: string;
+  webAppBaseUrl: string;
+  /** Where errors are reported, `https://KEY@HOST/PROJECT`; empty: nowhere. */
+  errorReportDsn: string;
+  /** A test drives the windows. */
+  isAutomatedRun: boolean;
+  /** This run of the main process, which names it; empty elsewhere than in windows and their workers. */
+  desktopSessionId: string;
+}
+
+const scope = globalThis as {
+  kessaroLaunch?: LaunchFacts;
+  process?: { env: Record<string, string | undefined>; platform: string; versions?: { node?: string } };
+  WorkerGlobalScope?: unknown;
+  location?: Location;
+  navigator?: Navigator;
+};
+const node = scope.process?.versions?.node ? scope.process : undefined;
+
+export const runtimeScope = {
+  isWorker: scope.WorkerGlobalScope !== undefined,
+  isUnitRun: Boolean(node?.env.VITEST),
+  /** Only in Node. */
+  nodePlatform: node?.platform,
+  /** Empty in Node. */
+  userAgent: (!node && scope.navigator?.userAgent) || "",
+};
+
+const WORKER_PARAMETER = "launch";
+
+const alone: LaunchFacts = {
+  backendBaseUrl: "",
+  webAppBaseUrl: "",
+  errorReportDsn: "",
+  isAutomatedRun: false,
+  desktopSessionId: "",
+};
+
+export const launchFacts: LaunchFacts = readLaunchFacts();
+
+/** The address under which a page starts a worker, so that the worker knows the same. */
+export function withLaunchFacts(workerAddress: string): string {
+  const separator = workerAddress.includes("?") ? "&" : "?";
+  return `${workerAddress}${separator}${WORKER_PARAMETER}=${encodeURIComponent(JSON.stringify(launchFacts))}`;
+}
+
+function readLaunchFacts(): LaunchFacts {
+  if (node) {
+    const backend = withoutEndSlash(node.env.KESSARO_BACKEND);
+    return {
+      backendBaseUrl: backend,
+      webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,
+      errorReportDsn: node.env.KESSARO_ERROR_REPORTS ?? "",
+      isAutomatedRun: Boolean(node.env.KESSARO_DEBUG_PORT),
+      desktopSessionId: "",
+    };
+  }
+  if (!runtimeScope.isWorker) return { ...alone, ...scope.kessaroLaunch };
+  const given = new URLSearchParams(scope.location?.search).get(WORKER_PARAMETER);
+  return given ? { ...alone, ...JSON.parse(given) } : alone;
+}
+
+function withoutEndSlash(address = ""): string {
+  return address.replace(/\/+$/, "");
+}

@@ -1,0 +1,32 @@
+import { fromServedAddress } from "./page_bridge.ts";
+
+/** The origin of this page or worker, as it is stored and compared; empty in Node. */
+export const appOrigin: string = originOf(globalThis.location?.href ?? "");
+
+/** The origin of a full address, empty when it cannot be read. */
+export function originOf(address: string): string {
+  try {
+    const { origin, protocol, host } = new URL(fromServedAddress(address));
+    // The platform knows no origins of schemes such as "app:".
+    return origin === "null" && host ? `${protocol}//${host}` : origin.replace(/^null$/, "");
+  } catch {
+    return "";
+  }
+}
+
+interface ComparedAddress {
+  url: string;
+  currentOrigin: string;
+  inPhoneShell: boolean;
+}
+
+const LOOPBACK_ORIGIN = "http://localhost";
+
+/** The phone shell serves its page from the loopback origin, so nothing there counts as the page's own. */
+export function isForeignLocalhostUrl({ url, currentOrigin, inPhoneShell }: ComparedAddress): boolean {
+  return originOf(url) === LOOPBACK_ORIGIN && (inPhoneShell || currentOrigin !== LOOPBACK_ORIGIN);
+}
+
+export function isSameOriginUrl({ url, currentOrigin, inPhoneShell }: ComparedAddress): boolean {
+  return originOf(url) === currentOrigin && !(inPhoneShell && currentOrigin === LOOPBACK_ORIGIN);
+}
