@@ -114,7 +114,7 @@ export class QueryRunner {
       execTimeMs: roundToHundredths(timings.execTime),
       lockWaitMs: roundToHundredths(timings.lockWaitTime),
       nativeExecMs: roundToHundredths(timings.nativeExecTime),
-      text: text.slice(0, 3000).replace(/\s+/g, " ").slice(0, 300),
+      text: text.slice(0, 3000),
       status,
     });
     if (this.recentQueries.length > RECENT_QUERIES) this.recentQueries.pop();
@@ -125,7 +125,7 @@ export class QueryRunner {
       currentlyRunningJobs: [...this.currentlyRunningJobs].map(describeJob),
       jobsList: this.jobsList.getAll().map(describeJob),
       lastRunJobs: [...this.lastRunJobs],
-      recentQueries: [...this.recentQueries],
+      recentQueries: this.recentQueries.map((entry) => ({ ...entry, text: toOneLine(entry.text) })),
     };
   }
 
@@ -310,6 +310,10 @@ export class QueryRunner {
 function describeStatements(batch: QueryBatch): string {
   const queries = batch.type === "prepared" ? [batch.query] : batch.values;
   return JSON.stringify(queries.slice(0, 10).map(({ text }) => text.slice(0, 100)));
+}
+
+function toOneLine(sql: string): string {
+  return sql.replace(/\s+/g, " ").slice(0, 300);
 }
 
 function roundToHundredths(ms: number | undefined): number | undefined {

@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { buffer } from "node:stream/consumers";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openPromise } from "yauzl";
+import { backUpDatabase } from "./backup.ts";
+import { deleteOlderBackups, getBackupsToDelete } from "./backup_retention.ts";
+
+vi.mock("./parent_process.ts", () => ({ reportBackupStage() {} }));
+
+let root: string;
+let folder: string;
+let backups: string;
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  root = mkdtempSync(path.join(os.tmpdir(), "kessaro-backups-"));
+  folder = path.join(root, "kessaro-a");
+  backups = path.join(folder, "backups");
+  mkdirSync(backups, { recursive: true });
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const today = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
+
+async function readZip(file: string): Promise<{ name: string; content: Buffer }> {
+  const zip = await openPromise(file);
+  for await (const entry of zip.eachEntry()) {
+    return { name: entry.fileName, content: await buffer(await zip.openReadStreamPromise(entry)) };
+  }
+  throw new Error("The archive is empty");
+}
+
+test("a backup holds all that is committed, also when a transaction is open and another backup of the day exists", async () => {
+  const connection = new Database(path.join(folder, "kessaro.db"));
+  connection.pragma("journal_mode = WAL");
+  connection.exec("CREATE TABLE t(a)");
+  await backUpDatabase(connection, folder, root, {});
+
+  connection.exec("BEGIN; INSERT INTO t VALUES ('late')");
+  const backup = backUpDatabase(connection, folder, root, {});
+  setTimeout(() => connection.exec("COMMIT"), 100);
+  await backup;
+  connection.close();
+
+  expect(readdirSync(backups)).toEqual([`${today}.zip`]);
+  expect(readdirSync(folder).sort()).toEqual(["backups", "kessaro.db"]);
+  const { name, content } = await readZip(path.join(backups, `${today}.zip`));
+  expect(name).toBe(today);
+  const restored = path.join(root, "restored.db");
+  writeFileSync(restored, content);
+  expect(new Database(restored).prepare("SELECT a FROM t").all()).toEqual([{ a: "late" }]);
+});
+
+test("plain backups of all knowledge bases are packed, but never over a good archive", async () => {
+  const others = path.join(root, "kessaro-b", "backups");
+  mkdirSync(path.join(others, "a folder of the user"), { recursive: true });
+  for (const name of ["old.db", "torn.db", "torn.db.zip"]) writeFileSync(path.join(others, name), name);
+  const connection = new Database(path.join(folder, "kessaro.db"));
+  connection.exec("CREATE TABLE t(a)");
+  await backUpDatabase(connection, folder, root, {});
+  connection.close();
+
+  expect(readdirSync(others).sort()).toEqual(["a folder of the user", "old.db.zip", "torn.db.zip"]);
+  expect(String((await readZip(path.join(others, "old.db.zip"))).content)).toBe("old.db");
+});
+
+const addBackups = (names: string[]) => {
+  for (const name of names) writeFileSync(path.join(backups, name), "x".repeat(100));
+};
+
+// 3 March 2024 was a Sunday.
+test.each<[string, string[], string[]]>([
+  ["the first of a week is its weekly one", ["03-03", "03-04", "03-05", "03-06"], ["03-04"]],
+  ["the week ends with Saturday", ["03-02", "03-03", "03-09", "03-10"], []],
+  ["weekly ones count apart", ["02-11", "02-18", "02-25", "03-03", "03-04"], ["02-11"]],
+])("retention: %s", async (_case, days, removed) => {
+  const nameOf = (day: string) => `Kessaro_Backup_2024-${day}.db.zip`;
+  addBackups([...days.map(nameOf), "notes.txt", nameOf("02-31")]);
+  mkdirSync(path.join(backups, "a folder of the user"));
+  expect((await getBackupsToDelete(backups, 2, 3)).sort()).toEqual(
+    [...removed.map(nameOf), nameOf("02-31"), "notes.txt"].sort(),
+  );
+});
+
+test("a folder that is too large loses its oldest backups, but never the last one", async () => {
+  const names = ["03", "04", "05"].map((day) => `Kessaro_Backup_2024-03-${day}.db.zip`);
+  addBackups(names);
+  await deleteOlderBackups(backups, 4, 4, 250);
+  expect(readdirSync(backups)).toEqual(names.slice(1));
+  await deleteOlderBackups(backups, 4, 4, 50);
+  expect(readdirSync(backups)).toEqual(names.slice(2));
+});

@@ -1,0 +1,110 @@
+import { createWriteStream, existsSync } from "node:fs";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import path from "node:path";
+import type { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+import { ZipFile } from "yazl";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
+import type { BackupRequest } from "#libs/shared/sqlite_wire.ts";
+import { deleteOlderBackups, unlinkWithRetry } from "./backup_retention.ts";
+import { checkDatabaseFile, flushToDisk } from "./database_file.ts";
+import { reportBackupStage } from "./parent_process.ts";
+
+const DEFAULT_DAYS_TO_KEEP = 4;
+const DEFAULT_WEEKS_TO_KEEP = 4;
+const DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB = 10;
+
+const backupLock = new SimpleFlag("backup");
+
+/**
+ * Makes today's backup of an open database, `backups/Kessaro_Backup_<date>.db.zip` in its folder, and removes old ones. Queries go on in the
+ * meantime. `rootFolder` is where all knowledge bases lie.
+ */
+export function backUpDatabase(
+  connection: Database,
+  databaseFolder: string,
+  rootFolder: string,
+  settings: Omit<BackupRequest, "dbName">,
+): Promise<void> {
+  return backupLock.withLock(async () => {
+    try {
+      reportBackupStage("prepare-directory");
+      const backupsFolder = path.join(databaseFolder, "backups");
+      const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
+      const copy = path.join(databaseFolder, "backup-in-progress.db");
+      console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
+      await mkdir(backupsFolder, { recursive: true });
+
+      reportBackupStage("copy-database");
+      await copyDatabase(connection, copy);
+      reportBackupStage("archive-database");
+      await zipFile(copy, name, path.join(backupsFolder, `${name}.zip`));
+      reportBackupStage("remove-uncompressed");
+      await unlinkWithRetry(copy);
+
+      await convertBackupDBsToZip(rootFolder);
+
+      reportBackupStage("retain-backups");
+      await deleteOlderBackups(
+        backupsFolder,
+        settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,
+        settings.weeksToKeepNumber ?? DEFAULT_WEEKS_TO_KEEP,
+        (settings.maxDiscBackupFolderSizeInGB || DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB) * 1024 ** 3,
+      );
+    } catch (error) {
+      console.error("Backup error", error);
+      throw error;
+    } finally {
+      reportBackupStage("finished");
+    }
+  });
+}
+
+async function copyDatabase(connection: Database, target: string): Promise<void> {
+  let pages = 0;
+  // While a transaction writes, the engine copies nothing and reports success.
+  while (pages === 0) {
+    while (connection.inTransaction) await sleep(50);
+    await rm(target, { force: true });
+    pages = (await connection.backup(target)).totalPages;
+  }
+  await checkDatabaseFile(target);
+}
+
+/** Zips the plain database files that earlier versions left in the backups folders of all knowledge bases. */
+export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
+  reportBackupStage("scan-legacy-folders");
+  const databaseNames = existsSync(rootFolder) ? await readdir(rootFolder) : [];
+  reportBackupStage("check-legacy-folders");
+  for (const databaseName of databaseNames.filter((name) => name.startsWith("kessaro-"))) {
+    const backupsFolder = path.join(rootFolder, databaseName, "backups");
+    if (!existsSync(backupsFolder)) continue;
+    reportBackupStage("read-legacy-folder");
+    for (const entry of await readdir(backupsFolder, { withFileTypes: true })) {
+      if (!entry.isFile() || entry.name.endsWith(".zip")) continue;
+      const file = path.join(backupsFolder, entry.name);
+      console.log("Converting backup to zip format:", file);
+      await sleep(100);
+      reportBackupStage("archive-legacy-backup");
+      if (!existsSync(`${file}.zip`)) await zipFile(file, entry.name, `${file}.zip`);
+      reportBackupStage("remove-legacy-backup");
+      await unlinkWithRetry(file);
+      console.log("Deleted original backup file:", file);
+    }
+  }
+}
+
+/** The archive appears under its name only when it is whole. `target` lies in a backups folder, the unfinished archive above it. */
+async function zipFile(file: string, nameInZip: string, target: string): Promise<void> {
+  const unfinished = path.join(path.dirname(target), "..", "backup-in-progress.zip");
+  const zip = new ZipFile();
+  const output = zip.outputStream as Readable;
+  zip.on("error", (error) => output.destroy(error));
+  zip.addFile(file, nameInZip, { compressionLevel: 9, forceZip64Format: true });
+  zip.end({ forceZip64Format: true, comment: "" });
+  await pipeline(output, createWriteStream(unfinished));
+  await flushToDisk(unfinished);
+  await rename(unfinished, target);
+}

@@ -1,0 +1,70 @@
+import path from "node:path";
+import { abridgeBatch } from "#libs/shared/query_runner_jobs.ts";
+import { useSequentialQueries } from "#libs/shared/query_runner_writes.ts";
+import type {
+  BackupRequest,
+  IExecQueriesCommand,
+  QueryResult,
+  QueryRunnerDebugInfo,
+  ReplaceDatabaseRequest,
+} from "#libs/shared/sqlite_wire.ts";
+import { backUpDatabase } from "./backup.ts";
+import { loadChineseDictionaries } from "./chinese_tokenizer.ts";
+import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
+import { replaceDatabaseFile } from "./database_replacement.ts";
+import { OperationGate } from "./operation_gate.ts";
+
+/** What the server does for the pages. While a database is replaced, everything else that concerns it waits. */
+export class DatabaseCommands {
+  private readonly gatesByDatabase = new Map<string, OperationGate>();
+
+  constructor(
+    private readonly databases: SQLiteDatabaseDirectory,
+    /** Where the knowledge bases lie whose old backups are to be packed. */
+    private readonly rootFolder: string,
+  ) {}
+
+  async handleQueries(command: IExecQueriesCommand): Promise<QueryResult> {
+    const { dbName, queries, transactionOpts } = command;
+    const startedAt = Date.now();
+    const continuesTransaction = () =>
+      transactionOpts !== undefined && this.databases.hasOpenTransaction(dbName, transactionOpts.transactionId);
+    const { result, performance } = await this.gateOf(dbName).run(async () => {
+      const runner = this.databases.getDbRunner(dbName);
+      return useSequentialQueries(queries, transactionOpts !== undefined)
+        ? runner.run(queries, transactionOpts)
+        : { result: await runner.runQueries(queries), performance: { blockTime: -1 } };
+    }, continuesTransaction);
+    const duration = Date.now() - startedAt;
+    if (duration > 1000) {
+      const request = JSON.stringify({ ...command, queries: abridgeBatch(queries) });
+      console.log("Query took", duration, `${request.slice(0, 1000)}...`, duration);
+    }
+    return { result, performance: { ...performance, totalTime: 0 } };
+  }
+
+  handleBackup({ dbName, ...settings }: BackupRequest): Promise<void> {
+    return this.gateOf(dbName).run(() => {
+      const connection = this.databases.getDb(dbName);
+      return backUpDatabase(connection, path.dirname(connection.name), this.rootFolder, settings);
+    });
+  }
+
+  loadChineseFTSTokenizer(dbName: string): Promise<void> {
+    return this.gateOf(dbName).run(async () => loadChineseDictionaries(this.databases.getDb(dbName)));
+  }
+
+  replaceAndLoadDBFromURL({ dbName, signedURL }: ReplaceDatabaseRequest): Promise<void> {
+    return this.gateOf(dbName).replace(() => replaceDatabaseFile(this.databases, dbName, signedURL));
+  }
+
+  getDebugInfo(dbName: string): Promise<QueryRunnerDebugInfo> {
+    return this.gateOf(dbName).run(async () => this.databases.getDbRunner(dbName).debugInfo());
+  }
+
+  private gateOf(dbName: string): OperationGate {
+    const gate = this.gatesByDatabase.get(dbName) ?? new OperationGate();
+    this.gatesByDatabase.set(dbName, gate);
+    return gate;
+  }
+}

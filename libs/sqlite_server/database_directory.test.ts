@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { SQLiteDatabaseDirectory } from "./database_directory.ts";
+
+let root: string;
+let databases: SQLiteDatabaseDirectory;
+beforeEach(() => {
+  root = mkdtempSync(path.join(os.tmpdir(), "kessaro-databases-"));
+  databases = new SQLiteDatabaseDirectory(root);
+});
+afterEach(() => {
+  databases.closeAll();
+  rmSync(root, { recursive: true });
+});
+
+test.each([
+  ["kessaro-my kb/2", "kessaro-my_kb_2"],
+  ["kessaro-local-listed", "../chosen"],
+  ["kessaro-local-without-folder", "kessaro-local-without-folder"],
+  ["kessaro-local-unlisted", "kessaro-local-unlisted"],
+])("%s lies in %s", (name, folder) => {
+  const browserStore = databases.getDb("kessaro-browser");
+  browserStore.exec("CREATE TABLE local_stored_data (doc TEXT)");
+  const value = [{ _id: "local-listed", directory: path.join(root, "../chosen") }, { _id: "local-without-folder" }];
+  const insert = browserStore.prepare("INSERT INTO local_stored_data VALUES (?)");
+  for (const key of ["other", "localKnowledgeBases"]) insert.run(JSON.stringify({ key, value }));
+  expect(databases.getDbFilePath(name)).toBe(path.join(root, folder, "kessaro.db"));
+});
+
+test.each([
+  ["", "DatabaseName could not be undefined"],
+  ["..", "Invalid database name: .."],
+  ["kessaro-local-1", "Cannot open local knowledge base: kessaro-local-1 Error: no such table: local_stored_data"],
+])("no folder for %j", (name, message) => {
+  expect(() => databases.getDbFilePath(name)).toThrow(message);
+});
+
+test("a closed database opens anew, but not once the server ends", () => {
+  const first = databases.getDb("kessaro-a");
+  databases.closeDb("kessaro-a");
+  expect(first.open).toBe(false);
+  const second = databases.getDb("kessaro-a");
+  databases.closeAll();
+  expect(second.open).toBe(false);
+  expect(() => databases.getDb("kessaro-a")).toThrow("The SQLite server is shutting down");
+});

@@ -1,0 +1,156 @@
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import Database from "better-sqlite3";
+import { QueryRunner } from "#libs/shared/query_runner.ts";
+import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
+import { nativeOperations } from "./native_operations.ts";
+
+const SQLITE_DB_NAME = "kessaro.db";
+const BROWSER_DATASTORE_NAME = "kessaro-browser";
+
+interface OpenDatabase {
+  connection: Database.Database;
+  runner: QueryRunner;
+}
+
+/** The open databases by name. One is opened on its first use and stays open until somebody closes it. */
+export class SQLiteDatabaseDirectory {
+  private readonly openDatabases = new Map<string, OpenDatabase>();
+  /** Databases whose file is being replaced. A connection made now would go on using the old file. */
+  private readonly keptClosed = new Set<string>();
+  private isClosed = false;
+
+  /** `rootFolder` holds one folder for each database. */
+  constructor(private readonly rootFolder: string) {}
+
+  getDb(name: string): Database.Database {
+    return this.open(name).connection;
+  }
+
+  getDbRunner(name: string): QueryRunner {
+    return this.open(name).runner;
+  }
+
+  getDbFilePath(name: string): string {
+    return path.join(this.getDatabasePath(name), SQLITE_DB_NAME);
+  }
+
+  /** The folder of the database: its own beneath the root, or the one that the user chose for a local knowledge base. */
+  getDatabasePath(name: string): string {
+    if (!name) throw new Error("DatabaseName could not be undefined");
+    if (name.startsWith("kessaro-local")) {
+      const chosen = this.findLocalKnowledgeBaseFolder(name);
+      if (chosen) return chosen;
+    }
+    const folder = path.join(this.rootFolder, name.replace(/[\s/]/g, "_"));
+    if (path.dirname(folder) !== path.normalize(this.rootFolder)) throw new Error(`Invalid database name: ${name}`);
+    return folder;
+  }
+
+  hasOpenTransaction(name: string, transactionId: string): boolean {
+    return this.openDatabases.get(name)?.runner.isTransactionOpen(transactionId) ?? false;
+  }
+
+  /** Does nothing when the database is not open. */
+  closeDb(name: string): void {
+    const database = this.openDatabases.get(name);
+    if (!database) return;
+    this.openDatabases.delete(name);
+    database.runner.close(`The database ${name} was closed`);
+    database.connection.close();
+  }
+
+  /** For the end of the process: nothing can be opened afterwards. */
+  closeAll(): void {
+    this.isClosed = true;
+    for (const name of [...this.openDatabases.keys()]) {
+      try {
+        this.closeDb(name);
+      } catch (error) {
+        console.error("Failed to close db", name, error);
+      }
+    }
+  }
+
+  /** Closes the database and refuses to open it until `run` has ended. */
+  async whileClosed<T>(name: string, run: () => Promise<T>): Promise<T> {
+    this.keptClosed.add(name);
+    try {
+      this.closeDb(name);
+      return await run();
+    } finally {
+      this.keptClosed.delete(name);
+    }
+  }
+
+  /** The state of a database, for the report of a failed query. */
+  getQueryDiagnostics(name: string, sqliteErrorCode?: string): Record<string, unknown> {
+    const connection = this.openDatabases.get(name)?.connection;
+    if (!connection) return { nativeDatabaseCached: false };
+    return {
+      nativeDatabaseCached: true,
+      nativeDatabaseOpen: connection.open,
+      nativeDatabaseReadonly: connection.readonly,
+      nativeTransactionActive: connection.inTransaction,
+      ...(connection.open && sqliteErrorCode === "SQLITE_ERROR" && findMainTables(connection)),
+    };
+  }
+
+  private open(name: string): OpenDatabase {
+    const database = this.openDatabases.get(name);
+    if (database) return database;
+    if (this.isClosed) throw new Error("The SQLite server is shutting down");
+    if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
+    const connection = openConnection(this.getDbFilePath(name));
+    const opened = { connection, runner: new QueryRunner(name, nativeOperations(connection)) };
+    this.openDatabases.set(name, opened);
+    return opened;
+  }
+
+  private findLocalKnowledgeBaseFolder(name: string): string | undefined {
+    try {
+      const rows = this.getDb(BROWSER_DATASTORE_NAME).prepare("SELECT doc FROM local_stored_data").all();
+      const records = (rows as { doc: string }[]).map((row) => JSON.parse(row.doc));
+      const knowledgeBases: { _id: string; directory?: string }[] =
+        records.find((record) => record.key === "localKnowledgeBases")?.value ?? [];
+      return knowledgeBases.find(({ _id }) => _id === databaseNameToKnowledgeBaseId(name))?.directory;
+    } catch (error) {
+      throw new Error(`Cannot open local knowledge base: ${name} Error: ${(error as Error).message}`, { cause: error });
+    }
+  }
+}
+
+function databaseNameToKnowledgeBaseId(name: string): string {
+  return name.replace("kessaro-", "");
+}
+
+function openConnection(file: string): Database.Database {
+  mkdirSync(path.dirname(file), { recursive: true });
+  const connection = new Database(file);
+  try {
+    loadChineseTokenizer(connection);
+    connection.pragma("journal_mode = WAL");
+    connection.pragma("synchronous = NORMAL");
+    connection.pragma("cache_size = -64000");
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+function findMainTables(connection: Database.Database): Record<string, unknown> {
+  try {
+    const names = connection.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();
+    return {
+      nativeHasQuanta: names.includes("quanta"),
+      nativeHasMissingIdsQuanta: names.includes("missing_ids_quanta"),
+      nativeHasUserData: names.includes("user_data"),
+    };
+  } catch (error) {
+    return {
+      nativeSchemaReadErrorName: error instanceof Error ? error.name : "NonError",
+      nativeSchemaReadErrorCode: error instanceof Database.SqliteError ? error.code : undefined,
+    };
+  }
+}

@@ -1,0 +1,59 @@
+import { createServer } from "node:http";
+import path from "node:path";
+import { DatabaseCommands } from "./database_commands.ts";
+import { SQLiteDatabaseDirectory } from "./database_directory.ts";
+import { ErrorReports } from "./error_reports.ts";
+import { listenOnFreePort } from "./free_port.ts";
+import { reportPort } from "./parent_process.ts";
+import { createServerApp } from "./server_app.ts";
+
+const [homeFolder, sessionId, appVersion, allowDiagnosticErrorToasts] = process.argv.slice(2);
+const authToken = process.env.AUTH_TOKEN;
+if (!authToken) throw new Error("No auth token was supplied");
+if (!homeFolder) throw new Error("No home folder was supplied");
+
+// The main process may be gone while this one still has something to say.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+
+const reports = new ErrorReports();
+reports.setTag("sessionId", sessionId);
+reports.setTag("version", appVersion);
+
+const isDevelopmentRun = Boolean(process.env.KESSARO_DEV_SERVER);
+const databases = new SQLiteDatabaseDirectory(path.join(homeFolder, isDevelopmentRun ? "kessaro-dev" : "kessaro"));
+
+let isStopping = false;
+
+/** Waits for nothing, since it may run while the process exits. */
+function shutDown(reason: string): void {
+  if (isStopping) return;
+  isStopping = true;
+  console.log("[SQLite server] Starting shutdown:", reason);
+  databases.closeAll();
+  console.log("[SQLite server] All dbs are closed");
+  // Leaves time for the answers that are under way.
+  setTimeout(() => process.exit(), 1000);
+}
+process.on("disconnect", () => shutDown("disconnected from parent"));
+process.on("exit", () => shutDown("exit"));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shutDown(signal));
+
+const server = createServer(
+  createServerApp({
+    authToken,
+    databases,
+    commands: new DatabaseCommands(databases, path.join(homeFolder, "kessaro")),
+    reports,
+    showDiagnosticErrors: allowDiagnosticErrorToasts === "true",
+  }),
+);
+server.keepAliveTimeout = 60_000;
+server.headersTimeout = 65_000;
+
+const port = await listenOnFreePort(server);
+if (port === undefined) {
+  console.error("Failed to find port for server");
+  process.exit(1);
+}
+console.log("[SQLite server] Listening on port", port);
+if (!isStopping) reportPort(port);

@@ -1,0 +1,121 @@
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
+import { TestServer } from "./test_server.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(() => server.stop());
+
+let databases = 0;
+/** A new database with the table `t(a)`. */
+async function createDatabase(): Promise<string> {
+  const name = `kessaro-${databases++}`;
+  await server.query(name, "CREATE TABLE t(a TEXT)");
+  return name;
+}
+const insert = (...texts: string[]) => ({
+  type: "prepared" as const,
+  query: { text: "INSERT INTO t VALUES (?)", values: [] },
+  preparedValues: texts.map((text) => [text]),
+});
+const storedIn = async (name: string) => (await server.query(name, "SELECT a FROM t")).map(({ a }) => a).join();
+
+test.each<[number, string, RequestInit]>([
+  [200, "/health", { headers: { Authorization: "" } }],
+  [401, "/health?x", { headers: { Authorization: "" } }],
+  [401, "/debug?dbName=kessaro-x", { headers: { Authorization: "test-token" } }],
+  [401, "/queries", { method: "POST", headers: { Authorization: "Basic other" }, body: "{}" }],
+  // A browser asks first, without the token, whether the page may send it.
+  [204, "/queries", { method: "OPTIONS", headers: { Authorization: "", Origin: "http://js.kessaro.localhost" } }],
+  [500, "/debug", {}],
+])("status %i for %s", async (status, route, init) => {
+  expect((await server.fetch(route, init)).status).toBe(status);
+});
+
+test("values keep their kind, and a prepared statement answers once for each list", async () => {
+  const rows = await server.run("kessaro-values", {
+    type: "prepared",
+    query: { text: "SELECT value, typeof(value) AS kind, 'n' || value AS text FROM (SELECT ? AS value)", values: [] },
+    preparedValues: [[5], [0.5], [2 ** 52], ["ä\0ö"], [null]],
+  });
+  expect(rows.flat()).toEqual([
+    { value: 5, kind: "integer", text: "n5" },
+    { value: 0.5, kind: "real", text: "n0.5" },
+    { value: 2 ** 52, kind: "integer", text: `n${2 ** 52}` },
+    { value: "ä\0ö", kind: "text", text: "nä\0ö" },
+    { value: null, kind: "null", text: null },
+  ]);
+});
+
+test("a failing query answers with the engine's words and shows them to the user", async () => {
+  const reply = await server.post<QueryReply>("/queries", {
+    type: "runQueries",
+    dbName: "kessaro-fails",
+    queries: { type: "usual", values: [{ text: "SELECT * FROM missing", values: [] }] },
+  });
+  expect(reply).toEqual({ status: "error", message: "no such table: missing" });
+  const toast = { type: "error-toast", message: "Database error (queries): no such table: missing" };
+  await expect.poll(() => server.messages.map((message) => JSON.parse(message))).toContainEqual(toast);
+});
+
+test("an aborted transaction takes nothing along that others wrote or read in between", async () => {
+  const name = await createDatabase();
+  const transactionId = "aborted";
+  await server.run(name, insert("first"), { transactionId, first: true });
+  const otherWrite = server.run(name, insert("other"));
+  await storedIn(name);
+  await server.run(name, insert("second"), { transactionId });
+  await server.run(name, { type: "usual", values: [] }, { transactionId, rollback: true });
+  await otherWrite;
+  expect(await storedIn(name)).toBe("other");
+});
+
+test("after a crash nothing of an unfinished transaction is there, and its rest is refused", async () => {
+  const name = await createDatabase();
+  await server.run(name, insert("committed"));
+  await server.run(name, insert("half"), { transactionId: "torn", first: true });
+  await server.restart();
+  await expect(server.run(name, insert("other half"), { transactionId: "torn", last: true })).rejects.toThrow(
+    "Transaction torn is not open",
+  );
+  expect(await storedIn(name)).toBe("committed");
+});
+
+test("a batch can come statement by statement", async () => {
+  const name = await createDatabase();
+  const randId = "batch";
+  for (const a of ["1", "2"]) {
+    await server.fetch("/paginated_usual_queries_add", {
+      method: "POST",
+      body: JSON.stringify({ randId, query: { text: "INSERT INTO t VALUES (?)", values: [a] } }),
+    });
+  }
+  const runBatch = () => server.post("/paginated_usual_queries_done", { randId, dbName: name });
+  expect(await runBatch()).toMatchObject({ status: "success" });
+  expect(await runBatch()).toEqual({ status: "error", message: "Failed to find values for randId=batch" });
+  expect(await storedIn(name)).toBe("1,2");
+});
+
+test("databases open without the Chinese tokenizer, only its dictionaries cannot be loaded", async () => {
+  expect(await server.post("/load_chinese_fts_tokenizer", { dbName: "kessaro-zh" })).toEqual({
+    status: "error",
+    message: "no such function: jieba_dict",
+  });
+});
+
+test("a backup asked for over HTTP tells its stages to the parent", async () => {
+  const name = await createDatabase();
+  expect(await server.post("/backups", { dbName: name })).toEqual({ status: "success" });
+  await expect.poll(() => server.messages).toContain('{"type":"sqlite-backup-stage","stage":"finished"}');
+});
+
+test("a server whose parent is gone closes its databases and ends", async () => {
+  const name = await createDatabase();
+  await server.abandon();
+  expect(readdirSync(path.join(server.homeFolder, "kessaro", name))).toEqual(["kessaro.db"]);
+  await server.restart();
+});

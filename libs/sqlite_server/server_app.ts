@@ -1,0 +1,173 @@
+import Database from "better-sqlite3";
+import cors from "cors";
+import express, { type Express, type NextFunction, type Request, type RequestHandler, type Response } from "express";
+import type {
+  BackupRequest,
+  IExecQueriesCommand,
+  IQuery,
+  PaginatedQueriesDone,
+  ReplaceDatabaseRequest,
+} from "#libs/shared/sqlite_wire.ts";
+import type { DatabaseCommands } from "./database_commands.ts";
+import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
+import type { ErrorReports } from "./error_reports.ts";
+import { sendErrorToRenderer } from "./parent_process.ts";
+
+interface ServerAppOptions {
+  authToken: string;
+  databases: SQLiteDatabaseDirectory;
+  commands: DatabaseCommands;
+  reports: ErrorReports;
+  /** Failures that concern only diagnostics are shown to the user too. */
+  showDiagnosticErrors: boolean;
+}
+
+/** The server's HTTP interface. Its clients are on the same computer, so compressing replies would only cost time. */
+export function createServerApp(options: ServerAppOptions): Express {
+  const { authToken, databases, commands, reports, showDiagnosticErrors } = options;
+  const app = express().disable("etag").disable("x-powered-by");
+  // Browsers ask for permission before each request, and without the token, unless they may remember the answer.
+  app.use(cors({ maxAge: 7200 }));
+  app.use(requireToken(authToken));
+  app.use(express.json({ limit: "10000mb" }));
+
+  /** Answers with what `run` makes of the request's fields. A failure is reported, and shown to the user after the words of `toast`. */
+  function answer<Fields>(
+    toast: string | undefined,
+    run: (fields: Fields) => Promise<unknown>,
+    report = (error: unknown, _fields: Fields) => reports.capture(error),
+  ): RequestHandler {
+    return async (request, response) => {
+      const fields = request.body ?? request.query;
+      try {
+        response.json(Object.assign({ status: "success" }, await run(fields)));
+      } catch (error) {
+        report(error, fields);
+        const message = (error instanceof Error && error.message) || "Unknown error";
+        if (toast !== undefined) sendErrorToRenderer(toast + message);
+        response.status(500).json({ status: "error", message });
+      }
+    };
+  }
+
+  const reportQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
+    const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
+    reports.capture(error, {
+      tags: { sqliteOperation, sqliteErrorCode },
+      extra: databases.getQueryDiagnostics(body.dbName, sqliteErrorCode),
+    });
+  };
+
+  app.get("/health", (_request, response) => {
+    response.type("text").send("ok");
+  });
+
+  app.post("/sentry-tags", (request, response) => {
+    // A signed-out user's tags come without a user.
+    const tags: Record<string, string | undefined> = { userId: undefined, ...request.body };
+    for (const [name, value] of Object.entries(tags)) reports.setTag(name, value);
+    response.end();
+  });
+
+  app.post(
+    "/queries",
+    answer<IExecQueriesCommand>(
+      "Database error (queries): ",
+      (command) => commands.handleQueries(command),
+      reportQueryError("queries"),
+    ),
+  );
+
+  // A batch that is too large for one request comes statement by statement, and is run by a last request.
+  const paginatedUsualQueries = new Map<string, IQuery[]>();
+
+  app.post("/paginated_usual_queries_add", (request, response) => {
+    const { query, randId } = request.body;
+    const queries = paginatedUsualQueries.get(randId);
+    if (queries) queries.push(query);
+    else paginatedUsualQueries.set(randId, [query]);
+    response.type("text").send("ACCEPT");
+  });
+
+  app.post(
+    "/paginated_usual_queries_done",
+    answer<PaginatedQueriesDone>(
+      "Database error (query execution): ",
+      async ({ randId, dbName, transactionOpts }) => {
+        const values = paginatedUsualQueries.get(randId);
+        if (!values) throw new Error(`Failed to find values for randId=${randId}`);
+        paginatedUsualQueries.delete(randId);
+        return commands.handleQueries({
+          type: "runQueries",
+          dbName,
+          queries: { type: "usual", values },
+          transactionOpts,
+        });
+      },
+      reportQueryError("paginated-queries"),
+    ),
+  );
+
+  app.post(
+    "/load_chinese_fts_tokenizer",
+    answer<{ dbName: string }>("Database error (Chinese FTS tokenizer): ", ({ dbName }) =>
+      commands.loadChineseFTSTokenizer(dbName),
+    ),
+  );
+
+  app.post(
+    "/replace_database_from_url",
+    answer<ReplaceDatabaseRequest>("Error replacing database: ", (request) =>
+      commands.replaceAndLoadDBFromURL(request),
+    ),
+  );
+
+  app.post(
+    "/backups",
+    answer<BackupRequest>("Database backup error: ", (request) => commands.handleBackup(request)),
+  );
+
+  // Databases hold people's notes: none is deleted on request.
+  app.delete("/dbs", (_request, response) => {
+    response.json({ status: "success" });
+  });
+
+  app.get(
+    "/debug",
+    answer<{ dbName?: unknown }>(
+      showDiagnosticErrors ? "Database debug info error: " : undefined,
+      async ({ dbName }) => {
+        if (typeof dbName !== "string" || !dbName) throw new Error("dbName query parameter is required");
+        return { data: await commands.getDebugInfo(dbName) };
+      },
+    ),
+  );
+
+  app.get("/db-path", (request, response) => {
+    response.type("text").send(databases.getDbFilePath(String(request.query.dbName ?? "")));
+  });
+
+  app.get("/db-close", (request, response) => {
+    const dbName = String(request.query.dbName);
+    console.log("Closing db", dbName);
+    databases.closeDb(dbName);
+    response.type("text").send("ok");
+  });
+
+  // Express knows a handler for failures by its four parameters.
+  app.use((error: Error & { status?: number }, _request: Request, response: Response, _next: NextFunction) => {
+    const status = error.status ?? 500;
+    if (status >= 500) reports.capture(error);
+    response.status(status).json({ status: "error", message: error.message });
+  });
+  return app;
+}
+
+/** Only the application's own windows know the token. Asking whether the server lives needs none. */
+function requireToken(authToken: string): RequestHandler {
+  return (request, response, next) => {
+    if (request.url === "/health" || request.headers.authorization === `Basic ${authToken}`) return next();
+    console.warn("Not authed access to", request.url);
+    response.status(401).end();
+  };
+}
