@@ -4,62 +4,11 @@ import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
+import { stubDocument } from "./fake_document.ts";
 import { useReactive } from "./use_reactive.ts";
 
-/** As much of a document as React needs to put texts into elements. */
-class FakeNode {
-  childNodes: FakeNode[] = [];
-  parentNode: FakeNode | null = null;
-  namespaceURI = "http://www.w3.org/1999/xhtml";
-  style = {};
-  constructor(
-    readonly nodeType: number,
-    readonly nodeName: string,
-    readonly ownerDocument: unknown,
-    public nodeValue = "",
-  ) {}
-  get tagName(): string {
-    return this.nodeName;
-  }
-  get textContent(): string {
-    return this.nodeValue + this.childNodes.map((child) => child.textContent).join("");
-  }
-  set textContent(text: string) {
-    this.childNodes = [];
-    if (this.nodeType === 3) this.nodeValue = text;
-    else if (text) this.appendChild(new FakeNode(3, "#text", this.ownerDocument, text));
-  }
-  get firstChild(): FakeNode | null {
-    return this.childNodes[0] ?? null;
-  }
-  appendChild(child: FakeNode): void {
-    this.insertBefore(child, null);
-  }
-  insertBefore(child: FakeNode, before: FakeNode | null): void {
-    child.parentNode?.removeChild(child);
-    this.childNodes.splice(before ? this.childNodes.indexOf(before) : this.childNodes.length, 0, child);
-    child.parentNode = this;
-  }
-  removeChild(child: FakeNode): void {
-    this.childNodes.splice(this.childNodes.indexOf(child), 1);
-    child.parentNode = null;
-  }
-  addEventListener(): void {}
-  removeEventListener(): void {}
-  setAttribute(): void {}
-}
-
 beforeAll(() => {
-  const document = Object.assign(new FakeNode(9, "#document", null), {
-    createElement: (name: string) => new FakeNode(1, name.toUpperCase(), document),
-    createTextNode: (text: string) => new FakeNode(3, "#text", document, text),
-    activeElement: null,
-    defaultView: globalThis,
-  });
-  vi.stubGlobal("document", document);
-  vi.stubGlobal("window", globalThis);
-  vi.stubGlobal("HTMLIFrameElement", class {});
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  stubDocument();
   setTrackerHookImplementation(useReactive);
 });
 

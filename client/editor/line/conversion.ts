@@ -1,0 +1,64 @@
+import { dequal } from "dequal";
+import { type RichText, type RichTextItem, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
+import {
+  isTextItem,
+  isWorkInProgress,
+  type LinearItem,
+  nextElementId,
+  type TextItem,
+  textItem,
+  withoutPlaceholder,
+  withoutWorkInProgress,
+} from "./items.ts";
+
+/**
+ * What an editor shows of a stored text. A query that was being typed when the program ended became part of the text:
+ * it is ordinary text now.
+ */
+export function richTextToLinearEditorText(richText: RichText | undefined): LinearItem[] {
+  return (richText ?? []).map((item) => {
+    if (typeof item === "string") return textItem(item);
+    const linear = { ...item, elementId: nextElementId() };
+    return isWorkInProgress(linear) ? withoutWorkInProgress(linear) : linear;
+  });
+}
+
+/**
+ * The text to store. It leaves out what exists only while somebody is typing: an open command, placeholders, items that
+ * are still empty. Words typed into an open search stay, as plain text.
+ */
+export function linearEditorTextToRichText(items: readonly LinearItem[]): RichText {
+  const richText: RichTextItem[] = [];
+  for (const item of items) {
+    const stored = isTextItem(item) ? storedText(item) : storedFields(item);
+    if (stored === undefined) continue;
+    const joined = joinTexts(richText.at(-1), stored);
+    if (joined === undefined) richText.push(stored);
+    else richText[richText.length - 1] = joined;
+  }
+  return richText;
+}
+
+function storedText(item: TextItem): RichTextItem | undefined {
+  if (item.workInProgressSlashCommand) return undefined;
+  const text = withoutPlaceholder(item.text);
+  if (text === "" && !item[RichTextMark.CODE]) return undefined;
+  const element: TextElement = { ...storedFields(withoutWorkInProgress(item)), text };
+  return Object.keys(element).length === 2 ? text : element;
+}
+
+function storedFields<Item extends LinearItem>(item: Item): Item {
+  const fields: Partial<Item & { decorations?: unknown }> = { ...item };
+  delete fields.elementId;
+  delete fields.decorations;
+  return fields as Item;
+}
+
+/** One item for two texts that look the same; nothing when they must stay apart. */
+function joinTexts(before: RichTextItem | undefined, next: RichTextItem): RichTextItem | undefined {
+  if (typeof before === "string") return typeof next === "string" ? before + next : undefined;
+  if (before?.i !== "m" || typeof next === "string" || next.i !== "m") return undefined;
+  return dequal({ ...before, text: "" }, { ...next, text: "" })
+    ? { ...next, text: before.text + next.text }
+    : undefined;
+}

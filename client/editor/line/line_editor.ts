@@ -1,0 +1,238 @@
+import { dequal } from "dequal";
+import type { RichText } from "#client/records/rich_text.ts";
+import { listenToClipboard } from "./clipboard.ts";
+import { Composition } from "./composition.ts";
+import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
+import type { Decoration } from "./decorations.ts";
+import { itemsDrawnFrom } from "./draw_line.ts";
+import { EditorCommands } from "./editor_commands.ts";
+import { handleKeyDown } from "./keys.ts";
+import { LineHistory } from "./line_history.ts";
+import type { LineEditorInputs, LineEditorPlugin } from "./line_inputs.ts";
+import { LineView } from "./line_view.ts";
+import { LinearEditor } from "./linear_editor.ts";
+import { keepKnownItems, normalizeText } from "./normalize_text.ts";
+import { endOfText } from "./points.ts";
+import { LinearEditorSelection } from "./selection.ts";
+import { handleBeforeInput } from "./typing.ts";
+
+/**
+ * Makes the element of a line editable. Where `renderLine` has drawn the same text, its elements stay: mounted in a
+ * `pointerdown`, the editor receives the caret from the browser's own click.
+ */
+export function mountLineEditor(element: HTMLElement, inputs: LineEditorInputs): LineEditor {
+  return new LineEditor(element, inputs);
+}
+
+export class LineEditor {
+  readonly core: LinearEditor;
+  readonly view: LineView;
+  readonly composition: Composition;
+  readonly history: LineHistory;
+  readonly commands: EditorCommands;
+  readonly plugins: readonly LineEditorPlugin[];
+  private readonly listening = new AbortController();
+  private version: unknown;
+
+  constructor(
+    readonly element: HTMLElement,
+    public inputs: LineEditorInputs,
+  ) {
+    const items = itemsDrawnFrom(element, inputs.text) ?? richTextToLinearEditorText(inputs.text);
+    this.core = new LinearEditor(items, { textChanged: () => this.tellOwner() });
+    this.view = new LineView(element, this.core, () => this.collectDecorations());
+    this.core.view = this.view;
+    this.composition = new Composition(this);
+    this.history = new LineHistory(this.core);
+    this.commands = new EditorCommands(this.core, inputs);
+    this.plugins = inputs.plugins?.map((plugin) => plugin(this)) ?? [];
+    this.version = inputs.externalTextUpdateVersion;
+    element.classList.add("linear-editor", "EditorContainer");
+    this.applyAttributes();
+    this.view.drawText();
+    this.listen();
+  }
+
+  /** Takes new inputs. Call it whenever one may have changed; equal texts cost a comparison. */
+  update(inputs: LineEditorInputs): void {
+    const before = this.inputs;
+    this.inputs = inputs;
+    this.applyAttributes();
+    const isNewVersion = inputs.externalTextUpdateVersion !== this.version;
+    const isNewText = before.text !== inputs.text && !dequal(before.text, inputs.text);
+    if (isNewVersion || (isNewText && !this.isInFocus())) this.takeExternalText(inputs.text);
+    this.version = inputs.externalTextUpdateVersion;
+  }
+
+  /** The element stays as it is, as a static line. */
+  dispose(): void {
+    for (const plugin of this.plugins) plugin.onBlur?.();
+    this.listening.abort();
+    this.view.drawText();
+    this.view.dispose();
+    this.element.removeAttribute("contenteditable");
+    delete this.element.dataset.empty;
+  }
+
+  focus(offsets?: { anchor: number; focus: number }): void {
+    if (offsets) this.core.selection = this.core.selectionAt(offsets.anchor, offsets.focus);
+    this.core.selection ??= new LinearEditorSelection(endOfText(this.core));
+    const { selection } = this.core;
+    this.element.focus({ preventScroll: true });
+    this.core.setSelection(selection);
+  }
+
+  /** For the caret that comes from the line above or below: it keeps its place from left to right. */
+  focusVisualLine(edge: "first" | "last", left: number): void {
+    const line = edge === "first" ? 1 : this.view.lineWrapDetailsForEditor().length;
+    const point = this.view.getNearestHorizontalPointOnEditor(line, left) ?? endOfText(this.core);
+    this.core.selection = new LinearEditorSelection(point);
+    this.focus();
+  }
+
+  isInFocus(): boolean {
+    return this.inputs.focus?.isInFocus() ?? this.view.hasNativeFocus;
+  }
+
+  get isComposing(): boolean {
+    return this.composition.isOpen;
+  }
+
+  /** Call it before changing the text by code: the input method would write over the change. */
+  endCurrentActiveComposition(): void {
+    this.composition.end();
+  }
+
+  get richText(): RichText {
+    return linearEditorTextToRichText(this.core.text);
+  }
+
+  /** Takes the browser's selection, which it announces late, into the model. */
+  captureSelection(): LinearEditorSelection | undefined {
+    const native = this.view.nativeSelection();
+    if (!native) return undefined;
+    this.core.captureBrowserSelection(this.isComposing ? new LinearEditorSelection(native.end) : native);
+    return this.core.selection;
+  }
+
+  /** The first plugin to answer true has handled the event. */
+  offer(hook: (plugin: LineEditorPlugin) => boolean | undefined): boolean {
+    return this.plugins.some((plugin) => hook(plugin) === true);
+  }
+
+  undo(): void {
+    (this.inputs.history ?? this.history).undo();
+  }
+
+  redo(): void {
+    (this.inputs.history ?? this.history).redo();
+  }
+
+  /** Reads back what the browser typed. Typing into a broken structure is dropped: no item could hold it. */
+  readTyped(): void {
+    if (!this.isComposing && this.view.isCorrupted()) {
+      this.core.setText(this.core.text, { dontOnChange: true });
+      this.core.setSelection(new LinearEditorSelection(endOfText(this.core)));
+      return;
+    }
+    const typed = this.view.readText();
+    this.captureSelection();
+    if (typed === this.core.text) return;
+    this.core.forceSetTextFromExternalState(typed);
+    this.view.drawDecorationsSoon();
+  }
+
+  private listen(): void {
+    const { element } = this;
+    const { signal } = this.listening;
+    element.addEventListener("keydown", (event) => handleKeyDown(this, event), { signal });
+    element.addEventListener("beforeinput", (event) => handleBeforeInput(this, event), { signal });
+    element.addEventListener(
+      "input",
+      (event) => {
+        if (!this.offer((plugin) => plugin.onInput?.(event as InputEvent))) this.readTyped();
+      },
+      { signal },
+    );
+    element.addEventListener("focus", () => this.followSelection(), { signal });
+    element.addEventListener("blur", (event) => this.onBlur(event), { signal });
+    this.composition.listen(signal);
+    listenToClipboard(this, signal);
+    if (this.view.hasNativeFocus) this.followSelection();
+  }
+
+  /** The document announces every selection, so only the focused line listens. */
+  private followSelection(): void {
+    const leaving = new AbortController();
+    const signal = AbortSignal.any([leaving.signal, this.listening.signal]);
+    this.element.addEventListener("blur", () => leaving.abort(), { signal });
+    document.addEventListener("selectionchange", () => this.onSelectionChange(), { signal });
+  }
+
+  private onSelectionChange(): void {
+    if (!this.captureSelection()) return;
+    this.view.drawSelectedItems();
+    this.inputs.onSelectionChange?.();
+    for (const plugin of this.plugins) plugin.onSelectionChange?.();
+  }
+
+  /** Takes the caret back when something on the page took it while the application still has the focus here. */
+  private onBlur(event: FocusEvent): void {
+    // The window has lost the focus, not the line; or the line takes it back at once.
+    if (this.view.hasNativeFocus || this.composition.isEnding) return;
+    this.view.drawSelectedItems();
+    for (const plugin of this.plugins) plugin.onBlur?.();
+    this.inputs.forceClearSurroundingCaches?.();
+    const { focus } = this.inputs;
+    if (!focus || focus.mayLeave() || window.top !== window || mayTakeFocus(event.relatedTarget)) return;
+    setTimeout(() => {
+      const active = document.activeElement;
+      const isInOtherEditor = active?.closest(".EditorContainer") && active !== this.element;
+      const isInFrame = active instanceof HTMLIFrameElement || active instanceof HTMLEmbedElement;
+      if (this.listening.signal.aborted || !document.hasFocus() || isInOtherEditor || isInFrame) return;
+      const offsets = focus.isInFocus() && !focus.mayLeave() ? focus.getOffsets() : undefined;
+      if (offsets) this.focus(offsets);
+    }, 1);
+  }
+
+  private takeExternalText(text: RichText): void {
+    this.endCurrentActiveComposition();
+    if (dequal(text, this.richText)) return;
+    const offsets = this.isInFocus() ? (this.inputs.focus?.getOffsets() ?? this.core.selectionOffsets()) : undefined;
+    const { items } = normalizeText(richTextToLinearEditorText(text));
+    this.core.setText(keepKnownItems(this.core.text, items), { dontOnChange: true });
+    if (offsets) this.core.setSelection(this.core.selectionAt(offsets.anchor, offsets.focus));
+    this.history.forget();
+    this.showWhetherEmpty();
+  }
+
+  private tellOwner(): void {
+    this.showWhetherEmpty();
+    if (!this.inputs.history) this.history.note();
+    this.inputs.setText?.(this.richText, this.core.text);
+  }
+
+  private applyAttributes(): void {
+    const { element, inputs } = this;
+    const editable = String(!inputs.readOnly);
+    if (element.getAttribute("contenteditable") !== editable) element.setAttribute("contenteditable", editable);
+    if (element.spellcheck !== (inputs.spellCheck ?? false)) element.spellcheck = inputs.spellCheck ?? false;
+    if (inputs.placeholder) element.dataset.placeholder = inputs.placeholder;
+    this.showWhetherEmpty();
+  }
+
+  private showWhetherEmpty(): void {
+    if (this.inputs.placeholder) this.element.toggleAttribute("data-empty", this.core.length === 0);
+  }
+
+  private collectDecorations(): Decoration[] {
+    const decorations: Decoration[] = [];
+    for (const plugin of this.plugins) plugin.getDecorations?.(this.core.text, decorations);
+    return decorations;
+  }
+}
+
+function mayTakeFocus(element: EventTarget | null): boolean {
+  if (!(element instanceof HTMLElement)) return false;
+  return element.matches("audio, dialog, [data-prevent-editor-refocus='true']");
+}

@@ -1,0 +1,70 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import type { Decoration } from "./decorations.ts";
+import type { LinearItem } from "./items.ts";
+import type { LineEditor } from "./line_editor.ts";
+import type { LinearEditorSelection } from "./selection.ts";
+
+/** What the owner of a line gives its editor. Only the text is needed: a search box has little more. */
+export interface LineEditorInputs {
+  /** A focused editor keeps its own text until `externalTextUpdateVersion` changes too. */
+  text: RichText;
+  externalTextUpdateVersion?: unknown;
+  /** Receives every change. The editor itself writes nothing. */
+  setText?(richText: RichText, items: readonly LinearItem[]): void;
+  placeholder?: string;
+  spellCheck?: boolean;
+  readOnly?: boolean;
+  /** The field is only the value of its Zib. */
+  valueOnlyMode?: boolean;
+  /** Made once, when the line goes live, and asked in this order. */
+  plugins?: readonly ((line: LineEditor) => LineEditorPlugin)[];
+
+  /** Without an owner that takes it, Enter makes a line break. "ignore" leaves the key to the elements around. */
+  onPressedEnter?(event: KeyboardEvent): unknown;
+  /** Backspace at the start (-1) or Delete at the end (1) of the text. */
+  tryMergeWithRelative?(offset: -1 | 1): unknown;
+  /** An arrow key leads out of the text. Answers whether the caret went elsewhere. `left` is where it stood on screen. */
+  onLeave?(direction: "up" | "down" | "left" | "right", left: number): boolean;
+  /** Offered what is pasted when no plugin took it. */
+  onPaste?(paste: LinePaste): boolean;
+  /** Undo of the whole application. A field without it keeps its own steps. */
+  history?: { undo(): void; redo(): void };
+  /** Writes what was typed here: before a key combination acts on stored texts, and when the caret leaves. */
+  forceClearSurroundingCaches?(): unknown;
+  onSelectionChange?(): void;
+
+  /** Where the application says the focus is. A field without it goes by the browser's focus alone. */
+  focus?: {
+    isInFocus(): boolean;
+    /** The caret that the application remembers for this line. */
+    getOffsets(): { anchor: number; focus: number } | undefined;
+    /** The native focus may be elsewhere for a moment: while lines move, while whole lines are selected. */
+    mayLeave(): boolean;
+  };
+}
+
+/** Adds behaviour to an editor. A hook that answers true has handled the event: nothing else sees it. */
+export interface LineEditorPlugin {
+  onKeyDown?(event: KeyboardEvent, pressed: { key: string; browserSelection?: LinearEditorSelection }): boolean;
+  onBeforeInput?(event: InputEvent): boolean;
+  onBeforeInputText?(event: InputEvent, typed: { data: string; browserSelection: LinearEditorSelection }): boolean;
+  /** The browser has changed the element; answer true after setting the text instead. */
+  onInput?(event: InputEvent): boolean;
+  onSelectionChange?(): void;
+  /** The caret has left for another element of the page. */
+  onBlur?(): void;
+  onCompositionEnd?(event: CompositionEvent, text: string): void;
+  getDecorations?(items: readonly LinearItem[], output: Decoration[]): void;
+  pasteData?(paste: LinePaste): boolean;
+}
+
+/** Read before anything else happens: the browser empties the clipboard event after its dispatch. */
+export interface LinePaste {
+  text: string;
+  html: string;
+  /** Every text entry by its type. */
+  entries: Readonly<Record<string, string>>;
+  files: readonly File[];
+  /** What another line was copied as, with all its elements. */
+  richText?: RichText;
+}

@@ -1,0 +1,39 @@
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { EMPTY_ITEM_PLACEHOLDER, isWorkInProgress, type TextItem } from "./items.ts";
+
+const classByMark = Object.entries(RichTextMark).map(
+  ([name, mark]) => [mark, `mark-${name.toLowerCase().replaceAll("_", "-")}`] as const,
+);
+
+/** Shows the marks of a text: as classes, and colours by their number or as a value of their own. */
+export function drawTextMarks(leaf: HTMLElement, item: TextItem): void {
+  const classes = ["linear-editor-item"];
+  for (const [mark, className] of classByMark) if (item[mark]) classes.push(className);
+  if (isWorkInProgress(item)) classes.push(...workInProgressClasses(item));
+  if (item.text === EMPTY_ITEM_PLACEHOLDER) classes.push("is-empty");
+  if (item.decorations) classes.push(...item.decorations);
+  const className = classes.join(" ");
+  if (leaf.className !== className) leaf.className = className;
+  drawColor(leaf, "highlight", item[RichTextMark.HIGHLIGHT]);
+  drawColor(leaf, "color", item[RichTextMark.TEXT_COLOR]);
+}
+
+function workInProgressClasses(item: TextItem): string[] {
+  const kind = item.workInProgressZib
+    ? "zib"
+    : item.workInProgressTag
+      ? "tag"
+      : item.workInProgressPortal
+        ? "portal"
+        : "command";
+  return ["work-in-progress", `work-in-progress-${kind}`];
+}
+
+function drawColor(leaf: HTMLElement, name: "highlight" | "color", value: number | string | undefined): void {
+  if (value === undefined && !leaf.hasAttribute(`data-${name}`)) return;
+  const isNumber = /^\d+$/.test(String(value));
+  // An empty value marks a colour of its own.
+  if (value === undefined) leaf.removeAttribute(`data-${name}`);
+  else leaf.setAttribute(`data-${name}`, isNumber ? String(value) : "");
+  leaf.style.setProperty(`--own-${name}`, value === undefined || isNumber ? "" : String(value));
+}

@@ -1,0 +1,76 @@
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { newClozeId } from "./editor_commands.ts";
+import { openClozeHintAtCaret } from "./hints.ts";
+import { isTextItem, nextElementId, withoutPlaceholder } from "./items.ts";
+import type { LineEditor } from "./line_editor.ts";
+import type { LineEditorPlugin } from "./line_inputs.ts";
+import { applyMarkToRange, hasMarkAtSelectionAnchor } from "./marks.ts";
+import { pointToOffset, sliceItems } from "./points.ts";
+import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "./transforms.ts";
+
+export interface TypingShortcutInputs {
+  /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
+  onSelectDelimiter?(sequence: string): void;
+  /** For a line that may be without its bullet: gives it back. */
+  onSetNoBullet?(noBullet: false): void;
+  hasNoBullet?(): boolean;
+}
+
+/** Typed in place of a menu: the second character of a pair turns the pair into what it stands for. */
+export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineEditor) => LineEditorPlugin {
+  return (line) => ({
+    onBeforeInputText(_, { data }) {
+      const { core } = line;
+      if (!core.selection?.isCollapsed() || isInCode(line)) return false;
+      if (data === " ") return bringBulletBack(line, inputs);
+      const pair = core.charBeforeSelection() + data;
+      if (pair === "((") return openHint(line);
+      if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
+      return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs);
+    },
+  });
+}
+
+/** Forward, backward, both ways, concept, descriptor. */
+const delimiterSequences: ReadonlySet<string> = new Set([">>", "<<", "<>", "::", ";;"]);
+const bulletMarkers: ReadonlySet<string> = new Set(["-", "*", "+"]);
+
+export function isInCode({ core }: LineEditor): boolean {
+  return hasMarkAtSelectionAnchor(core, RichTextMark.INLINE_CODE) || hasMarkAtSelectionAnchor(core, RichTextMark.CODE);
+}
+
+function openHint({ core }: LineEditor): boolean {
+  if (!hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
+  makeDelete(core, -1);
+  return openClozeHintAtCaret(core);
+}
+
+function beginOrEndCloze({ core }: LineEditor, begins: boolean): boolean {
+  if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
+  makeDelete(core, -1);
+  applyMarkToRange(core, RichTextMark.CLOZE, begins ? newClozeId() : undefined);
+  return true;
+}
+
+function insertDelimiter({ core }: LineEditor, sequence: string, inputs: TypingShortcutInputs): boolean {
+  if (core.text.some((item) => item.i === RichTextElementKind.CARD_DELIMITER)) return false;
+  makeDelete(core, -1);
+  const isEmpty = core.length === 0;
+  insertNode(core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });
+  // In an empty line the front comes first.
+  if (isEmpty) setSelectionOffset(core, 0);
+  inputs.onSelectDelimiter?.(sequence);
+  return true;
+}
+
+function bringBulletBack({ core }: LineEditor, { hasNoBullet, onSetNoBullet }: TypingShortcutInputs): boolean {
+  if (!onSetNoBullet || !hasNoBullet?.()) return false;
+  const caret = pointToOffset(core, core.selection!.anchor);
+  const before = sliceItems(core.text, 0, caret);
+  if (!before.every(isTextItem)) return false;
+  const typed = withoutPlaceholder(before.map(({ text }) => text).join("")).trim();
+  if (!bulletMarkers.has(typed)) return false;
+  onSetNoBullet(false);
+  deleteRange(core, { start: { path: 0, offset: 0 }, end: core.selection!.anchor });
+  return true;
+}

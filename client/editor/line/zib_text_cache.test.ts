@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { failures } from "#client/runtime/needs.ts";
+import { provide } from "#libs/shared/service.ts";
+import { type LineText, lineTexts } from "../needs.ts";
+import { lineTextOf } from "./line_text.ts";
+import { flushAllTextCaches, replaceZibText, ZibTextCache } from "./zib_text_cache.ts";
+
+let stored: Record<string, LineText>;
+let writes: string[];
+let isDiskBroken: boolean;
+let running: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  stored = { z: { key: ["old"] } };
+  writes = [];
+  isDiskBroken = false;
+  running = 0;
+  provide(lineTexts, {
+    read: (zibId) => stored[zibId],
+    async write(zibId, text) {
+      expect(++running).toBe(1);
+      if (!isDiskBroken) stored[zibId] = text;
+      writes.push(String(text.key[0]));
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      running--;
+      if (isDiskBroken) throw new Error("disk full");
+    },
+    triggerExternalTextUpdateVersion: vi.fn(),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+const typed = (text: string) => ({ key: [text] });
+
+test("writes in the first pause of 500 ms, and after 2 s at most", async () => {
+  const cache = new ZibTextCache("z");
+  for (let key = 1; key <= 30; key++) {
+    cache.edit(typed(`${key}`));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(writes).toEqual(["20"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(writes).toEqual(["20", "30"]);
+  expect(cache.dirty).toBe(false);
+  await cache.dispose();
+});
+
+test("a line is one text to its editor and two to its Zib", async () => {
+  const cache = new ZibTextCache("z");
+  for (const text of [{ key: ["front"], value: ["back"] }, { key: ["front"], value: [] }, { key: ["no card"] }]) {
+    cache.edit(text);
+    expect(lineTextOf(cache.getCurrentRichText())).toEqual(text);
+  }
+  const written = cache.dispose();
+  await vi.advanceTimersByTimeAsync(50);
+  await written;
+});
+
+test("a cache in which nobody typed writes nothing over newer text", async () => {
+  const shown = new ZibTextCache("z");
+  stored.z = typed("newer, from another window");
+  await shown.flush();
+  await shown.dispose();
+  expect(writes).toEqual([]);
+  expect(new ZibTextCache("z").getCurrentRichText()).toEqual(["newer, from another window"]);
+});
+
+test("what is typed during a write is written after it, never beside it", async () => {
+  const cache = new ZibTextCache("z");
+  cache.edit(typed("a"));
+  const first = cache.flush();
+  cache.edit(typed("ab"));
+  const second = cache.dispose();
+  await vi.advanceTimersByTimeAsync(200);
+  await Promise.all([first, second]);
+  expect(writes).toEqual(["a", "ab"]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(writes).toHaveLength(2);
+});
+
+test("a replaced text is not written over by what was typed before, in any line of that Zib", async () => {
+  const [line, title] = [new ZibTextCache("z"), new ZibTextCache("z")];
+  line.edit(typed("pho"));
+  const flushed = line.flush();
+  line.edit(typed("phot"));
+  const replaced = replaceZibText("z", ({ key }) => typed(`${key[0]}osynthesis`));
+  expect(title.currentZibCache).toEqual(typed("photosynthesis"));
+  await vi.advanceTimersByTimeAsync(5000);
+  await Promise.all([flushed, replaced, line.dispose(), title.dispose()]);
+  expect(stored.z).toEqual(typed("photosynthesis"));
+  expect(writes).toEqual(["pho", "photosynthesis"]);
+});
+
+test("words that could not be written are kept and tried again", async () => {
+  const report = vi.fn();
+  const restore = provide(failures, { report });
+  const cache = new ZibTextCache("z");
+  isDiskBroken = true;
+  cache.edit(typed("kept"));
+  await vi.advanceTimersByTimeAsync(600);
+  expect(report).toHaveBeenCalledOnce();
+  expect(cache.dirty).toBe(true);
+  const failed = expect(flushAllTextCaches()).rejects.toThrow("disk full");
+  await vi.advanceTimersByTimeAsync(60);
+  await failed;
+  isDiskBroken = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(stored.z).toEqual(typed("kept"));
+  restore();
+});

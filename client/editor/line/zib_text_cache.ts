@@ -1,0 +1,184 @@
+import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { type LineText, lineTexts } from "../needs.ts";
+import type { EditorCommands } from "./editor_commands.ts";
+import { richTextOfLine } from "./line_text.ts";
+
+/** After the last key. */
+const PAUSE_MS = 500;
+/** After the first key that is not written, however long the typing goes on. */
+const LONGEST_WAIT_MS = 2000;
+
+/**
+ * What was typed into a line and is not written yet. A key costs an assignment here; the Zib is written in the next pause.
+ * Caches of one Zib (in two panes, or in a portal and the title) share their text, so none can write old words over new ones.
+ */
+export class ZibTextCache {
+  /** The commands of the editor that shows this line, for keys pressed in it. */
+  editorCommands?: EditorCommands;
+  private readonly pending: PendingText;
+
+  constructor(readonly zibId: string) {
+    this.pending = pendingTextOf(zibId);
+    this.pending.users++;
+    watchPage();
+  }
+
+  get dirty(): boolean {
+    return this.pending.edit !== undefined;
+  }
+
+  /** The texts as the user sees them, written or not. */
+  get currentZibCache(): LineText {
+    return this.pending.text;
+  }
+
+  /** The whole line as its editor shows it. */
+  getCurrentRichText(): RichText {
+    return richTextOfLine(this.pending.text);
+  }
+
+  edit(next: LineText): void {
+    this.pending.take(next);
+  }
+
+  /** Resolves when everything typed until now is written. Does nothing when nothing was. */
+  flush(): Promise<void> {
+    return this.pending.flush();
+  }
+
+  replace(next: LineText): Promise<void> {
+    return replaceZibText(this.zibId, () => next);
+  }
+
+  /** The line is gone: writes what is left. */
+  dispose(): Promise<void> {
+    this.pending.users--;
+    const flushed = this.flush();
+    this.pending.forgetIfDone();
+    return flushed;
+  }
+}
+
+/**
+ * The one road on which code, and not the user, writes the text of a line. `change` is given what the user has typed, and
+ * nothing typed before comes back over its result.
+ */
+export async function replaceZibText(zibId: string, change: (current: LineText) => LineText): Promise<void> {
+  const pending = pendingTextOf(zibId);
+  const isBehindAnotherWrite = pending.isWriting;
+  pending.take(change(pending.text));
+  const flushed = pending.flush();
+  // Lines show the cache's text, so the next key already continues on the new one.
+  lineTexts().triggerExternalTextUpdateVersion(zibId);
+  await flushed;
+  if (isBehindAnotherWrite) lineTexts().triggerExternalTextUpdateVersion(zibId);
+}
+
+/** Changes elements of a line that may or may not be open: the address of an image whose upload has ended. */
+export function remapElements(zibId: string, change: (element: RichTextElement) => RichTextElement): Promise<void> {
+  const remap = (text: RichText) => text.map((item) => (typeof item === "string" ? item : change(item)));
+  return replaceZibText(zibId, ({ key, value }) => ({ key: remap(key), ...(value && { value: remap(value) }) }));
+}
+
+/** Before undo, before the page goes, before anything reads stored texts of many lines. */
+export async function flushAllTextCaches(): Promise<void> {
+  await Promise.all([...pendingByZibId.values()].map((pending) => pending.flush()));
+}
+
+/** Every Zib with a line on screen or with words to write. */
+const pendingByZibId = new Map<string, PendingText>();
+
+function pendingTextOf(zibId: string): PendingText {
+  let pending = pendingByZibId.get(zibId);
+  if (!pending) pendingByZibId.set(zibId, (pending = new PendingText(zibId)));
+  return pending;
+}
+
+class PendingText {
+  /** How many caches share it. */
+  users = 0;
+  /** The last edit, until it is written. */
+  edit?: LineText;
+  private writing?: Promise<void>;
+  private timer?: ReturnType<typeof setTimeout>;
+  private firstKeyAt = 0;
+  private lastKeyAt = 0;
+
+  constructor(private readonly zibId: string) {}
+
+  get isWriting(): boolean {
+    return this.writing !== undefined;
+  }
+
+  get text(): LineText {
+    return this.edit ?? lineTexts().read(this.zibId) ?? { key: [] };
+  }
+
+  take(next: LineText): void {
+    this.edit = next;
+    this.lastKeyAt = Date.now();
+    if (this.timer !== undefined) return;
+    this.firstKeyAt = this.lastKeyAt;
+    this.timer = setTimeout(() => this.onTimer(), PAUSE_MS);
+  }
+
+  async flush(): Promise<void> {
+    // One write at a time; what was typed meanwhile goes with the next.
+    while (this.writing) await this.writing.catch(() => {});
+    if (!this.edit) return;
+    this.stopTimer();
+    this.writing = this.write(this.edit);
+    try {
+      await this.writing;
+    } finally {
+      this.writing = undefined;
+      this.forgetIfDone();
+    }
+  }
+
+  forgetIfDone(): void {
+    if (this.users === 0 && !this.edit && !this.writing) pendingByZibId.delete(this.zibId);
+  }
+
+  private async write(edit: LineText): Promise<void> {
+    const { key, value } = edit;
+    try {
+      await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value });
+      if (this.edit === edit) this.edit = undefined;
+    } catch (error) {
+      // The words are kept, and tried again.
+      this.timer ??= setTimeout(() => this.onTimer(), LONGEST_WAIT_MS);
+      throw error;
+    }
+  }
+
+  /** A timer that is not moved at every key: it looks how long ago the last one was. */
+  private onTimer(): void {
+    this.stopTimer();
+    const due = Math.min(this.lastKeyAt + PAUSE_MS, this.firstKeyAt + LONGEST_WAIT_MS);
+    const wait = due - Date.now();
+    if (wait > 0) this.timer = setTimeout(() => this.onTimer(), wait);
+    else this.flush().catch((error) => failures().report(error, "writing a line"));
+  }
+
+  private stopTimer(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+}
+
+let isWatchingPage = false;
+
+/** A page that is hidden may be ended without another word. */
+function watchPage(): void {
+  if (isWatchingPage || typeof document === "undefined") return;
+  isWatchingPage = true;
+  const flush = () => {
+    flushAllTextCaches().catch((error) => failures().report(error, "writing lines of a page that is left"));
+  };
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "hidden") flush();
+  });
+  window.addEventListener("pagehide", flush);
+}

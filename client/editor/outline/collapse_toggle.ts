@@ -1,0 +1,35 @@
+import { translate } from "#client/runtime/translate.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import type { OutlineView } from "./outline_view.ts";
+
+/** The one arrow that opens and closes lines. It stands beside the line under the pointer, if there is something below. */
+export class CollapseToggle {
+  private readonly button = document.createElement("button");
+  private node: EditorTreeNode | undefined;
+
+  constructor(
+    private readonly view: OutlineView,
+    toggle: (node: EditorTreeNode, event: MouseEvent) => void,
+  ) {
+    this.button.className = "outline-toggle";
+    this.button.type = "button";
+    this.button.tabIndex = -1;
+    // The caret stays where it is.
+    this.button.addEventListener("pointerdown", (event) => event.preventDefault());
+    this.button.addEventListener("click", (event) => this.node && toggle(this.node, event));
+  }
+
+  showAt(node: EditorTreeNode | undefined): void {
+    const line = node && this.view.lineOf(node);
+    const hasChildren = line?.row.classList.contains("has-children");
+    this.node = hasChildren ? node : undefined;
+    if (!line || !hasChildren) {
+      this.button.remove();
+      return;
+    }
+    const isCollapsed = line.look?.isCollapsed === true;
+    this.button.ariaLabel = isCollapsed ? translate("Expand") : translate("Collapse");
+    this.button.ariaExpanded = String(!isCollapsed);
+    if (this.button.parentElement !== line.row) line.row.prepend(this.button);
+  }
+}

@@ -1,0 +1,110 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { provide } from "#libs/shared/service.ts";
+import { flushAllTextCaches } from "../line/zib_text_cache.ts";
+import { lineTexts } from "../needs.ts";
+import { HierarchyEditorTreeController } from "./controller.ts";
+import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
+import type { NotesPort } from "./notes_port.ts";
+import { ZibNotes } from "./zib_notes.ts";
+
+let notes: NotesPort;
+let outline: HierarchyEditorTreeController;
+
+const ports: Record<string, (text: string) => Promise<NotesPort>> = {
+  // Writes take their time, so that races show.
+  "made-up notes": async (text) => MemoryNotes.fromOutline(text, { delay: () => Math.random() * 4 }),
+  "the model": async (text) => new ZibNotes((await openOutline(text))("doc").owner),
+};
+
+beforeEach(() => FocusManager.setFocusedElementId(undefined));
+
+async function open(port: string, text: string): Promise<void> {
+  notes = await ports[port](`doc\n${text.replace(/^/gm, "  ")}`);
+  provide(lineTexts, {
+    read: (id) => notes.text(id),
+    write: (id, next) => notes.writeText(id, next),
+    triggerExternalTextUpdateVersion() {},
+  });
+  const focusId = [{ type: FocusContext.HierarchyEditorTree }];
+  outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId });
+  await outline.open();
+}
+
+/** "b|ar" is the text of a line with the caret in it, "[bar]" a selected line. */
+function shown(): string {
+  const { focus, texts, tree } = outline;
+  const selected = focus.selectedNodes;
+  const rows = tree.nodesAsList.slice(1).map((node) => {
+    const text = texts
+      .richTextOf(node.zibId)
+      .map((item) => (typeof item === "string" ? item : "→"))
+      .join("");
+    const caret = focus.caretLine;
+    const withCaret = caret?.node === node ? `${text.slice(0, caret.end)}|${text.slice(caret.end)}` : text;
+    return "  ".repeat(node.depth - 1) + (selected.includes(node) ? `[${text}]` : withCaret);
+  });
+  return rows.join("\n");
+}
+
+/** What is stored once everything is written, and whether the tree still agrees with it. */
+async function stored(): Promise<string> {
+  const before = shown().replace(/[|[\]]/g, "");
+  await flushAllTextCaches();
+  await outline.writes.whenIdle();
+  await notes.settled();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(shown().replace(/[|[\]]/g, "")).toBe(before);
+  return outlineBelow(notes, "doc").trimEnd();
+}
+
+function outlineText(text: string): string {
+  const lines = text.split("\n").filter((line) => line.trim());
+  const indent = Math.min(...lines.map((line) => line.search(/\S/)));
+  return lines.map((line) => line.slice(indent)).join("\n");
+}
+
+/** Puts the caret where the text has "|", or selects the lines in brackets, and answers the text without marks. */
+async function openAt(port: string, text: string): Promise<void> {
+  const marked = outlineText(text);
+  await open(port, marked.replace(/[|[\]]/g, ""));
+  const ids = marked.split("\n").map((line) => line.trim());
+  const withCaret = ids.find((line) => line.includes("|"));
+  if (withCaret) outline.focusOnChild("doc", withCaret.replace("|", ""), withCaret.indexOf("|"));
+  const selected = ids.filter((line) => line.startsWith("[")).map((line) => line.slice(1, -1));
+  if (selected.length > 0) outline.focus.selectRange(selected, "doc");
+}
+
+const enter = () => outline.onPressedEnter();
+const backspace = () => outline.mergeOnBackspace(-1);
+const forwardDelete = () => outline.mergeOnBackspace(1);
+
+describe.each(Object.keys(ports))("over %s", (port) => {
+  test.each<[name: string, before: string, act: () => unknown, after: string]>([
+    ["Enter splits a line", "hello| world\nend", enter, "hello\n| world\nend"],
+    ["Enter at the end", "one|\ntwo", enter, "one\n|\ntwo"],
+    ["Enter at the start opens a line above", "one\ntwo|".replace("two|", "|two"), enter, "one\n\n|two"],
+    ["Enter in a line with children goes on below it", "one|\n  child", enter, "one\n  |\n  child"],
+    ["Backspace joins with the line above", "one\n|two", backspace, "one|two"],
+    ["Backspace brings children along", "one\n|two\n  child", backspace, "one|two\n  child"],
+    ["Backspace joins with the parent", "one\n  |two\n    child\n  three", backspace, "one|two\n  child\n  three"],
+    ["Backspace does nothing in the first line", "|one\ntwo", backspace, "|one\ntwo"],
+    ["Delete joins with the line below", "one|\ntwo\n  child", forwardDelete, "one|two\n  child"],
+    ["Tab moves under the line above", "one\n  a\n|two\nthree", () => outline.indent(), "one\n  a\n  |two\nthree"],
+    ["Tab in the first line changes nothing", "|one\ntwo", () => outline.indent(), "|one\ntwo"],
+    ["Shift+Tab moves behind the parent", "one\n  |a\n  b\ntwo", () => outline.outdent(), "one\n  b\n|a\ntwo"],
+    ["Shift+Tab at the top changes nothing", "|one", () => outline.outdent(), "|one"],
+    ["a line moves up with its children", "one\n|two\n  child", () => outline.shift(-1), "|two\n  child\none"],
+    ["two selected lines move down", "[A]\n[B]\nC\nD", () => outline.shift(1), "C\n[A]\n[B]\nD"],
+    ["selected lines move no further than the end", "A\n[B]\n[C]", () => outline.shift(1), "A\n[B]\n[C]"],
+    ["selected lines are removed", "A\n[B]\n  child\n[C]\nD", () => outline.removeSelectedLines(), "A|\nD"],
+  ])("%s", async (_, before, act, after) => {
+    await openAt(port, before);
+    const done = act();
+    expect(shown()).toBe(after);
+    await done;
+    expect(await stored()).toBe(after.replace(/[|[\]]/g, ""));
+  });
+});

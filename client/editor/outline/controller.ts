@@ -1,0 +1,159 @@
+import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { flushAllTextCaches } from "../line/zib_text_cache.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { LineClipboard } from "./line_clipboard.ts";
+import { LineEdits } from "./line_edits.ts";
+import { LineMoves } from "./line_moves.ts";
+import type { NotesPort } from "./notes_port.ts";
+import { END_OF_LINE, OutlineFocus } from "./outline_focus.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+import { OutlineTree, type TreeListener } from "./outline_tree.ts";
+import { RangeSelection } from "./range_selection.ts";
+import { TreeGrower } from "./tree_grower.ts";
+import { TreeSync } from "./tree_sync.ts";
+import { TypedTexts } from "./typed_texts.ts";
+import { WriteQueue } from "./write_queue.ts";
+
+export interface ControllerOptions {
+  notes: NotesPort;
+  rootId: string;
+  /** The way to this outline in the application's focus. */
+  focusId: FocusId;
+  readOnly?: boolean;
+}
+
+/** What shows the outline on screen. */
+export interface OutlineDisplay extends TreeListener {
+  redraw(nodes: readonly EditorTreeNode[]): void;
+}
+
+/**
+ * One open outline, and everything that can be done with it. It needs no page: whoever shows it sets `display`. Operations
+ * change what is on screen before they return; their promises resolve when the change is written.
+ */
+export class HierarchyEditorTreeController implements OutlineParts {
+  readonly notes: NotesPort;
+  readonly tree: OutlineTree;
+  readonly grower: TreeGrower;
+  readonly sync: TreeSync;
+  readonly writes: WriteQueue;
+  readonly texts: TypedTexts;
+  readonly focus: OutlineFocus;
+  readonly edits: LineEdits;
+  readonly moves: LineMoves;
+  readonly selection: RangeSelection;
+  readonly clipboard: LineClipboard;
+  display: OutlineDisplay | undefined;
+  readOnly: boolean;
+
+  constructor({ notes, rootId, focusId, readOnly = false }: ControllerOptions) {
+    this.notes = notes;
+    this.readOnly = readOnly;
+    this.tree = new OutlineTree(rootId, {
+      rowsChanged: (splice) => this.display?.rowsChanged(splice),
+      treeChanged: () => this.display?.treeChanged(),
+    });
+    this.writes = new WriteQueue(notes);
+    this.texts = new TypedTexts(notes);
+    this.grower = new TreeGrower(this.tree, notes);
+    this.focus = new OutlineFocus(focusId, this);
+    this.sync = new TreeSync({ ...this, redraw: (nodes) => this.display?.redraw(nodes) });
+    this.edits = new LineEdits(this);
+    this.moves = new LineMoves(this);
+    this.selection = new RangeSelection(this);
+    this.clipboard = new LineClipboard(this);
+  }
+
+  /** Resolves with the first lines in place; `grower.whenDone` tells of the last. */
+  async open(): Promise<void> {
+    await this.notes.load(this.tree.rootId, this.tree.rootId);
+    this.grower.grow([this.tree.root]);
+  }
+
+  dispose(): void {
+    this.sync.dispose();
+    this.grower.dispose();
+    this.focus.dispose();
+  }
+
+  get nodesAsList(): readonly EditorTreeNode[] {
+    return this.tree.nodesAsList;
+  }
+
+  getNodeForZibAndPortal(zibId: string, portalId: string): EditorTreeNode | undefined {
+    return this.tree.getNodeForZibAndPortal(zibId, portalId);
+  }
+
+  getNodeForNodeId(nodeId: string): EditorTreeNode | undefined {
+    return this.tree.getNodeForNodeId(nodeId);
+  }
+
+  get currentlyFocusedNode(): EditorTreeNode | undefined {
+    return this.focus.node;
+  }
+
+  get currentlyFocusedZibId(): string | undefined {
+    return this.focus.focusedZibId;
+  }
+
+  get currentlyFocusedPortalId(): string | undefined {
+    return this.focus.focusedPortalId;
+  }
+
+  /** Puts the caret into the line of a Zib, at the end unless an offset is given. */
+  focusOnChild(portalId: string, zibId: string, offset = END_OF_LINE): void {
+    const node = this.tree.getNodeForZibAndPortal(zibId, portalId);
+    if (node) this.focus.focusOn(node, offset);
+  }
+
+  onPressedEnter(options?: { split?: boolean }): void {
+    if (this.readOnly) return;
+    const lastSelected = this.focus.selectedNodes.at(-1);
+    if (lastSelected) this.focus.focusOn(lastSelected);
+    this.edits.splitLine(options);
+  }
+
+  mergeOnBackspace(offset: 1 | -1): boolean {
+    const { node } = this.focus;
+    return !this.readOnly && node !== undefined && this.edits.mergeWithNeighbour(node, offset);
+  }
+
+  /** The selected lines, else the one with the caret. */
+  async indent(): Promise<void> {
+    const { targets } = this.selection;
+    if (!this.readOnly && targets.length > 0) await this.moves.indent(targets);
+  }
+
+  async outdent(): Promise<void> {
+    const { targets } = this.selection;
+    if (!this.readOnly && targets.length > 0) await this.moves.outdent(targets);
+  }
+
+  async shift(delta: 1 | -1): Promise<void> {
+    const { targets } = this.selection;
+    if (!this.readOnly && targets.length > 0) await this.moves.shift(targets, delta);
+  }
+
+  async toggleCollapse(direction?: "collapse" | "expand", deep = false): Promise<void> {
+    for (const node of this.selection.targets) await this.moves.toggleCollapse(node, deep, direction);
+  }
+
+  removeSelectedLines(): void {
+    const { targets } = this.selection;
+    if (!this.readOnly && targets.length > 0) this.edits.removeLines(targets);
+  }
+
+  async undo(): Promise<void> {
+    await this.travel(() => this.notes.undo());
+  }
+
+  async redo(): Promise<void> {
+    await this.travel(() => this.notes.redo());
+  }
+
+  private async travel(step: () => Promise<void>): Promise<void> {
+    await flushAllTextCaches();
+    await this.writes.whenIdle();
+    await step();
+  }
+}

@@ -1,0 +1,180 @@
+import { dequal } from "dequal";
+import { listMarkerText } from "#client/model/rich_text/list_markers.ts";
+import { eraseLine, renderLine } from "../line/draw_line.ts";
+import { EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
+import type { ListPositions } from "./list_positions.ts";
+import type { LineLook, NotesPort } from "./notes_port.ts";
+import type { TypedTexts } from "./typed_texts.ts";
+
+/** The elements of one row. */
+export interface DrawnLine {
+  /** The outermost. */
+  readonly element: HTMLElement;
+  readonly row: HTMLElement;
+  readonly bullet: HTMLElement;
+  /** Shows the text, and is where an editor is mounted. */
+  readonly text: HTMLElement;
+  look?: LineLook;
+  place?: string;
+}
+
+interface LineDrawingParts {
+  notes: NotesPort;
+  texts: TypedTexts;
+  listPositions: ListPositions;
+  nodeAfter(node: EditorTreeNode): EditorTreeNode | undefined;
+}
+
+/** Draws rows as plain elements: dozens come into view in a frame of scrolling. */
+export class LineDrawing {
+  constructor(private readonly parts: LineDrawingParts) {}
+
+  draw(node: EditorTreeNode): DrawnLine {
+    const row = makeRow(node.nodeType);
+    const frames = portalsAround(node);
+    const element =
+      frames.length > 0
+        ? wrapIn(
+            "",
+            frames.reduce((inside) => wrapIn("outline-portal", inside), row),
+          )
+        : row;
+    element.classList.add("outline-line");
+    element.dataset.nodeId = node._id;
+    const line: DrawnLine = {
+      element,
+      row,
+      bullet: row.firstElementChild as HTMLElement,
+      text: row.lastElementChild as HTMLElement,
+    };
+    this.updateText(line, node);
+    this.updateLook(line, node);
+    this.updatePlace(line, node);
+    return line;
+  }
+
+  updateText(line: DrawnLine, node: EditorTreeNode): void {
+    if (node.nodeType === EditorNodeType.PORTAL) line.text.textContent = this.originOf(node);
+    else renderLine(line.text, this.parts.texts.richTextOf(node.zibId));
+  }
+
+  updateLook(line: DrawnLine, node: EditorTreeNode): void {
+    if (node.nodeType === EditorNodeType.PORTAL) return;
+    const look = this.parts.notes.look(node.zibId, node.portalId);
+    if (line.look && dequal(line.look, look)) return;
+    const { classList, dataset } = line.row;
+    for (const name of lookClasses) classList.toggle(`is-${name}`, Boolean(look[lookByClass[name]]));
+    setData(dataset, "todo", look.todo);
+    setData(dataset, "heading", look.headingLevel);
+    setData(dataset, "highlight", look.highlight);
+    setData(dataset, "card", look.cardDirection);
+    if (look.tags || line.look?.tags) this.drawTags(line, look.tags ?? []);
+    line.look = look;
+  }
+
+  /** What follows from the rows around: cheap enough to ask for every row in view after each change. */
+  updatePlace(line: DrawnLine, node: EditorTreeNode): void {
+    const hasChildren = node.childrenNodes.length > 0 || line.look?.hasChildren === true;
+    const marker = line.look?.isListItem ? this.listMarker(node) : "";
+    const frames = portalsAround(node);
+    const next = frames.length > 0 ? this.parts.nodeAfter(node) : undefined;
+    const isLastIn = (portal: EditorTreeNode) => !next || next.depth <= portal.depth;
+    const place = `${node.depth} ${hasChildren} ${marker} ${frames.filter(isLastIn).length}`;
+    if (line.place === place) return;
+    line.place = place;
+    line.row.classList.toggle("has-children", hasChildren);
+    line.bullet.textContent = marker;
+    let frame: HTMLElement = line.row;
+    let inner = node;
+    for (const portal of frames) {
+      setIndent(frame, inner === portal ? 0 : inner.depth - portal.depth - 1);
+      frame = frame.parentElement!;
+      frame.classList.toggle("is-first", portal === node);
+      frame.classList.toggle("is-last", isLastIn(portal));
+      inner = portal;
+    }
+    setIndent(frame, inner.depth - 1);
+  }
+
+  /** Ends what runs inside the text, such as players. */
+  erase(line: DrawnLine): void {
+    if (line.text.querySelector("[contenteditable=false]")) eraseLine(line.text);
+  }
+
+  private listMarker(node: EditorTreeNode): string {
+    const { listPositions } = this.parts;
+    return listMarkerText(listPositions.positionOf(node), listPositions.depthOf(node));
+  }
+
+  private drawTags(line: DrawnLine, tags: NonNullable<LineLook["tags"]>): void {
+    for (const old of line.row.querySelectorAll(".outline-tag")) old.remove();
+    for (const { id, name } of tags) {
+      const tag = document.createElement("span");
+      tag.className = "outline-tag";
+      tag.dataset.tagId = id;
+      tag.textContent = name;
+      line.row.append(tag);
+    }
+  }
+
+  /** Where the first thing in a portal comes from. */
+  private originOf({ childrenNodes }: EditorTreeNode): string {
+    return childrenNodes.length > 0 ? this.parts.notes.pathTo(childrenNodes[0].zibId).join(" › ") : "";
+  }
+}
+
+const lookByClass = {
+  collapsed: "isCollapsed",
+  bulletless: "hasNoBullet",
+  concept: "isConcept",
+  quote: "isQuote",
+  divider: "isDivider",
+  document: "isDocument",
+  "list-item": "isListItem",
+  "card-item": "isCardItem",
+} as const satisfies Record<string, keyof LineLook>;
+const lookClasses = Object.keys(lookByClass) as (keyof typeof lookByClass)[];
+
+const emptyRows = new Map<EditorNodeType, HTMLElement>();
+
+function makeRow(type: EditorNodeType): HTMLElement {
+  let row = emptyRows.get(type);
+  if (!row) emptyRows.set(type, (row = makeEmptyRow(type)));
+  return row.cloneNode(true) as HTMLElement;
+}
+
+function makeEmptyRow(type: EditorNodeType): HTMLElement {
+  const row = document.createElement("div");
+  row.className = "outline-row";
+  const bullet = document.createElement("span");
+  bullet.className = "outline-bullet";
+  const text = document.createElement("div");
+  text.className = type === EditorNodeType.PORTAL ? "outline-portal-origin" : "outline-text linear-editor";
+  row.append(bullet, text);
+  return row;
+}
+
+function wrapIn(className: string, inside: HTMLElement): HTMLElement {
+  const element = document.createElement("div");
+  element.className = className;
+  element.append(inside);
+  return element;
+}
+
+/** The innermost first. A portal is inside its own frame. */
+function portalsAround(node: EditorTreeNode): EditorTreeNode[] {
+  const portals: EditorTreeNode[] = [];
+  for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
+    if (above.nodeType === EditorNodeType.PORTAL) portals.push(above);
+  }
+  return portals;
+}
+
+function setIndent(element: HTMLElement, levels: number): void {
+  element.style.setProperty("--indent", String(levels));
+}
+
+function setData(dataset: DOMStringMap, name: string, value: string | number | undefined): void {
+  if (value === undefined) delete dataset[name];
+  else dataset[name] = String(value);
+}

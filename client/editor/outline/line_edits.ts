@@ -1,0 +1,180 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { linearEditorTextToRichText } from "../line/conversion.ts";
+import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
+import { sliceItems } from "../line/points.ts";
+import type { LineText } from "../needs.ts";
+import type { CopiedLine } from "./copied_lines.ts";
+import {
+  EditorNodeType,
+  type EditorTreeNode,
+  isNodeWithin,
+  nodesInOrder,
+  placeBelow,
+  placeOf,
+} from "./editor_tree_node.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+import { lengthOfText } from "./text_length.ts";
+
+export interface InsertOptions {
+  text?: LineText;
+  /** The line whose kind (to-do, list item) the new one takes over. */
+  like?: EditorTreeNode;
+  /** What else belongs to the same step for undo. */
+  alongWith?: () => Promise<unknown>;
+}
+
+/** Making lines, splitting and joining them. On screen when a function returns, written when its promise resolves. */
+export class LineEdits {
+  constructor(private readonly parts: OutlineParts) {}
+
+  insertLine(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
+    const { notes, tree, writes } = this.parts;
+    const { text = { key: [] }, like, alongWith } = options;
+    const zibId = notes.draft(text, like && { zibId: like.zibId, asChild: like === parent });
+    const node = tree.makeNode(zibId, false, parent);
+    tree.insert([node], parent, index);
+    const place = placeOf(node);
+    void writes.add(name, () => Promise.all([alongWith?.(), notes.create(zibId, place)]));
+    return node;
+  }
+
+  /** A place to write at the beginning or the end of the outline: the line that stands there, if it is an empty one. */
+  openLineAtEdge(edge: "first" | "last"): EditorTreeNode {
+    const { focus, tree } = this.parts;
+    const { root } = tree;
+    const there = root.childrenNodes.at(edge === "first" ? 0 : -1);
+    const index = edge === "first" ? 0 : root.childrenNodes.length;
+    const name = edge === "first" ? "insertZibAtBeginning" : "insertZibAtEnd";
+    const isUsable = there?.nodeType === EditorNodeType.ZIB && this.isEmpty(there);
+    const line = isUsable ? there : this.insertLine(root, index, name);
+    focus.focusOn(line, 0);
+    return line;
+  }
+
+  /** Many lines, with those below them, as one step. */
+  insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[]): readonly EditorTreeNode[] {
+    const { notes, tree, writes } = this.parts;
+    const makeNode = ({ children, ...text }: CopiedLine, above: EditorTreeNode, position: number): EditorTreeNode => {
+      const node = tree.makeNode(notes.draft(text), false, above);
+      node.parentNode = above;
+      node.nodePositionAmongstSiblings = position;
+      node.childrenNodes = children.map((child, i) => makeNode(child, node, i));
+      return node;
+    };
+    const nodes = lines.map((line, i) => makeNode(line, parent, i));
+    tree.insert(nodes, parent, index);
+    const places = nodesInOrder(nodes).map((node) => ({ zibId: node.zibId, place: placeOf(node) }));
+    void writes.add("pasteLines", async () => {
+      for (const { zibId, place } of places) await notes.create(zibId, place);
+    });
+    return nodes;
+  }
+
+  /**
+   * Enter: the old line keeps what stands before the caret, with everything that hangs on it. The rest goes into a new line
+   * directly below on the screen. At the very start of a text the new line comes above, and the caret stays with the text.
+   */
+  splitLine({ split = true } = {}): void {
+    const { focus, texts, tree } = this.parts;
+    const line = focus.caretLine;
+    if (!line) return;
+    const { node, items, start, end, length } = line;
+    const isTitle = node === tree.root;
+    const before = linearEditorTextToRichText(split ? sliceItems(items, 0, start) : items);
+    const after = linearEditorTextToRichText(split ? sliceItems(items, end, Number.POSITIVE_INFINITY) : []);
+    if (before.length === 0 && after.length > 0 && !isTitle) {
+      this.insertLine(node.parentNode!, node.nodePositionAmongstSiblings, "pressEnter", { like: node });
+      focus.focusOn(node, 0);
+      return;
+    }
+    if (isTitle && after.length === 0) {
+      this.openLineAtEdge("first");
+      return;
+    }
+    if (split && start < length) texts.edit(node.zibId, before);
+    const isAsChild = isTitle || node.childrenNodes.length > 0;
+    const parent = isAsChild ? node : node.parentNode!;
+    const index = isAsChild ? 0 : node.nodePositionAmongstSiblings + 1;
+    const created = this.insertLine(parent, index, "pressEnter", {
+      text: lineTextOf(after),
+      like: isTitle ? undefined : node,
+      alongWith: () => texts.flush(node.zibId),
+    });
+    focus.focusOn(created, 0);
+  }
+
+  /**
+   * Backspace at the start of a line (-1) or Delete at its end (1). An empty line goes, and the other one stays as it is;
+   * of two with text the lower one goes into the upper one, with what hangs on it.
+   */
+  mergeWithNeighbour(node: EditorTreeNode, offset: 1 | -1): boolean {
+    const { focus, tree, texts } = this.parts;
+    const neighbour = tree.nodesAsList[node.row + offset];
+    if (!neighbour || node === tree.root) return false;
+    const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
+    const isEmpty = (line: EditorTreeNode) => this.isEmpty(line);
+    if (isEmpty(node) && offset < 0) {
+      this.removeLines([node]);
+      return true;
+    }
+    const isSameContext = neighbour.portalId === node.portalId && neighbour.nodeType === EditorNodeType.ZIB;
+    if (upper === tree.root || !isSameContext) return false;
+    if (isEmpty(lower)) {
+      this.removeLines([lower], { keepFocus: true });
+    } else if (isEmpty(upper)) {
+      focus.focusOn(lower, 0);
+      this.removeLines([upper], { keepFocus: true });
+    } else {
+      const joint = lengthOfText(texts.richTextOf(upper.zibId));
+      this.join(upper, lower);
+      focus.focusOn(upper, joint);
+    }
+    return true;
+  }
+
+  /** Siblings with everything below them. The caret goes to the end of the line above. */
+  removeLines(nodes: readonly EditorTreeNode[], { keepFocus = false } = {}): void {
+    const { focus, notes, tree, writes } = this.parts;
+    const [first] = nodes;
+    if (!first?.parentNode) return;
+    const above = focus.nextLine(first, -1);
+    const { portalId } = first;
+    if (!keepFocus && above) focus.focusOn(above);
+    tree.remove(nodes);
+    const ids = nodes.map((node) => node.zibId);
+    void writes.add("removeZibs", () => notes.remove(ids, portalId));
+  }
+
+  /** No text, typed or stored, and nothing below it. */
+  isEmpty(node: EditorTreeNode): boolean {
+    const { notes, texts } = this.parts;
+    const hasText = !texts.isEmpty(node.zibId);
+    return !hasText && node.childrenNodes.length === 0 && notes.isEmptyApartFromText(node.zibId);
+  }
+
+  private join(upper: EditorTreeNode, lower: EditorTreeNode): void {
+    const { notes, texts, tree, writes } = this.parts;
+    const children = lower.childrenNodes;
+    const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
+    texts.edit(upper.zibId, joinTexts(texts.richTextOf(upper.zibId), texts.textOf(lower.zibId)));
+    const place = placeBelow(upper, index);
+    const isHidden = notes.look(upper.zibId, upper.portalId).isCollapsed && children.length > 0;
+    tree.patch(() => {
+      tree.remove([lower]);
+      tree.insert(children, upper, index);
+    });
+    const childIds = children.map((child) => child.zibId);
+    void writes.add("mergeOnBackspace", async () => {
+      await texts.flush(upper.zibId);
+      await notes.move(childIds, lower, place);
+      if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
+      await notes.merge(lower.zibId, upper.zibId);
+    });
+  }
+}
+
+/** A line has one delimiter, so behind one the second text loses its own. */
+function joinTexts(first: RichText, { key, value }: LineText): RichText {
+  if (!value) return [...first, ...key];
+  return lineTextOf(first).value ? [...first, ...key, " ", ...value] : [...first, ...richTextOfLine({ key, value })];
+}

@@ -1,0 +1,97 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
+import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
+import { lineTextOf } from "../line/line_text.ts";
+import type { ZibTextCache } from "../line/zib_text_cache.ts";
+import { commandKeys, outlineLinePlugins } from "../needs.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+
+export interface LiveLineOptions {
+  element: HTMLElement;
+  placeholder?: string;
+  /** An arrow key leads out of the text. `left` is where the caret stood on screen. */
+  leave(direction: "up" | "down" | "left" | "right", left: number): boolean;
+}
+
+/** The one line that can be typed in: the editor on its element, its text cache, and what its keys do in the outline. */
+export class LiveLine {
+  readonly editor: LineEditor;
+  private readonly cache: ZibTextCache;
+  private version = 0;
+
+  constructor(
+    readonly node: EditorTreeNode,
+    private readonly outline: HierarchyEditorTreeController,
+    private readonly options: LiveLineOptions,
+  ) {
+    this.cache = outline.texts.cacheOf(node.zibId);
+    this.editor = mountLineEditor(options.element, this.inputs());
+    this.cache.editorCommands = this.editor.commands;
+    outline.focus.editor = this.editor;
+  }
+
+  /** The text was changed by code. */
+  takeText(): void {
+    this.version++;
+    this.editor.update(this.inputs());
+  }
+
+  /** The element stays, as a static line. */
+  dispose(): void {
+    const { focus, texts } = this.outline;
+    if (focus.editor === this.editor) focus.editor = undefined;
+    this.editor.dispose();
+    texts.release(this.node.zibId);
+  }
+
+  private inputs(): LineEditorInputs {
+    const { outline, node, options, cache } = this;
+    return {
+      text: cache.getCurrentRichText(),
+      externalTextUpdateVersion: this.version,
+      setText: (richText: RichText) => cache.edit(lineTextOf(richText)),
+      placeholder: options.placeholder,
+      readOnly: outline.readOnly,
+      plugins: [...(outlineLinePlugins().pluginsFor(node, outline) ?? []), () => this.keys()],
+      onPressedEnter: () => outline.onPressedEnter(),
+      tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
+      onLeave: options.leave,
+      onPaste: ({ text, entries }) => !outline.readOnly && outline.clipboard.paste(text, entries),
+      history: outline,
+      forceClearSurroundingCaches: () => cache.flush(),
+      onSelectionChange: () => {
+        const offsets = this.editor.core.selectionOffsets();
+        if (offsets) outline.focus.caretMoved(offsets.anchor, offsets.focus);
+      },
+      focus: {
+        isInFocus: () => outline.focus.node === node && outline.focus.selectedNodes.length === 0,
+        getOffsets: () => this.editor.core.selectionOffsets(),
+        mayLeave: () => outline.focus.selectedNodes.length > 0,
+      },
+    };
+  }
+
+  private keys(): LineEditorPlugin {
+    const { outline } = this;
+    return {
+      onKeyDown: (event) => {
+        const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
+        if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
+        if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
+        return commandKeys().run(event, outline);
+      },
+    };
+  }
+
+  private isAtEdge(edge: "first" | "last"): boolean {
+    const { view } = this.editor;
+    const line = view.lineNumberOfTheNativeSelection("focus");
+    return line === (edge === "first" ? 1 : view.lineWrapDetailsForEditor().length);
+  }
+
+  private selectLine(direction: 1 | -1): boolean {
+    this.outline.selection.expandRelative(direction);
+    return true;
+  }
+}

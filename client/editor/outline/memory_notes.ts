@@ -1,0 +1,246 @@
+import { keyBetween } from "#client/model/order_keys.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { richTextOfLine } from "../line/line_text.ts";
+import type { LineText } from "../needs.ts";
+import type { LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+
+interface Note {
+  id: string;
+  parentId: string | undefined;
+  orderKey: string;
+  text: LineText;
+  look: Partial<LineLook>;
+  /** For a portal: what it lists, in order. */
+  portalItems?: string[];
+  /** Where it is collapsed. */
+  collapsedIn: Set<string>;
+}
+
+interface MemoryNotesOptions {
+  /** How long writes take, so that races show. */
+  delay?(): number;
+}
+
+/** Notes that live in memory only, for tests and measurements. */
+export class MemoryNotes implements NotesPort {
+  private readonly notes = new Map<string, Note>();
+  /** In order. */
+  private readonly childIds = new Map<string, string[]>();
+  private readonly listeners = new Set<(change: NoteChange) => void>();
+  private openWrites = 0;
+  private lastId = 0;
+  readonly writeNames: string[] = [];
+
+  constructor(private readonly options: MemoryNotesOptions = {}) {}
+
+  /** Notes written as their texts by indentation. The text of a note is its id too. "p = a b" is a portal to a and b. */
+  static fromOutline(outline: string, options?: MemoryNotesOptions): MemoryNotes {
+    const notes = new MemoryNotes(options);
+    const path: { id: string; indent: number }[] = [];
+    for (const line of outline.split("\n").filter((text) => text.trim())) {
+      const indent = line.search(/\S/);
+      while (path.length > 0 && path.at(-1)!.indent >= indent) path.pop();
+      const [id, items] = line.trim().split(" = ");
+      notes.add(id, path.at(-1)?.id, [id], items?.split(" "));
+      path.push({ id, indent });
+    }
+    return notes;
+  }
+
+  add(id: string, parentId: string | undefined, key: RichText, portalItems?: string[]): Note {
+    const siblings = this.childrenOf(parentId);
+    const orderKey = keyBetween(this.notes.get(siblings.at(-1) ?? "")?.orderKey, null);
+    const note: Note = { id, parentId, orderKey, text: { key }, look: {}, portalItems, collapsedIn: new Set() };
+    this.notes.set(id, note);
+    siblings.push(id);
+    return note;
+  }
+
+  change(id: string, change: (note: Note) => void, told: Omit<NoteChange, "zibId">): void {
+    const note = this.notes.get(id);
+    if (!note) return;
+    change(note);
+    this.tell({ zibId: id, ...told });
+  }
+
+  async load(): Promise<void> {}
+
+  exists(id: string): boolean {
+    return this.notes.has(id);
+  }
+
+  isPortal(id: string): boolean {
+    return this.notes.get(id)?.portalItems !== undefined;
+  }
+
+  text(id: string): LineText {
+    return this.notes.get(id)?.text ?? { key: [] };
+  }
+
+  look(id: string, portalId: string): LineLook {
+    const note = this.notes.get(id);
+    const isCollapsed = note?.collapsedIn.has(portalId) ?? false;
+    return { ...note?.look, hasChildren: this.childrenOf(id).length > 0, isCollapsed };
+  }
+
+  isNumbered(id: string): boolean {
+    return this.notes.get(id)?.look.isListItem === true;
+  }
+
+  pathTo(id: string): string[] {
+    const parentId = this.parentOf(id);
+    return parentId ? [...this.pathTo(parentId), plainTextOf(this, parentId)] : [];
+  }
+
+  shownChildren(id: string, portalId: string): readonly string[] {
+    const note = this.notes.get(id);
+    if (note?.portalItems) return id === portalId ? note.portalItems.filter((item) => this.exists(item)) : [];
+    return note?.collapsedIn.has(portalId) ? [] : [...this.childrenOf(id)];
+  }
+
+  parentOf(id: string): string | undefined {
+    return this.notes.get(id)?.parentId;
+  }
+
+  isInPlace(id: string, place: Place, beforeId: string | undefined): boolean {
+    const note = this.notes.get(id);
+    if (!note || note.parentId !== place.parentId) return false;
+    const keyOf = (sibling: string | undefined) => this.notes.get(sibling ?? "")?.orderKey;
+    return (keyOf(place.afterId) ?? "") < note.orderKey && note.orderKey < (keyOf(beforeId) ?? "~");
+  }
+
+  isEmptyApartFromText(id: string): boolean {
+    return this.childrenOf(id).length === 0 && !this.isPortal(id);
+  }
+
+  onChange(listener: (change: NoteChange) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  async settled(): Promise<void> {
+    while (this.openWrites > 0) await this.wait();
+  }
+
+  async write<T>(name: string, body: () => Promise<T>): Promise<T> {
+    this.openWrites++;
+    this.writeNames.push(name);
+    try {
+      await this.wait();
+      return await body();
+    } finally {
+      this.openWrites--;
+    }
+  }
+
+  draft(text: LineText, like?: { zibId: string; asChild: boolean }): string {
+    const id = `new${++this.lastId}`;
+    const { todo, isListItem, hasNoBullet } = this.notes.get(like?.zibId ?? "")?.look ?? {};
+    const look = { todo: todo && ("open" as const), isListItem, hasNoBullet };
+    this.notes.set(id, { id, parentId: undefined, orderKey: "", text, look, collapsedIn: new Set() });
+    return id;
+  }
+
+  async create(id: string, place: Place): Promise<void> {
+    await this.wait();
+    this.place([id], place);
+    this.tell({ zibId: id, text: true, place: true });
+  }
+
+  async writeText(id: string, text: LineText): Promise<void> {
+    await this.wait();
+    this.change(id, (note) => Object.assign(note, { text }), { text: true });
+  }
+
+  async move(ids: readonly string[], _from: { portalId: string }, to: Place): Promise<void> {
+    await this.wait();
+    this.place(ids, to);
+    for (const zibId of ids) this.tell({ zibId, place: true });
+  }
+
+  async remove(ids: readonly string[]): Promise<void> {
+    await this.wait();
+    for (const zibId of ids) {
+      await this.remove(this.childrenOf(zibId));
+      this.takeOut(zibId);
+      this.notes.delete(zibId);
+      this.tell({ zibId, removed: true });
+    }
+  }
+
+  async merge(id: string, intoId: string): Promise<void> {
+    const at = this.childrenOf(intoId).indexOf(id);
+    const afterId = at < 0 ? this.childrenOf(intoId).at(-1) : this.childrenOf(intoId)[at - 1];
+    await this.move([...this.childrenOf(id)], { portalId: id }, { portalId: intoId, parentId: intoId, afterId });
+    await this.remove([id]);
+  }
+
+  async setCollapsed(ids: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
+    await this.wait();
+    for (const id of ids) {
+      const change = ({ collapsedIn: places }: Note) => (isCollapsed ? places.add(portalId) : places.delete(portalId));
+      this.change(id, change, { shown: true, look: true });
+    }
+  }
+
+  async expandAll(id: string, portalId: string): Promise<void> {
+    await this.setCollapsed([id], portalId, false);
+    for (const child of this.childrenOf(id)) await this.expandAll(child, portalId);
+  }
+
+  async toggleTodo(id: string): Promise<void> {
+    await this.wait();
+    this.change(id, ({ look }) => Object.assign(look, { todo: look.todo === "done" ? "open" : "done" }), {
+      look: true,
+    });
+  }
+
+  async undo(): Promise<void> {}
+  async redo(): Promise<void> {}
+
+  private childrenOf(id: string | undefined): string[] {
+    let children = this.childIds.get(id ?? "");
+    if (!children) this.childIds.set(id ?? "", (children = []));
+    return children;
+  }
+
+  private place(ids: readonly string[], { parentId, afterId }: Place): void {
+    for (const id of ids) this.takeOut(id);
+    const siblings = this.childrenOf(parentId);
+    let at = afterId === undefined ? 0 : siblings.indexOf(afterId) + 1;
+    for (const id of ids) {
+      const keyAt = (index: number) => this.notes.get(siblings[index] ?? "")?.orderKey;
+      Object.assign(this.notes.get(id)!, { parentId, orderKey: keyBetween(keyAt(at - 1), keyAt(at)) });
+      siblings.splice(at++, 0, id);
+    }
+  }
+
+  private takeOut(id: string): void {
+    const siblings = this.childrenOf(this.parentOf(id));
+    const at = siblings.indexOf(id);
+    if (at >= 0) siblings.splice(at, 1);
+  }
+
+  private tell(change: NoteChange): void {
+    for (const listener of this.listeners) listener(change);
+  }
+
+  private async wait(): Promise<void> {
+    const { delay } = this.options;
+    if (delay) await new Promise((resolve) => setTimeout(resolve, delay()));
+  }
+}
+
+/** What stands below a note there, written as an outline: for comparing. */
+export function outlineBelow(notes: NotesPort, id: string, portalId = id, indent = ""): string {
+  return notes
+    .shownChildren(id, portalId)
+    .map((child) => `${indent}${plainTextOf(notes, child)}\n${outlineBelow(notes, child, portalId, `${indent}  `)}`)
+    .join("");
+}
+
+function plainTextOf(notes: NotesPort, id: string): string {
+  return richTextOfLine(notes.text(id))
+    .map((item) => (typeof item === "string" ? item : "→"))
+    .join("");
+}

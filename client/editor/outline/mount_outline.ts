@@ -1,0 +1,282 @@
+import { translate } from "#client/runtime/translate.ts";
+import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { renderLine } from "../line/draw_line.ts";
+import { CollapseToggle } from "./collapse_toggle.ts";
+import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { estimateHeight } from "./estimate_height.ts";
+import { dragLines } from "./line_dragging.ts";
+import { LineDrawing } from "./line_drawing.ts";
+import { ListPositions } from "./list_positions.ts";
+import { LiveLine, type LiveLineOptions } from "./live_line.ts";
+import { selectLinesByMouse } from "./mouse_selection.ts";
+import type { NotesPort } from "./notes_port.ts";
+import { END_OF_LINE } from "./outline_focus.ts";
+import { OutlineLayout } from "./outline_layout.ts";
+import type { RowSplice } from "./outline_tree.ts";
+import { OutlineView } from "./outline_view.ts";
+import { handleSelectionKey } from "./selection_keys.ts";
+
+export interface MountOutlineOptions {
+  notes: NotesPort;
+  /** The Zib whose outline it is. */
+  rootId: string;
+  /** The element that scrolls; the outline need not be the only thing in it. */
+  scroller: HTMLElement;
+  focusId: FocusId;
+  readOnly?: boolean;
+  /** Shows the title and makes it editable. */
+  titleElement?: HTMLElement;
+  /** A bullet was clicked. */
+  openZib?(zibId: string, event: MouseEvent): void;
+}
+
+/** Shows the outline of a Zib in an element and makes it editable. Everything that can be done with it is in `controller`. */
+export function mountOutline(element: HTMLElement, options: MountOutlineOptions): MountedOutline {
+  return new MountedOutline(element, options);
+}
+
+/** Puts the outline on screen and follows the focus: the line that holds the caret is live, all others are plain elements. */
+export class MountedOutline implements OutlineDisplay {
+  readonly controller: HierarchyEditorTreeController;
+  /** Resolves when the first lines are there. */
+  readonly opened: Promise<void>;
+  private readonly layout: OutlineLayout;
+  private readonly view: OutlineView;
+  private readonly drawing: LineDrawing;
+  private readonly listPositions: ListPositions;
+  private readonly toggle: CollapseToggle;
+  private readonly listening = new AbortController();
+  private live: LiveLine | undefined;
+  private selected: readonly EditorTreeNode[] = [];
+  /** Where the caret goes in the line that gets the focus next, if not to the offsets of the focus. */
+  private placeCaret: ((line: LiveLine) => void) | undefined;
+  /** Several presses of an arrow key keep the column in which they began. */
+  private column: { left: number; node: EditorTreeNode; offset: number | undefined } | undefined;
+
+  constructor(
+    private readonly element: HTMLElement,
+    private readonly options: MountOutlineOptions,
+  ) {
+    const { notes, rootId, focusId, readOnly, scroller } = options;
+    this.controller = new HierarchyEditorTreeController({ notes, rootId, focusId, readOnly });
+    const { texts, tree, focus } = this.controller;
+    let width = element.clientWidth;
+    this.layout = new OutlineLayout((node) => estimateHeight(node, texts.textOf(node.zibId), width));
+    this.layout.splice({ row: 0, removed: 0, inserted: tree.nodesAsList });
+    this.listPositions = new ListPositions(notes);
+    this.drawing = new LineDrawing({
+      notes,
+      texts,
+      listPositions: this.listPositions,
+      nodeAfter: (node) => tree.nodesAsList[node.row + 1],
+    });
+    this.view = new OutlineView({
+      element,
+      scroller,
+      tree,
+      layout: this.layout,
+      drawing: this.drawing,
+      widthChanged: (newWidth) => {
+        width = newWidth;
+        this.layout.estimateAgain(tree.nodesAsList);
+      },
+    });
+    this.toggle = new CollapseToggle(this.view, (node, event) => {
+      void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
+    });
+    this.controller.display = this;
+    focus.moved.addListener(() => this.followFocus());
+    texts.edited.addListener((zibId) => this.showEditedText(zibId));
+    this.drawTitle();
+    this.listen();
+    this.opened = this.controller.open();
+  }
+
+  dispose(): void {
+    this.listening.abort();
+    this.live?.dispose();
+    this.live = undefined;
+    this.controller.display = undefined;
+    this.controller.dispose();
+    this.view.dispose();
+  }
+
+  rowsChanged(splice: RowSplice): void {
+    this.layout.splice(splice);
+  }
+
+  treeChanged(): void {
+    this.listPositions.forget();
+    this.view.update();
+    // The line with the caret has come or gone.
+    const { focus } = this.controller;
+    if (focus.selectedNodes.length === 0 && focus.node !== this.live?.node) this.followFocus();
+  }
+
+  redraw(nodes: readonly EditorTreeNode[]): void {
+    if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
+    this.listPositions.forget();
+    this.view.redraw(nodes, (node) => node === this.live?.node);
+  }
+
+  private drawTitle(): void {
+    const { titleElement, rootId } = this.options;
+    if (titleElement) renderLine(titleElement, this.controller.texts.richTextOf(rootId));
+  }
+
+  private showEditedText(zibId: string): void {
+    const nodes = this.controller.tree.nodesOf(zibId);
+    if (this.live?.node.zibId === zibId) this.live.takeText();
+    this.redraw(nodes);
+  }
+
+  private followFocus(): void {
+    const { focus } = this.controller;
+    const selected = focus.selectedNodes;
+    const node = selected.length > 0 ? undefined : focus.node;
+    const before = this.live;
+    if (node !== before?.node) this.live = node && this.goLive(node);
+    if (this.live) this.showCaret(this.live);
+    // The new line has taken the native focus by now: keyboards on screen stay open.
+    if (before && before !== this.live) {
+      before.dispose();
+      this.redraw([before.node]);
+    }
+    if (selected.length > 0) {
+      this.element.focus({ preventScroll: true });
+      this.view.scrollTo(focus.props?.selectedRangeReversed ? selected[0] : selected.at(-1)!);
+    }
+    this.showSelected(selected);
+  }
+
+  private goLive(node: EditorTreeNode): LiveLine | undefined {
+    const element = this.textElementOf(node);
+    const leave: LiveLineOptions["leave"] = (direction, left) => this.leaveLine(node, direction, left);
+    const placeholder = node.depth === 0 ? translate("Untitled") : undefined;
+    return element && new LiveLine(node, this.controller, { element, placeholder, leave });
+  }
+
+  private textElementOf(node: EditorTreeNode): HTMLElement | undefined {
+    return node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
+  }
+
+  private showCaret(line: LiveLine): void {
+    const { placeCaret } = this;
+    this.placeCaret = undefined;
+    if (placeCaret) placeCaret(line);
+    else {
+      const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
+      line.editor.focus({ anchor, focus });
+    }
+    if (line.node.depth > 0) this.view.scrollTo(line.node);
+  }
+
+  private showSelected(selected: readonly EditorTreeNode[]): void {
+    const before = this.selected;
+    this.selected = selected;
+    if (before.length > 0 || selected.length > 0) this.view.showSelected(selected);
+  }
+
+  private leaveLine(node: EditorTreeNode, direction: "up" | "down" | "left" | "right", left: number): boolean {
+    const { focus } = this.controller;
+    const isForward = direction === "down" || direction === "right";
+    const next = focus.nextLine(node, isForward ? 1 : -1);
+    if (!next || (next.depth === 0 && !this.options.titleElement)) return false;
+    if (direction === "left" || direction === "right") {
+      focus.focusOn(next, direction === "right" ? 0 : END_OF_LINE);
+      return true;
+    }
+    const offsetOf = (line: LiveLine | undefined) => line?.editor.core.selectionOffsets()?.focus;
+    const isSameRun = this.column?.node === node && this.column.offset === offsetOf(this.live);
+    const column = isSameRun ? this.column!.left : left;
+    this.placeCaret = (line) => line.editor.focusVisualLine(isForward ? "first" : "last", column);
+    focus.focusOn(next);
+    this.column = { left: column, node: next, offset: offsetOf(this.live) };
+    return true;
+  }
+
+  private listen(): void {
+    const { element, listening } = this;
+    const { signal } = listening;
+    element.tabIndex = -1;
+    element.addEventListener("pointerdown", (event) => this.onPointerDown(event), { signal });
+    element.addEventListener("click", (event) => this.onClick(event), { signal });
+    element.addEventListener("pointerover", (event) => this.toggle.showAt(this.view.nodeAt(event.target)), { signal });
+    element.addEventListener("pointerleave", () => this.toggle.showAt(undefined), { signal });
+    this.options.scroller.addEventListener("pointerdown", (event) => this.onPointerDownAround(event), { signal });
+    element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
+    element.addEventListener("copy", (event) => this.onCopy(event, false), { signal });
+    element.addEventListener("cut", (event) => this.onCopy(event, true), { signal });
+    element.addEventListener("paste", (event) => this.onPaste(event), { signal });
+    const { titleElement } = this.options;
+    titleElement?.addEventListener("pointerdown", () => this.goLiveUnderPointer(this.controller.tree.root), { signal });
+  }
+
+  private onPointerDown(event: PointerEvent): void {
+    if (event.button !== 0 || !(event.target instanceof Element)) return;
+    const { controller, view } = this;
+    const node = view.nodeAt(event.target);
+    const isText = event.target.closest(".outline-text") !== null;
+    if (node && event.shiftKey && controller.focus.isInOutline && node !== this.live?.node) {
+      event.preventDefault();
+      controller.selection.expandTo(node);
+    } else if (node && event.target.closest(".outline-bullet")) {
+      // The caret stays where it is.
+      event.preventDefault();
+      dragLines(event, node, controller, view);
+    } else {
+      if (node && isText) this.goLiveUnderPointer(node);
+      if (event.pointerType === "mouse") selectLinesByMouse(event, isText ? node : undefined, controller, view);
+    }
+  }
+
+  /** The browser's own click then sets the caret. */
+  private goLiveUnderPointer(node: EditorTreeNode): void {
+    if (node === this.live?.node) return;
+    this.placeCaret = () => {};
+    this.controller.focus.focusOn(node);
+    this.placeCaret = undefined;
+  }
+
+  private onClick(event: MouseEvent): void {
+    const node = this.view.nodeAt(event.target);
+    if (!node || !(event.target instanceof Element) || !event.target.closest(".outline-bullet")) return;
+    const { notes, writes, readOnly } = this.controller;
+    const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
+    if (!isTodo) this.options.openZib?.(node.zibId, event);
+    else if (!readOnly) void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
+  }
+
+  /** Beside the column a press selects lines; below the last line a click goes on writing. */
+  private onPointerDownAround(event: PointerEvent): void {
+    const { scroller } = this.options;
+    const isAround = event.target instanceof Element && event.target.contains(this.element);
+    const isOnScrollBar = event.offsetX > scroller.clientWidth && event.target === scroller;
+    if (event.button !== 0 || event.pointerType !== "mouse" || !isAround || isOnScrollBar) return;
+    event.preventDefault();
+    const isBelow = event.clientY > this.element.getBoundingClientRect().bottom;
+    if (!isBelow) selectLinesByMouse(event, undefined, this.controller, this.view);
+    else if (!this.controller.readOnly) this.controller.edits.openLineAtEdge("last");
+  }
+
+  private onCopy(event: ClipboardEvent, isCut: boolean): void {
+    const selected = this.controller.focus.selectedNodes;
+    if (selected.length === 0 || !event.clipboardData) return;
+    event.preventDefault();
+    this.controller.clipboard.copy(selected, event.clipboardData, isCut && !this.controller.readOnly);
+  }
+
+  private onPaste(event: ClipboardEvent): void {
+    const { clipboardData: data, target } = event;
+    if (target !== this.element || !data || this.controller.readOnly) return;
+    event.preventDefault();
+    const entries = Object.fromEntries(data.types.map((type) => [type, data.getData(type)]));
+    this.controller.clipboard.paste(entries["text/plain"] ?? "", entries);
+  }
+
+  /** While whole lines are selected, the outline itself has the native focus. */
+  private onKeyDown(event: KeyboardEvent): void {
+    if (event.target === this.element && handleSelectionKey(event, this.controller)) event.preventDefault();
+  }
+}

@@ -1,0 +1,31 @@
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import type { OutlineView } from "./outline_view.ts";
+import { followPointer } from "./pointer_gesture.ts";
+import { rangeBetween } from "./range_selection.ts";
+
+/**
+ * Selects lines with the mouse: from the margin at once, from a text as soon as the pointer leaves its line. Until then the
+ * browser selects text there.
+ */
+export function selectLinesByMouse(
+  press: PointerEvent,
+  pressed: EditorTreeNode | undefined,
+  outline: HierarchyEditorTreeController,
+  view: OutlineView,
+): void {
+  let hasSelected = false;
+  followPointer(press, view.scroller, {
+    begin: () => true,
+    move(_, y) {
+      const from = pressed ?? view.nodeAtHeight(press.clientY);
+      const to = view.nodeAtHeight(y);
+      if (!from || !to || (pressed === to && !hasSelected)) return;
+      const range = rangeBetween(from, to);
+      if (!range) return;
+      hasSelected = true;
+      outline.selection.select(range.nodes, range.isReversed);
+    },
+    end() {},
+  });
+}

@@ -1,0 +1,97 @@
+import type { LineText } from "../needs.ts";
+
+/** A place among the lines that an outline shows: below a parent, directly after a line, or first. */
+export interface Place {
+  /** The portal, or the root of the outline. */
+  portalId: string;
+  /** Equal to `portalId` for what the portal or document itself lists. */
+  parentId: string;
+  afterId?: string;
+}
+
+/** What a line looks like, apart from its text. */
+export interface LineLook {
+  /** Also those that the outline does not show now. */
+  hasChildren: boolean;
+  isCollapsed: boolean;
+  hasNoBullet?: boolean;
+  todo?: "open" | "done";
+  isListItem?: boolean;
+  isCardItem?: boolean;
+  /** Its text is the name of something. */
+  isConcept?: boolean;
+  /** Which sides of its card ask. An absent one stands for forward. */
+  cardDirection?: "forward" | "backward" | "both" | "none";
+  /** 1 is the largest. */
+  headingLevel?: number;
+  isQuote?: boolean;
+  isDivider?: boolean;
+  isDocument?: boolean;
+  highlight?: string;
+  tags?: readonly { id: string; name: string }[];
+}
+
+/** Says what may differ now from what was read before. */
+export interface NoteChange {
+  zibId: string;
+  text?: boolean;
+  look?: boolean;
+  /** Its parent or its place among the siblings. */
+  place?: boolean;
+  /** Which of the Zibs below it are shown. */
+  shown?: boolean;
+  removed?: boolean;
+}
+
+/**
+ * What the outline asks of the notes. Reads answer from memory. They show every write made here as soon as its promise
+ * resolves.
+ */
+export interface NotesPort {
+  /** Brings everything into memory that an outline of this Zib shows. */
+  load(zibId: string, portalId: string): Promise<void>;
+  exists(zibId: string): boolean;
+  isPortal(zibId: string): boolean;
+  text(zibId: string): LineText;
+  look(zibId: string, portalId: string): LineLook;
+  /** An item of a numbered list, or an option of a multiple-choice card. */
+  isNumbered(zibId: string): boolean;
+  /** The titles on the way to a Zib, from the top, for the heading of a portal. */
+  pathTo(zibId: string): readonly string[];
+  /** What stands below a Zib there, in order. Nothing below a collapsed one. */
+  shownChildren(zibId: string, portalId: string): readonly string[];
+  parentOf(zibId: string): string | undefined;
+  /** Whether a Zib belongs directly between the two, which are its shown siblings. Takes no time. */
+  isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
+  /** No drawing, no children, no portal: without a text nothing is lost with it. */
+  isEmptyApartFromText(zibId: string): boolean;
+
+  /** One listener hears of every change of any Zib. */
+  onChange(listener: (change: NoteChange) => void): () => void;
+  /** Resolves when nothing is being written and what follows from the writes is computed. */
+  settled(): Promise<void>;
+
+  /** Everything written in the body arrives as one, and is undone as one. */
+  write<T>(name: string, body: () => Promise<T>): Promise<T>;
+  /**
+   * Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. `like` is the line
+   * next to which it is made: it takes over the kind of that one (to-do, list item, bullet).
+   */
+  draft(text: LineText, like?: { zibId: string; asChild: boolean }): string;
+  create(zibId: string, place: Place): Promise<void>;
+  writeText(zibId: string, text: LineText): Promise<void>;
+  move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void>;
+  /** With everything below them. */
+  remove(zibIds: readonly string[], portalId: string): Promise<void>;
+  /** Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. */
+  merge(zibId: string, intoId: string): Promise<void>;
+  setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void>;
+  /** The Zib and everything below it. */
+  expandAll(zibId: string, portalId: string): Promise<void>;
+
+  /** Done, or to be done again. */
+  toggleTodo(zibId: string): Promise<void>;
+
+  undo(): Promise<void>;
+  redo(): Promise<void>;
+}

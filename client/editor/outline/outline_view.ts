@@ -1,0 +1,267 @@
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
+import "./outline.css";
+import type { OutlineLayout } from "./outline_layout.ts";
+import type { OutlineTree } from "./outline_tree.ts";
+
+/** Rows are mounted this far above and below what is in view, in parts of the window's height. */
+const MARGIN = 0.4;
+
+interface OutlineViewParts {
+  /** Holds the rows and nothing else. */
+  element: HTMLElement;
+  scroller: HTMLElement;
+  tree: OutlineTree;
+  layout: OutlineLayout;
+  drawing: LineDrawing;
+  widthChanged(width: number): void;
+}
+
+/**
+ * Keeps the rows around the visible part of the outline in the page. They stand in the normal flow, with gaps in place of
+ * the others, so the browser moves what is below a line that grows, and holds the view where it is when a gap turns out to
+ * have had the wrong height.
+ */
+export class OutlineView {
+  private readonly lineByNode = new Map<EditorTreeNode, DrawnLine>();
+  private readonly nodeByElement = new WeakMap<Element, EditorTreeNode>();
+  private readonly gaps: HTMLElement[] = [];
+  private readonly resizes: ResizeObserver;
+  private readonly listening = new AbortController();
+  /** The visible part, in pixels from the top of the outline. Read where it costs nothing, and kept for key events. */
+  private viewTop = 0;
+  private viewHeight = 0;
+  private width = 0;
+  private frame = 0;
+  /** A row whose elements must stay where they are: the caret is in them. */
+  private keptNode: EditorTreeNode | undefined;
+  private selected: ReadonlySet<EditorTreeNode> = new Set();
+
+  constructor(private readonly parts: OutlineViewParts) {
+    const { element, scroller } = parts;
+    element.classList.add("outline");
+    this.resizes = new ResizeObserver((entries) => this.onResize(entries));
+    this.resizes.observe(scroller);
+    this.resizes.observe(element);
+    scroller.addEventListener("scroll", () => this.onScroll(), { passive: true, signal: this.listening.signal });
+    this.width = element.clientWidth;
+    this.measureView();
+  }
+
+  dispose(): void {
+    this.listening.abort();
+    this.resizes.disconnect();
+    cancelAnimationFrame(this.frame);
+    for (const line of this.lineByNode.values()) this.parts.drawing.erase(line);
+    this.parts.element.replaceChildren();
+  }
+
+  lineOf(node: EditorTreeNode): DrawnLine | undefined {
+    return this.lineByNode.get(node);
+  }
+
+  /** The row that an element is part of. */
+  nodeAt(target: EventTarget | null): EditorTreeNode | undefined {
+    const line = target instanceof Element ? target.closest(".outline-line") : undefined;
+    return line ? this.nodeByElement.get(line) : undefined;
+  }
+
+  get element(): HTMLElement {
+    return this.parts.element;
+  }
+
+  get scroller(): HTMLElement {
+    return this.parts.scroller;
+  }
+
+  /** The line nearest to a height on the screen. */
+  nodeAtHeight(clientY: number): EditorTreeNode | undefined {
+    const { element, layout, tree } = this.parts;
+    const row = layout.rowAt(clientY - element.getBoundingClientRect().top);
+    return tree.nodesAsList[Math.max(1, row)];
+  }
+
+  placeOnScreen(node: EditorTreeNode): { top: number; height: number; textLeft: number } {
+    const { element, layout } = this.parts;
+    const text = this.lineByNode.get(node)?.text.getBoundingClientRect();
+    const outline = element.getBoundingClientRect();
+    return {
+      top: outline.top + layout.top(node.row),
+      height: layout.height(node.row),
+      textLeft: text?.left ?? outline.left,
+    };
+  }
+
+  /** Mounts the row, wherever it is, and keeps it until another one is named. */
+  keep(node: EditorTreeNode | undefined): DrawnLine | undefined {
+    this.keptNode = node;
+    if (!node) return undefined;
+    if (!this.lineByNode.has(node)) this.update();
+    return this.lineByNode.get(node);
+  }
+
+  /** After a change of the tree, of the layout or of the visible part. */
+  update(): void {
+    const rows = this.rowsToMount();
+    const { tree, drawing } = this.parts;
+    const mounted = new Set(rows.map((row) => tree.nodesAsList[row]));
+    for (const [node, line] of this.lineByNode) if (!mounted.has(node)) this.unmount(node, line);
+    for (const node of mounted) {
+      const line = this.lineByNode.get(node) ?? this.mount(node);
+      drawing.updatePlace(line, node);
+    }
+    this.arrange(rows);
+  }
+
+  redraw(nodes: readonly EditorTreeNode[], isLive: (node: EditorTreeNode) => boolean): void {
+    const { drawing } = this.parts;
+    for (const node of nodes) {
+      const line = this.lineByNode.get(node);
+      if (!line) continue;
+      if (!isLive(node)) drawing.updateText(line, node);
+      drawing.updateLook(line, node);
+      drawing.updatePlace(line, node);
+    }
+  }
+
+  showSelected(nodes: readonly EditorTreeNode[]): void {
+    this.selected = new Set(nodes);
+    for (const [node, line] of this.lineByNode) this.markSelected(node, line);
+  }
+
+  /** With a little room around it. */
+  scrollTo(node: EditorTreeNode): void {
+    const { layout, scroller } = this.parts;
+    const room = layout.height(node.row) ? 28 : 0;
+    const above = layout.top(node.row) - room - this.viewTop;
+    const below = layout.top(node.row) + layout.height(node.row) + room - this.viewTop - this.viewHeight;
+    const by = above < 0 ? above : Math.min(above, Math.max(0, below));
+    if (by === 0) return;
+    scroller.scrollTop += by;
+    this.viewTop += by;
+    this.update();
+  }
+
+  private onScroll(): void {
+    this.measureView();
+    this.update();
+  }
+
+  private measureView(): void {
+    const { element, scroller } = this.parts;
+    const view = scroller.getBoundingClientRect();
+    this.viewTop = view.top - element.getBoundingClientRect().top;
+    this.viewHeight = view.height;
+  }
+
+  /** Comes after the browser's layout and before it paints. */
+  private onResize(entries: readonly ResizeObserverEntry[]): void {
+    const { element, layout, tree } = this.parts;
+    let isChanged = false;
+    for (const { target, borderBoxSize } of entries) {
+      const height = borderBoxSize[0].blockSize;
+      const node = this.nodeByElement.get(target);
+      if (node && tree.has(node) && height > 0) {
+        node.measuredHeight = height;
+        if (layout.setHeight(node.row, height)) isChanged = true;
+      } else if (target === element && borderBoxSize[0].inlineSize !== this.width) {
+        this.width = borderBoxSize[0].inlineSize;
+        this.parts.widthChanged(this.width);
+        isChanged = true;
+      } else if (target === this.parts.scroller) {
+        isChanged = true;
+      }
+    }
+    if (!isChanged) return;
+    this.measureView();
+    // Rows mounted here would be measured too late for this frame.
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.update();
+    });
+  }
+
+  private rowsToMount(): number[] {
+    const { layout, tree } = this.parts;
+    const margin = this.viewHeight * MARGIN;
+    const first = Math.max(1, layout.rowAt(this.viewTop - margin));
+    const last = Math.min(tree.nodesAsList.length - 1, layout.rowAt(this.viewTop + this.viewHeight + margin));
+    const rows = Array.from({ length: Math.max(0, last - first + 1) }, (_, i) => first + i);
+    const kept = this.keptNode && tree.has(this.keptNode) ? this.keptNode.row : 0;
+    if (kept > 0 && kept < first) rows.unshift(kept);
+    if (kept > last) rows.push(kept);
+    return rows;
+  }
+
+  /** A selected line stands for everything below it. */
+  private markSelected(node: EditorTreeNode, line: DrawnLine): void {
+    let above: EditorTreeNode | undefined = node;
+    while (above && !this.selected.has(above)) above = above.parentNode;
+    line.element.classList.toggle("is-selected", above !== undefined);
+  }
+
+  private mount(node: EditorTreeNode): DrawnLine {
+    const line = this.parts.drawing.draw(node);
+    if (this.selected.size > 0) this.markSelected(node, line);
+    this.lineByNode.set(node, line);
+    this.nodeByElement.set(line.element, node);
+    this.resizes.observe(line.element);
+    return line;
+  }
+
+  private unmount(node: EditorTreeNode, line: DrawnLine): void {
+    this.lineByNode.delete(node);
+    this.resizes.unobserve(line.element);
+    this.parts.drawing.erase(line);
+    line.element.remove();
+  }
+
+  /** The rows in order, with a gap for each stretch between them. */
+  private arrange(rows: readonly number[]): void {
+    const { element, layout, tree } = this.parts;
+    const children: HTMLElement[] = [];
+    let end = 0;
+    let gaps = 0;
+    const addGap = (from: number, to: number) => {
+      const gap = (this.gaps[gaps++] ??= makeGap());
+      const height = `${layout.top(to) - layout.top(from)}px`;
+      if (gap.style.height !== height) gap.style.height = height;
+      children.push(gap);
+    };
+    for (const row of rows) {
+      if (row > end) addGap(end, row);
+      children.push(this.lineByNode.get(tree.nodesAsList[row])!.element);
+      end = row + 1;
+    }
+    addGap(end, tree.nodesAsList.length);
+    placeChildren(element, children, this.keptNode && this.lineByNode.get(this.keptNode)?.element);
+  }
+}
+
+function makeGap(): HTMLElement {
+  const gap = document.createElement("div");
+  gap.className = "outline-gap";
+  return gap;
+}
+
+/** An element that is moved in the page loses the focus, so all others move around the fixed one. */
+function placeChildren(parent: HTMLElement, children: readonly HTMLElement[], fixed: HTMLElement | undefined): void {
+  let next = parent.firstChild;
+  const mustReach = fixed?.parentNode === parent && children.includes(fixed);
+  for (const child of children) {
+    if (child === fixed && mustReach) {
+      while (next !== child) {
+        const passed: ChildNode = next!;
+        next = passed.nextSibling;
+        passed.remove();
+      }
+    }
+    if (child === next) next = next.nextSibling;
+    else parent.insertBefore(child, next);
+  }
+  while (next) {
+    const rest: ChildNode = next;
+    next = rest.nextSibling;
+    rest.remove();
+  }
+}

@@ -1,0 +1,87 @@
+import { type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+
+/** Siblings next to each other, and whether the selection was made upwards. */
+interface SiblingRange {
+  nodes: readonly EditorTreeNode[];
+  isReversed: boolean;
+}
+
+/** Selecting whole lines. A selected line stands for everything below it. */
+export class RangeSelection {
+  constructor(private readonly parts: OutlineParts) {}
+
+  /** The lines that an operation is for: the selected ones, else the one with the caret. */
+  get targets(): readonly EditorTreeNode[] {
+    const { focus, tree } = this.parts;
+    if (focus.selectedNodes.length > 0) return focus.selectedNodes;
+    const { node } = focus;
+    return node && node !== tree.root ? [node] : [];
+  }
+
+  select(nodes: readonly EditorTreeNode[], isReversed = false): void {
+    const ids = nodes.map((node) => node.zibId);
+    if (ids.length > 0) this.parts.focus.selectRange(ids, nodes[0].portalId, isReversed);
+  }
+
+  selectAll(): void {
+    this.select(this.parts.tree.root.childrenNodes);
+  }
+
+  /** Shift with an arrow key. From a caret, the first press selects its own line. */
+  expandRelative(direction: 1 | -1): void {
+    const { focus, tree } = this.parts;
+    const selected = focus.selectedNodes;
+    if (selected.length === 0) {
+      if (focus.node && focus.node !== tree.root) this.select([focus.node], direction < 0);
+      return;
+    }
+    const end = this.ends(selected).moving;
+    const siblings = end.parentNode!.childrenNodes;
+    const next = siblings[end.nodePositionAmongstSiblings + direction] ?? this.leaveSiblings(end, direction);
+    if (next) this.expandTo(next);
+  }
+
+  /** Shift with a click: from the line with the caret, or the fixed end of the selection, to this one. */
+  expandTo(node: EditorTreeNode): void {
+    const { focus, tree } = this.parts;
+    const selected = focus.selectedNodes;
+    const fixed = selected.length > 0 ? this.ends(selected).fixed : focus.node;
+    const range = fixed && fixed !== tree.root ? rangeBetween(fixed, node) : undefined;
+    if (range) this.select(range.nodes, range.isReversed);
+  }
+
+  private ends(selected: readonly EditorTreeNode[]): { fixed: EditorTreeNode; moving: EditorTreeNode } {
+    const [first, last] = [selected[0], selected.at(-1)!];
+    const isReversed = this.parts.focus.props?.selectedRangeReversed;
+    return isReversed ? { fixed: last, moving: first } : { fixed: first, moving: last };
+  }
+
+  /** Upwards to the parent, downwards to the line after it. */
+  private leaveSiblings(end: EditorTreeNode, direction: 1 | -1): EditorTreeNode | undefined {
+    const { tree } = this.parts;
+    const parent = end.parentNode!;
+    const next = direction < 0 ? parent : tree.nodesAsList[tree.endRow(parent)];
+    return next === tree.root ? undefined : next;
+  }
+}
+
+/** The siblings from the one that holds the first node to the one that holds the other. */
+export function rangeBetween(fixed: EditorTreeNode, moving: EditorTreeNode): SiblingRange | undefined {
+  let parent = fixed.parentNode;
+  while (parent && !isNodeWithin(moving.parentNode, parent)) parent = parent.parentNode;
+  if (!parent) return undefined;
+  const [from, to] = [childTowards(parent, fixed), childTowards(parent, moving)].map(
+    (node) => node.nodePositionAmongstSiblings,
+  );
+  return {
+    nodes: parent.childrenNodes.slice(Math.min(from, to), Math.max(from, to) + 1),
+    isReversed: to < from || (to === from && moving.row < fixed.row),
+  };
+}
+
+function childTowards(parent: EditorTreeNode, below: EditorTreeNode): EditorTreeNode {
+  let node = below;
+  while (node.parentNode !== parent) node = node.parentNode!;
+  return node;
+}

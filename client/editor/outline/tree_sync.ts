@@ -1,0 +1,161 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
+import type { NoteChange, NotesPort } from "./notes_port.ts";
+import type { OutlineTree } from "./outline_tree.ts";
+import type { TreeGrower } from "./tree_grower.ts";
+import type { WriteQueue } from "./write_queue.ts";
+
+/** An import can hold a write open for minutes. */
+const LONGEST_WAIT_MS = 100;
+
+interface TreeSyncParts {
+  tree: OutlineTree;
+  notes: NotesPort;
+  grower: TreeGrower;
+  writes: WriteQueue;
+  /** Their texts or looks may have changed. */
+  redraw(nodes: readonly EditorTreeNode[]): void;
+}
+
+/**
+ * Brings into the tree what has changed in the notes. Most changes are the outline's own edits, which the tree shows
+ * already: each changed Zib is compared with its place on screen, and only where they differ are children read again.
+ */
+export class TreeSync {
+  private readonly outdated = new Set<EditorTreeNode>();
+  private isRunning = false;
+  private isDisposed = false;
+  private readonly stopListening: () => void;
+
+  constructor(private readonly parts: TreeSyncParts) {
+    this.stopListening = parts.notes.onChange((change) => this.onChange(change));
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.stopListening();
+  }
+
+  /** Reads the children of these nodes again as soon as all writes have come through. */
+  recheck(nodes: Iterable<EditorTreeNode | undefined>): void {
+    for (const node of nodes) if (node) this.outdated.add(node);
+    if (this.outdated.size > 0 && !this.isRunning) void this.run();
+  }
+
+  /** For what the user waits for: the notes hold it already. */
+  recheckNow(node: EditorTreeNode): void {
+    this.outdated.add(node);
+    this.update();
+  }
+
+  /** Whether the notes have these Zibs where the tree shows them. */
+  recheckPlaces(zibIds: readonly string[]): void {
+    for (const zibId of zibIds) this.onChange({ zibId, place: true });
+  }
+
+  private onChange(change: NoteChange): void {
+    const { tree } = this.parts;
+    const nodes = tree.nodesOf(change.zibId);
+    if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
+    if (change.shown) this.recheck(nodes);
+    if (change.place || change.removed) this.recheck(nodes.filter((node) => !this.isInPlace(node)).map(parentOf));
+    if (change.shown) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
+    if (change.place) this.recheck(this.parentsWithout(change.zibId));
+  }
+
+  private isInPlace(node: EditorTreeNode): boolean {
+    const parent = node.parentNode;
+    if (!parent) return true;
+    const siblings = parent.childrenNodes;
+    const at = node.nodePositionAmongstSiblings;
+    const place = { portalId: node.portalId, parentId: parent.zibId, afterId: siblings[at - 1]?.zibId };
+    return this.parts.notes.isInPlace(node.zibId, place, siblings[at + 1]?.zibId);
+  }
+
+  private hasRightType(node: EditorTreeNode): boolean {
+    return this.parts.notes.isPortal(node.zibId) === (node.nodeType === EditorNodeType.PORTAL);
+  }
+
+  /** Where the Zib belongs now but is not shown. */
+  private parentsWithout(zibId: string): EditorTreeNode[] {
+    const { tree, notes } = this.parts;
+    return tree
+      .nodesOf(notes.parentOf(zibId))
+      .filter((parent) => tree.getNodeForZibAndPortal(zibId, contextBelow(parent))?.parentNode !== parent);
+  }
+
+  private async run(): Promise<void> {
+    const { notes, writes, grower } = this.parts;
+    this.isRunning = true;
+    while (this.outdated.size > 0 && !this.isDisposed) {
+      await writes.whenIdle();
+      await Promise.race([notes.settled(), sleep(LONGEST_WAIT_MS)]);
+      await grower.whenDone();
+      if (writes.isIdle && !this.isDisposed) this.update();
+    }
+    this.isRunning = false;
+  }
+
+  private update(): void {
+    const { tree, grower } = this.parts;
+    const outdated = [...this.outdated];
+    this.outdated.clear();
+    const added: EditorTreeNode[] = [];
+    /** What has left one parent may turn up below another one, and stays the same line. */
+    const homeless = new Map<string, EditorTreeNode>();
+    tree.patch(() => {
+      const later = outdated.filter((node) => !this.updateChildren(node, homeless, added));
+      for (const node of later) this.updateChildren(node, homeless, added);
+    });
+    grower.grow(added);
+  }
+
+  /** Answers whether the node was in the tree. */
+  private updateChildren(
+    parent: EditorTreeNode,
+    homeless: Map<string, EditorTreeNode>,
+    added: EditorTreeNode[],
+  ): boolean {
+    const { tree, notes } = this.parts;
+    if (!tree.has(parent)) return false;
+    const portalId = contextBelow(parent);
+    const before = parent.childrenNodes;
+    const after = notes.shownChildren(parent.zibId, portalId);
+    const isSame = (node: EditorTreeNode, zibId: string) => node.zibId === zibId && this.hasRightType(node);
+    const most = Math.min(before.length, after.length);
+    let start = 0;
+    while (start < most && isSame(before[start], after[start])) start++;
+    let kept = 0;
+    while (kept < most - start && isSame(before.at(-1 - kept)!, after.at(-1 - kept)!)) kept++;
+    const taken = before.slice(start, before.length - kept);
+    tree.remove(taken);
+    for (const node of taken) if (this.hasRightType(node)) homeless.set(keyOf(node.zibId, portalId), node);
+
+    const children = after.slice(start, after.length - kept).map((zibId) => {
+      const found = homeless.get(keyOf(zibId, portalId)) ?? this.findBelowOldParent(zibId, parent);
+      homeless.delete(keyOf(zibId, portalId));
+      if (found) return found;
+      added.push(tree.makeNode(zibId, notes.isPortal(zibId), parent));
+      return added.at(-1)!;
+    });
+    tree.insert(children, parent, start);
+    return true;
+  }
+
+  /** The parent that the Zib has left may not have had its turn yet. Copies of one portal have children of their own. */
+  private findBelowOldParent(zibId: string, newParent: EditorTreeNode): EditorTreeNode | undefined {
+    const { tree } = this.parts;
+    const node = tree.getNodeForZibAndPortal(zibId, contextBelow(newParent));
+    if (!node || node.parentNode?.zibId === newParent.zibId || !this.hasRightType(node)) return undefined;
+    tree.remove([node]);
+    return node;
+  }
+}
+
+function parentOf(node: EditorTreeNode): EditorTreeNode | undefined {
+  return node.parentNode;
+}
+
+function keyOf(zibId: string, portalId: string): string {
+  return `${zibId}@${portalId}`;
+}

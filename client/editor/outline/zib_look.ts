@@ -1,0 +1,98 @@
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { LineLook, NoteChange } from "./notes_port.ts";
+
+const { Divider, Document, Header, Highlight, MultiLineCard, Quote, Todo } = BuiltInPowerupCode;
+
+export function lookOfZib(zib: PortalView): LineLook {
+  return {
+    hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
+    isCollapsed: zib.getIsCollapsed(),
+    hasNoBullet: zib[ZibFieldKeys.LEGACY_NO_BULLET] === true,
+    todo: todoOf(zib),
+    isListItem: zib.isNumbered(),
+    isCardItem: zib.hasPowerup(MultiLineCard),
+    isConcept: zib.type === ZibType.CONCEPT,
+    headingLevel: headingLevelOf(zib),
+    isQuote: zib.hasPowerup(Quote),
+    isDivider: zib.hasPowerup(Divider),
+    isDocument: zib.hasPowerup(Document),
+    highlight: zib.hasPowerup(Highlight)
+      ? zib.getPowerupProperty(Highlight, PowerupSlotCodes.Highlight.Color)
+      : undefined,
+    tags: tagsOf(zib),
+  };
+}
+
+function todoOf(zib: ZibObject): LineLook["todo"] {
+  if (!zib.hasPowerup(Todo)) return undefined;
+  return zib.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished" ? "done" : "open";
+}
+
+/** "H1" to "H6"; a heading without a size is a large one. */
+function headingLevelOf(zib: ZibObject): number | undefined {
+  if (!zib.hasPowerup(Header)) return undefined;
+  return Number(zib.getPowerupProperty(Header, PowerupSlotCodes.Header.Size)?.slice(1)) || 1;
+}
+
+function tagsOf(zib: ZibObject): LineLook["tags"] {
+  if (zib.typeParentIds().length === 0) return undefined;
+  const tags = zib.typeParentZib({ reactive: false }).filter((tag) => !tag.isPowerupHiddenInEditor());
+  return tags.map((tag) => ({ id: tag._id, name: tag.getKeyAsString() }));
+}
+
+const {
+  APPLIED_POWERUPS,
+  HIDDEN_EXPLICTLY_INCLUDED_STATE,
+  IS_COLLAPSED,
+  IS_NOT_SHOWN_IN_EDITOR,
+  KEY,
+  LEGACY_NO_BULLET,
+  PARENT,
+  PARENT_FRACTIONAL_INDEX,
+  PORTAL_DIRECTLY_INCLUDED_ZIB,
+  PORTAL_EXPANDED_ZIB,
+  PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
+  POWERUP_SLOTS,
+  TYPE,
+  TYPE_PARENT_DICT,
+  VALUE,
+} = ZibFieldKeys;
+
+const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
+  [KEY]: { text: true },
+  [VALUE]: { text: true },
+  [PARENT]: { place: true },
+  [PARENT_FRACTIONAL_INDEX]: { place: true },
+  [TYPE]: { look: true, shown: true },
+  [IS_COLLAPSED]: { look: true, shown: true },
+  [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
+  [APPLIED_POWERUPS]: { look: true },
+  [POWERUP_SLOTS]: { look: true },
+  [TYPE_PARENT_DICT]: { look: true },
+  [LEGACY_NO_BULLET]: { look: true },
+  [LazyCacheFields.CHILDREN_LAZY_CACHE]: { look: true },
+};
+
+/** What a written path means for outlines; nothing for most. Portals say of other Zibs how they show them. */
+export function changesOfPath(
+  zibId: string,
+  path: string,
+  parentOf: (zibId: string) => string | undefined,
+): readonly NoteChange[] {
+  const [field, entry = zibId] = path.split(".");
+  switch (field) {
+    case PORTAL_EXPANDED_ZIB:
+      return [{ zibId: entry, look: true, shown: true }];
+    case HIDDEN_EXPLICTLY_INCLUDED_STATE:
+    case IS_NOT_SHOWN_IN_EDITOR:
+    case PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE: {
+      const around = [zibId, parentOf(entry)].filter((id) => id !== undefined);
+      return around.map((id) => ({ zibId: id, shown: true }));
+    }
+    default:
+      return changeByField[field] ? [{ zibId, ...changeByField[field] }] : [];
+  }
+}

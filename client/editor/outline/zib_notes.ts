@@ -1,0 +1,234 @@
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { LineText } from "../needs.ts";
+import type { LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import { changesOfPath, lookOfZib } from "./zib_look.ts";
+
+interface Draft {
+  text: LineText;
+  like?: { zibId: string; asChild: boolean };
+  /** While it is being written. */
+  creating?: Promise<unknown>;
+}
+
+const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
+const { DRAWING, KEY, LEGACY_NO_BULLET, VALUE } = ZibFieldKeys;
+
+/** The notes of a knowledge base as outlines ask for them. */
+export class ZibNotes implements NotesPort {
+  private readonly drafts = new Map<string, Draft>();
+
+  constructor(private readonly knowledgeBaseId: string) {}
+
+  async load(zibId: string, portalId: string): Promise<void> {
+    const zib = await this.collection.findOneAsync(zibId);
+    const shown =
+      (await (zibId === portalId
+        ? zib?.fetchZibForBuildTreeOfZibs()
+        : zib?.portalContext(portalId).getOpenDescendantsSortedAsync())) ?? [];
+    // What a portal shows belongs to the portal.
+    const portals = shown.filter((shownZib) => shownZib.type === ZibType.PORTAL && shownZib._id !== zibId);
+    await Promise.all(portals.map((portal) => portal.portalContext(portal._id).visibleChildrenZibAsync()));
+  }
+
+  exists(zibId: string): boolean {
+    return this.drafts.has(zibId) || this.find(zibId) !== undefined;
+  }
+
+  isPortal(zibId: string): boolean {
+    return this.find(zibId)?.type === ZibType.PORTAL;
+  }
+
+  text(zibId: string): LineText {
+    const draft = this.drafts.get(zibId);
+    if (draft) return draft.text;
+    const { key, value } = this.find(zibId) ?? {};
+    return value ? { key: key ?? [], value } : { key: key ?? [] };
+  }
+
+  look(zibId: string, portalId: string): LineLook {
+    const draft = this.drafts.get(zibId);
+    if (draft) return this.lookOfDraft(draft, portalId);
+    const view = this.view(zibId, portalId);
+    return view ? lookOfZib(view) : { hasChildren: false, isCollapsed: false };
+  }
+
+  isNumbered(zibId: string): boolean {
+    return this.find(zibId)?.isNumbered() ?? false;
+  }
+
+  pathTo(zibId: string): string[] {
+    const above = this.find(zibId)?.getAncestors().slice(0, -1) ?? [];
+    return above.map((zib) => zib.getKeyAsString());
+  }
+
+  shownChildren(zibId: string, portalId: string): readonly string[] {
+    return (this.view(zibId, portalId)?.visibleChildrenZib() ?? []).map((zib) => zib._id);
+  }
+
+  parentOf(zibId: string): string | undefined {
+    return this.find(zibId)?.parent ?? undefined;
+  }
+
+  isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean {
+    const zib = this.find(zibId);
+    // Portals keep an order of their own, and are short.
+    if (!zib || zib.parent !== place.parentId || this.isPortal(place.parentId)) return false;
+    const keyOf = (id: string | undefined) => (id && this.find(id)?.getDirectFractionalIndex()) || undefined;
+    const key = zib.getDirectFractionalIndex();
+    return (keyOf(place.afterId) ?? "") <= key && key <= (keyOf(beforeId) ?? "~");
+  }
+
+  isEmptyApartFromText(zibId: string): boolean {
+    const zib = this.find(zibId);
+    if (!zib) return true;
+    const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
+    return zib.type !== ZibType.PORTAL && !hasDrawing && !zib.anyChildrenThatAreVisibleInEditor();
+  }
+
+  onChange(listener: (change: NoteChange) => void): () => void {
+    return this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
+      if (isRemoved) listener({ zibId, removed: true });
+      else if (!paths) listener({ zibId, text: true, look: true, place: true, shown: true });
+      else for (const path of paths) changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
+    });
+  }
+
+  settled(): Promise<void> {
+    return waitUntilFinishedAllWriteGuarantees("outline");
+  }
+
+  write<T>(name: string, body: () => Promise<T>): Promise<T> {
+    return writeGuarantee(name, body);
+  }
+
+  draft(text: LineText, like?: Draft["like"]): string {
+    const zibId = generateId();
+    this.drafts.set(zibId, { text, like });
+    return zibId;
+  }
+
+  async create(zibId: string, place: Place): Promise<void> {
+    const draft = this.drafts.get(zibId);
+    if (!draft) return;
+    draft.creating = this.createFromDraft(zibId, draft, place);
+    await draft.creating;
+    this.drafts.delete(zibId);
+  }
+
+  async writeText(zibId: string, text: LineText): Promise<void> {
+    const draft = this.drafts.get(zibId);
+    if (draft) {
+      draft.text = text;
+      // Not yet begun: it is created with this text.
+      if (!draft.creating) return;
+      await draft.creating;
+    }
+    await this.find(zibId)?.update({ [KEY]: text.key, [VALUE]: text.value });
+  }
+
+  async move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void> {
+    if (zibIds.length === 0) return;
+    const [root, parent] = await this.collection.findManyAsync([to.portalId, to.parentId]);
+    const isLeavingPortal = from.portalId !== to.portalId;
+    const options = isLeavingPortal ? { previousPortalId: from.portalId, removeFromPreviousPortal: true } : {};
+    await root?.moveZibs(zibIds, parent ?? root, this.indexAt(to), options);
+  }
+
+  async remove(zibIds: readonly string[]): Promise<void> {
+    const reason = zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
+    for (const zib of await this.collection.findManyAsync([...zibIds])) await zib.remove(reason);
+  }
+
+  async merge(zibId: string, intoId: string): Promise<void> {
+    const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
+    if (zib && into) await into.mergeAll([zib], { askAboutValues: false });
+  }
+
+  async setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
+    await Promise.all(zibIds.map((id) => this.view(id, portalId)?.setIsCollapsed(isCollapsed)));
+  }
+
+  async expandAll(zibId: string, portalId: string): Promise<void> {
+    const zib = await this.collection.findOneAsync(zibId);
+    const below = (await zib?.allDescendantsAsync()) ?? [];
+    const closed = [zib, ...below].filter((each) => each?.hasChildren()).map((each) => each!._id);
+    await this.setCollapsed(closed, portalId, false);
+  }
+
+  async toggleTodo(zibId: string): Promise<void> {
+    const zib = this.find(zibId);
+    const isDone = zib?.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished";
+    await zib?.setPowerupPropertyAsEnum(Todo, PowerupSlotCodes.Todo.Status, isDone ? "Unfinished" : "Finished");
+  }
+
+  undo(): Promise<void> {
+    return undoHistory.undo();
+  }
+
+  redo(): Promise<void> {
+    return undoHistory.redo();
+  }
+
+  private get collection() {
+    return getZibCollection(this.knowledgeBaseId);
+  }
+
+  private find(zibId: string): ZibObject | undefined {
+    return this.collection.findOne(zibId, { reactive: false });
+  }
+
+  private view(zibId: string, portalId: string): PortalView | undefined {
+    return this.find(zibId)?.portalContext(portalId);
+  }
+
+  private lookOfDraft({ like }: Draft, portalId: string): LineLook {
+    const { todo, isListItem, hasNoBullet } = like ? this.look(like.zibId, portalId) : ({} as Partial<LineLook>);
+    return { hasChildren: false, isCollapsed: false, todo: todo && "open", isListItem, hasNoBullet };
+  }
+
+  private async createFromDraft(zibId: string, { text, like }: Draft, place: Place): Promise<void> {
+    const example = like && this.find(like.zibId);
+    const fields = { _id: zibId, [KEY]: text.key, ...(text.value && { [VALUE]: text.value }) };
+    if (example?.[LEGACY_NO_BULLET]) Object.assign(fields, { [LEGACY_NO_BULLET]: true });
+    const isItem = place.parentId === place.portalId && this.isPortal(place.portalId);
+    // An item of a portal lives beside the one after which it was made.
+    const home = isItem ? { ...place, parentId: this.parentOf(place.afterId ?? "") } : place;
+    const parent = this.find(home.parentId ?? "");
+    const zib = parent
+      ? await createChildZib(parent, fields, this.indexAmongChildren(parent, place.afterId))
+      : await createZib(this.knowledgeBaseId, fields);
+    if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
+    else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
+
+    if (!example) return;
+    if (example.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
+    if (example.getIsListItem()) await zib.addPowerupByCode(List);
+    const isAnswer = like.asChild ? example.anyChildHasPowerup(MultiLineCard) : example.hasPowerup(MultiLineCard);
+    if (isAnswer) await zib.addPowerupByCode(MultiLineCard);
+  }
+
+  /** As `moveZibs` counts: all children, or the items of a portal. */
+  private indexAt({ portalId, parentId, afterId }: Place): number {
+    const parent = this.find(parentId);
+    if (!parent || !afterId) return 0;
+    const isListed = parentId === portalId && this.isPortal(portalId);
+    return isListed
+      ? this.shownChildren(portalId, portalId).indexOf(afterId) + 1
+      : this.indexAmongChildren(parent, afterId);
+  }
+
+  private indexAmongChildren(parent: ZibObject, afterId: string | undefined): number {
+    const after = afterId ? this.find(afterId)?.[X_NUMBER_ID] : undefined;
+    return after ? parent.indexOfChild(after) + 1 : 0;
+  }
+}

@@ -1,0 +1,36 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { KEY, POWERUP_SLOTS, VALUE } = ZibFieldKeys;
+
+/**
+ * Whatever names one of the merged Zibs, in a text or in a powerup's slot, names the survivor afterwards. Each referring
+ * Zib is written once for all of them: a second write would bring back what the first one replaced.
+ */
+export async function moveReferences(
+  survivor: ZibObject,
+  merged: readonly ZibObject[],
+  aliasId: string | undefined,
+): Promise<void> {
+  const remap = (text: RichText) =>
+    merged.reduce((rest, zib) => RichTextStore.replaceZibWithOtherZib(rest, zib._id, aliasId, survivor._id), text);
+  const referring = await Promise.all(
+    merged.flatMap((zib) => [zib.referenceZibsAsync(), zib.powerupSlotReferenceZibsAsync()]),
+  );
+  const mergedIds = new Set(merged.map(({ _id }) => _id));
+  for (const zib of new Set(referring.flat())) {
+    const changes: ChangeSet = {};
+    if (zib.key) changes[KEY] = remap(zib.key);
+    if (zib.value) changes[VALUE] = remap(zib.value);
+    for (const [slotKey, entry] of Object.entries(zib[POWERUP_SLOTS] ?? {})) {
+      const value = entry?.v?.v;
+      const isConcerned = RichTextStore.getZibIdsFromRichText(value).some((id) => mergedIds.has(id));
+      if (value && isConcerned) changes[fieldPath(POWERUP_SLOTS, slotKey, "v")] = { ...entry.v, v: remap(value) };
+    }
+    await zib.update(changes);
+  }
+}

@@ -1,0 +1,131 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
+import { createRichTextWithSingleReferenceFromId } from "../rich_text/elements.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const {
+  DISABLE_FORWARD_CARD,
+  ENABLE_BACK_SR,
+  FOLDER_OPEN,
+  FORGET,
+  MULTIPLE_CHOICE_CORRECT_ANSWER,
+  PORTAL_DIRECTLY_INCLUDED_ZIB,
+  PORTAL_EXPANDED_ZIB,
+  PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
+  POWERUP_SLOTS,
+  REPRESENTS_POWERUP,
+  SRC_ZIB_C,
+  SRC_ZIB_ID,
+  TYPE_PARENT_ALIAS_MAP,
+  TYPE_PARENT_DICT,
+} = ZibFieldKeys;
+const { MultiLineCard, Sources } = BuiltInPowerupCode;
+
+/** The built-in powerups with what their slots hold. Those of plugins move as tags. */
+export async function movePowerups(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  await moveSources(survivor, merged);
+  for (const zib of merged) {
+    const codes = zib.getAppliedPowerupCodes().filter((code) => code !== Sources && moves(code, zib, survivor));
+    for (const code of codes) {
+      if (!survivor.hasPowerup(code)) await survivor.addPowerupByCode(code);
+    }
+    const slots = Object.entries(zib[POWERUP_SLOTS] ?? {});
+    for (const [slotKey, entry] of slots) {
+      const code = codes.find((each) => isStoredSlotKeyOfPowerup(each, slotKey));
+      if (!code || !entry?.v?.v) continue;
+      await survivor.setPowerupProperty(code, slotKey.slice(code.length + 1), entry.v.v, {}, entry.v.s);
+    }
+  }
+}
+
+async function moveSources(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  const slot = PowerupSlotCodes.Sources.Sources;
+  const ids = [survivor, ...merged].flatMap((zib) => zib.getPowerupPropertyReferencedZibIds(Sources, slot));
+  const own = survivor.getPowerupPropertyReferencedZibIds(Sources, slot);
+  const all = [...new Set(ids)];
+  if (all.length === own.length) return;
+  const references: RichText = all.flatMap(createRichTextWithSingleReferenceFromId);
+  await survivor.setPowerupProperty(Sources, slot, references);
+}
+
+function moves(code: string, from: ZibObject, to: ZibObject): boolean {
+  const definition = getPowerupDefinition(code);
+  if (!definition || definition.dontChangeTagsOnMerge) return false;
+  return !definition.onlyMoveTypeParentWhenMergeWithSibling || from.parent === to.parent;
+}
+
+/** Which cards the line makes, and the like. */
+export async function moveFields(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  const all = [survivor, ...merged];
+  const changes: ChangeSet = {};
+  const withBacks = all.filter((zib) => zib.value?.length || zib.anyChildHasPowerup(MultiLineCard));
+  if (merged.some((zib) => zib.value) && withBacks.length > 0) {
+    changes[ENABLE_BACK_SR] = withBacks.some((zib) => zib[ENABLE_BACK_SR]);
+    changes[DISABLE_FORWARD_CARD] = withBacks.every((zib) => zib[DISABLE_FORWARD_CARD]);
+    changes[FORGET] = withBacks.every((zib) => zib[FORGET]);
+  }
+  if (all.some((zib) => zib[MULTIPLE_CHOICE_CORRECT_ANSWER])) changes[MULTIPLE_CHOICE_CORRECT_ANSWER] = true;
+  if (all.some((zib) => zib[FOLDER_OPEN])) changes[FOLDER_OPEN] = true;
+  const source = merged.find((zib) => zib[SRC_ZIB_ID] && zib[SRC_ZIB_C]);
+  if (!survivor[SRC_ZIB_ID] && source) {
+    changes[SRC_ZIB_ID] = source[SRC_ZIB_ID];
+    changes[SRC_ZIB_C] = source[SRC_ZIB_C];
+  }
+  if (Object.keys(changes).length > 0) await survivor.update(changes);
+}
+
+/**
+ * The tags of the merged Zibs, and the Zibs that are tagged with them. Written directly: the limits for tagging by hand
+ * would leave some without their tag.
+ */
+export async function moveTags(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  const mergedIds = new Set(merged.map(({ _id }) => _id));
+  const own: ChangeSet = {};
+  for (const zib of merged) {
+    for (const tag of await zib.typeParentZibAsync()) {
+      const code = tag[REPRESENTS_POWERUP];
+      const isKept = !survivor.typeParentsInclude(tag._id) && !mergedIds.has(tag._id) && tag !== survivor;
+      if (isKept && (!code || moves(code, zib, survivor))) own[fieldPath(TYPE_PARENT_DICT, tag._id, "t")] = true;
+    }
+    for (const instance of await zib.typeChildrenZibAsync()) {
+      const { [zib._id]: alias, ...aliases } = instance[TYPE_PARENT_ALIAS_MAP] ?? {};
+      await instance.update({
+        [fieldPath(TYPE_PARENT_DICT, zib._id, "t")]: false,
+        ...(instance !== survivor && { [fieldPath(TYPE_PARENT_DICT, survivor._id, "t")]: true }),
+        // The survivor has taken over the aliases too.
+        ...(alias && { [TYPE_PARENT_ALIAS_MAP]: { [survivor._id]: alias, ...aliases } }),
+      });
+    }
+  }
+  if (Object.keys(own).length > 0) await survivor.update(own);
+}
+
+/** Portals that show a merged Zib show the survivor in its place. */
+export async function movePlaces(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  const maps = [
+    [PORTAL_DIRECTLY_INCLUDED_ZIB, "d"],
+    [PORTAL_EXPANDED_ZIB, "e"],
+    [PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, "h"],
+  ] as const;
+  for (const zib of merged) {
+    for (const portal of await zib.directlyIncludedPortalsInAsync()) {
+      if (portal === survivor || portal.directlyIncludedZibsIncludes(survivor._id)) continue;
+      const changes: ChangeSet = {};
+      for (const [field, name] of maps) {
+        const entry: Record<string, unknown> | undefined = portal[field]?.[zib._id];
+        if (entry) changes[fieldPath(field, survivor._id, name)] = entry[name];
+      }
+      await portal.update(changes);
+    }
+  }
+  if (!survivor.isPortal()) return;
+  for (const portal of merged.filter((zib) => zib.isPortal())) {
+    for (const item of await portal.directlyIncludedZibSortedAsync()) {
+      await item.addToPortal(survivor._id, { position: Number.POSITIVE_INFINITY, placeAmongItems: true });
+    }
+  }
+}

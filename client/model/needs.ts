@@ -1,0 +1,82 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import type { PortalHiddenState } from "#client/records/stored_codes.ts";
+import { service } from "#libs/shared/service.ts";
+import type { PowerupFieldChanges } from "./powerups/field_changes.ts";
+import type { ZibObject } from "./zib/zib_object.ts";
+
+/** Reads Markdown and HTML. Loaded on first use: most sessions never need it. */
+export const richTextParser = service<{
+  load(): Promise<{
+    parseText(text: string, knowledgeBaseId: string): Promise<RichText>;
+    /** The text of every block, a block's own before those inside it. */
+    textsOfHTML(html: string, options?: Record<string, unknown>): string[];
+  }>;
+}>("richTextParser");
+
+/** Runs a method of a Zib in the heavy worker, on its object of the same Zib. */
+export const heavyWorkerMethods = service<{
+  call(owner: string, zibId: string, method: string, args: unknown[]): Promise<unknown>;
+}>("heavyWorkerMethods");
+
+interface ToastOptions {
+  /** A new message takes the place of an older one with the same id. */
+  id?: string;
+}
+
+/** Short messages to the user. The heavy worker has nobody to tell. */
+export const toasts = service<{
+  warning(text: string, options?: ToastOptions): void;
+  error(text: string, options?: ToastOptions): void;
+  success(text: string, options?: ToastOptions): void;
+}>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {} });
+
+/** Search portals run again when what they ask for changes. */
+export const searchPortals = service<{
+  zibChanged(zib: ZibObject, change: { powerupFieldChanges?: PowerupFieldChanges }): void;
+  /** Told just before they go. */
+  zibsRemoved(zibs: readonly ZibObject[]): void;
+}>("searchPortals", { zibChanged() {}, zibsRemoved() {} });
+
+/** Questions before a removal. Without a screen the answer is no. */
+export const removalDialogs = service<{
+  confirmLargeRemoval(knowledgeBaseId: string, count: number, zibIds: readonly string[]): Promise<boolean>;
+  /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
+  chooseAbandoned(knowledgeBaseId: string, zibIds: ReadonlySet<string>): Promise<ReadonlySet<string> | undefined>;
+}>("removalDialogs", { confirmLargeRemoval: async () => false, chooseAbandoned: async () => undefined });
+
+/** What an active filter shows of a document or portal, in place of what is stored. Kept in memory, reactive. */
+export interface FilteredView {
+  includedIds(): string[];
+  setIncluded(zibId: string, isIncluded: boolean): void;
+  isExpanded(zibId: string): boolean;
+  setExpanded(zibId: string, isExpanded: boolean): void;
+  hiddenState(zibId: string): PortalHiddenState | undefined;
+  setHiddenState(zibId: string, state: PortalHiddenState): void;
+}
+
+/** Plugins hear of changes. Some slots of their powerups are shown to the user as properties. */
+export const pluginHost = service<{
+  emit(
+    event: "ZibChanged" | "GlobalZibChanged" | "PowerupSlotChanged",
+    subject: string | undefined,
+    payload: Record<string, unknown>,
+  ): void;
+  isUserVisibleSlot(powerupCode: string, slotCode: string): boolean;
+  powerupInstanceAdded(powerupZib: ZibObject): Promise<void>;
+}>("pluginHost", { emit() {}, isUserVisibleSlot: () => false, async powerupInstanceAdded() {} });
+
+/** Names this installation in histories that several devices write. */
+export const device = service<{ getDeviceId(): Promise<string> }>("device", { getDeviceId: async () => "0" });
+
+/** Asks which of several Zibs' values stays. Without a screen the merge is given up. */
+export const mergeDialogs = service<{ chooseValue(zibs: readonly ZibObject[]): Promise<ZibObject | undefined> }>(
+  "mergeDialogs",
+  { chooseValue: async () => undefined },
+);
+
+/** The outlines that show Zibs in ways of their own. */
+export const outlineViews = service<{
+  filteredView(contextId: string): FilteredView | undefined;
+  /** The practice queue keeps its own record of what is expanded. */
+  isPracticeQueue(contextId: string): boolean;
+}>("outlineViews", { filteredView: () => undefined, isPracticeQueue: () => false });

@@ -1,0 +1,57 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+/** Writing the values that a Zib has for the properties of its tags. */
+export interface PropertyWriting {
+  /** A text written to a select property becomes a reference to the option of that name, made if it is missing. */
+  setSlotValue(slotId: string, value: RichText): Promise<void>;
+  /** Callers at the same time get the same child. `create` makes a missing one in its own way. */
+  getOrCreateSlotChildAsync(slotId: string, create?: () => Promise<ZibObject>): Promise<ZibObject>;
+  /** Called on a select property: a text with one reference to the option. An empty text stays empty. */
+  getOrCreatePropertyOptionWithText(text: RichText): Promise<RichText>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends PropertyWriting {}
+}
+
+const { FIELD_TYPE, KEY, VALUE } = ZibFieldKeys;
+
+export const isSelectProperty = (slot: ZibObject): boolean =>
+  slot[FIELD_TYPE] === FieldType.SINGLE_SELECT || slot[FIELD_TYPE] === FieldType.MULTI_SELECT;
+
+defineZibMethods<PropertyWriting>(
+  { write: ["setSlotValue", "getOrCreateSlotChildAsync", "getOrCreatePropertyOptionWithText"] },
+  {
+    async setSlotValue(slotId, value) {
+      const child = await this.getOrCreateSlotChildAsync(slotId);
+      const slot = await getZibCollection(this.owner).findOneAsync(slotId);
+      if (!slot) return;
+      const stored = isSelectProperty(slot) ? await slot.getOrCreatePropertyOptionWithText(value) : value;
+      await child.update({ [VALUE]: stored });
+      await child.markTemplateInstanceAsChangedAfterCreation();
+    },
+    getOrCreateSlotChildAsync(slotId, create) {
+      return withLock(`slotChild:${this.owner}:${this._id}:${slotId}`, async () => {
+        const existing = await this.getSlotChildAsync(slotId);
+        if (existing) return existing;
+        const key = RichTextStore.createRichTextWithSingleReferenceFromId(slotId);
+        return create ? create() : createChildZib(this, { [KEY]: key });
+      });
+    },
+    async getOrCreatePropertyOptionWithText(text) {
+      if (RichTextStore.isRichTextZibReferenceItem(text[0])) return text;
+      const name = RichTextStore.toString(text, { knowledgeBaseId: this.owner }).trim();
+      if (!name) return [];
+      const option = await asyncGetOrCreateZibWithKey([name], this._id, this.owner);
+      return RichTextStore.createRichTextWithSingleReference(option);
+    },
+  },
+);

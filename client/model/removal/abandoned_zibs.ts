@@ -1,0 +1,86 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { findExistingZibForPowerup } from "../powerups/powerup_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const {
+  EMBEDDED_SEARCH_ID,
+  IS_NOT_SHOWN_IN_EDITOR,
+  PORTAL_TYPE,
+  TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
+} = ZibFieldKeys;
+const { Document, UsedAsTag } = BuiltInPowerupCode;
+
+/**
+ * The Zibs that only the removed portals show, or only the removed texts and tags lead to: without them nobody would find
+ * these again.
+ */
+export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
+  if (removed[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) return new Set();
+  const subtree = [removed, ...(await removed.allDescendantsAsync())];
+  const removedIds = new Set(subtree.map(({ _id }) => _id));
+  const portals = subtree.filter(isPortalWithItems);
+  const portalIds = new Set(portals.map(({ _id }) => _id));
+  const homeOfTags = await findExistingZibForPowerup(UsedAsTag, removed.owner);
+  const graph = await removed.getTinyGraphAsync();
+
+  const placesOf = (zib: ZibObject) => graph.allPortalsAndDocumentsVisibleInIds(zib[X_NUMBER_ID] ?? 0);
+  const isRemovedPortal = (id: string) => portalIds.has(id);
+
+  const isSeenElsewhere = async (zib: ZibObject) => {
+    const places = await placesOf(zib);
+    const parent = await zib.parentZibAsync();
+    const placesOfParent = parent && !parent.hasPowerup(Document) ? await placesOf(parent) : [];
+    const isParentAbandoned = placesOfParent.length > 0 && placesOfParent.every(isRemovedPortal);
+    return places.some((id) => !isRemovedPortal(id) && !(isParentAbandoned && id === parent?._id));
+  };
+
+  const leadsHereFromOutside = async (zib: ZibObject) => {
+    const others = await Promise.all([
+      zib.referenceZibsAsync(),
+      zib.powerupSlotReferenceZibsAsync(),
+      zib.typeChildrenZibAsync(),
+    ]);
+    for (const other of others.flat()) {
+      if (!removedIds.has(other._id) && other._id !== zib._id && !(await other.isDescendantOfAsync(zib))) return true;
+    }
+    return false;
+  };
+
+  const anchored = new Map<string, Promise<boolean>>();
+  const isAnchored = (zib: ZibObject): Promise<boolean> => {
+    let answer = anchored.get(zib._id);
+    if (!answer) anchored.set(zib._id, (answer = findAnchor(zib)));
+    return answer;
+  };
+  const findAnchor = async (zib: ZibObject): Promise<boolean> => {
+    if (removedIds.has(zib._id) || (await removed.isDescendantOfAsync(zib))) return true;
+    const isUnusedTag = zib.isEmpty() && !!homeOfTags && zib.parent === homeOfTags._id;
+    if (!isUnusedTag && (zib.hasPowerup(Document) || (await isSeenElsewhere(zib)))) return true;
+    if (await leadsHereFromOutside(zib)) return true;
+    if (isUnusedTag) return false;
+    for (const child of await zib.childrenZibAsync()) if (counts(child) && (await isAnchored(child))) return true;
+    return false;
+  };
+
+  const found = new Set<string>();
+  const shown = await Promise.all(portals.map((portal) => portal.descendantsInViewSortedAsync()));
+  const linked = await Promise.all(
+    subtree.flatMap((zib) => [
+      zib.zibsBeingReferencedAsync(),
+      zib.zibsBeingReferencedInPowerupSlotsAsync(),
+      zib.typeParentZibAsync(),
+    ]),
+  );
+  for (const zib of new Set([...shown.flat(), ...linked.flat()])) {
+    if (counts(zib) && !(await isAnchored(zib))) found.add(zib._id);
+  }
+  return found;
+}
+
+const isPortalWithItems = (zib: ZibObject) =>
+  zib.type === ZibType.PORTAL && zib[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL && !zib[TRANSIENT];
+
+const counts = (zib: ZibObject) => !zib[IS_NOT_SHOWN_IN_EDITOR] && !zib[EMBEDDED_SEARCH_ID] && !zib.isPowerup();

@@ -1,0 +1,57 @@
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { isSelectProperty } from "../properties/property_writing.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { KEY, VALUE } = ZibFieldKeys;
+
+/**
+ * Before the Zibs are removed: references from elsewhere go on showing where they stood, links lose their target, and
+ * select properties lose the options that go.
+ */
+export async function keepTextOfRemoved(removed: readonly ZibObject[]): Promise<void> {
+  const removedById = new Map(removed.map((zib) => [zib._id, zib]));
+  const referring = new Map<string, ZibObject>();
+  const textById = new Map<string, RichText>();
+  for (const zib of removed) {
+    const others = (await zib.referenceZibsAsync()).filter(({ _id }) => !removedById.has(_id));
+    if (others.length === 0) continue;
+    textById.set(zib._id, await textOfPath(zib));
+    for (const other of others) referring.set(other._id, other);
+  }
+
+  const rewrite = (text: RichText) =>
+    RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
+      if (RichTextStore.isRichTextZibReferenceItem(element)) {
+        const textOfDeletedZib = textById.get(element._id);
+        return textOfDeletedZib ? { ...element, textOfDeletedZib } : element;
+      }
+      const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
+      return link && textById.has(link) ? unlinked : element;
+    });
+  for (const zib of referring.values()) {
+    // One write for all that it refers to: another one would bring back what this one has replaced.
+    const changes: ChangeSet = {};
+    if (zib.key) changes[KEY] = rewrite(zib.key);
+    if (zib.value) changes[VALUE] = rewrite(await withoutRemovedOptions(zib, zib.value, removedById));
+    await zib.update(changes);
+  }
+}
+
+async function withoutRemovedOptions(
+  property: ZibObject,
+  value: RichText,
+  removedById: ReadonlyMap<string, ZibObject>,
+): Promise<RichText> {
+  const slot = await property.getSlotThisRepresentsAsync();
+  if (!slot || !isSelectProperty(slot)) return value;
+  const isRemovedOption = (id: string) => removedById.get(id)?.parent === slot._id;
+  return value.filter((item) => !RichTextStore.isRichTextZibReferenceItem(item) || !isRemovedOption(item._id));
+}
+
+async function textOfPath(zib: ZibObject): Promise<RichText> {
+  const path = await zib.getAncestorsAsync();
+  return path.flatMap((ancestor, i) => [...(i > 0 ? [" | "] : []), ...(ancestor.key ?? [])]);
+}

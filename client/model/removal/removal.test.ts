@@ -1,0 +1,88 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { FieldType, PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { provide } from "#libs/shared/service.ts";
+import { removalDialogs } from "../needs.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
+import { beforeZibsAreRemoved } from "./removal.ts";
+
+const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
+const portalTo = (id: string) => ({
+  type: ZibType.PORTAL,
+  portalType: PortalType.PORTAL,
+  portal_included: { [id]: { d: "a0" } },
+});
+
+beforeAll(() => registerBuiltInPowerups([]));
+
+test("references to what is removed keep its name, and links keep their text", async () => {
+  const link = { i: RichTextElementKind.TEXT, text: "see", [RichTextMark.INLINE_LINK]: "E" };
+  const zib = await openOutline("T\n  A\n    B\n      E\n  C\n  D", {
+    C: { key: ["x ", to("E"), to("A")] },
+    D: { value: [link] },
+  });
+  const cleanUp = vi.fn(async () => {});
+  const stop = beforeZibsAreRemoved(cleanUp);
+  expect(await zib("A").remove(RemoveReason.TEST)).toBe(true);
+  stop();
+  expect(idsOf(zib("T").allDescendants())).toEqual(["C", "D"]);
+  expect(zib("C").key).toEqual([
+    "x ",
+    { ...to("E"), textOfDeletedZib: ["T", " | ", "A", " | ", "B", " | ", "E"] },
+    { ...to("A"), textOfDeletedZib: ["T", " | ", "A"] },
+  ]);
+  expect(zib("D").value).toEqual([{ i: RichTextElementKind.TEXT, text: "see" }]);
+  expect(idsOf(cleanUp.mock.calls[0]![0 as never])).toEqual(["A", "B", "E"]);
+});
+
+test("children that are not removed take the place of their parent", async () => {
+  const zib = await openOutline("T\n  x\n  A\n    a1\n    a2\n  y");
+  await zib("A").remove(RemoveReason.TEST, { removeChildren: false });
+  expect(idsOf(zib("T").childrenZibLazy())).toEqual(["x", "a1", "a2", "y"]);
+});
+
+test("a powerup's own Zib stays, with what it holds, when the Zibs above it go", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const zib = await openOutline("T\n  P\n    p1", { P: { [ZibFieldKeys.REPRESENTS_POWERUP]: "t" } });
+  expect(await zib("P").remove(RemoveReason.TEST)).toBe(false);
+  expect(await zib("T").remove(RemoveReason.TEST)).toBe(true);
+  expect([zib("P").parent, zib("p1").parent]).toEqual([null, "P"]);
+});
+
+test("a removed option leaves the values that named it", async () => {
+  const zib = await openOutline("tag\n  slot\n    red\n    blue\nz\n  property", {
+    slot: { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } }, [ZibFieldKeys.FIELD_TYPE]: FieldType.MULTI_SELECT },
+    property: { key: [to("slot")], value: [to("red"), to("blue")] },
+  });
+  await zib("red").remove(RemoveReason.DELETE_OPTION);
+  expect(zib("property").value).toEqual([to("blue")]);
+});
+
+test("from 100 Zibs on the user is asked, and nothing is gone before the answer", async () => {
+  const outline = `big\n${Array.from({ length: 100 }, (_, i) => `  n${i}`).join("\n")}`;
+  const zib = await openOutline(outline);
+  const answers: ((isConfirmed: boolean) => void)[] = [];
+  const confirmLargeRemoval = () => new Promise<boolean>((resolve) => answers.push(resolve));
+  const restore = provide(removalDialogs, { confirmLargeRemoval, chooseAbandoned: async () => undefined });
+  expect(await zib("big").remove(RemoveReason.TEST)).toBe(false);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  answers[0]!(false);
+  expect(await zib("big").remove(RemoveReason.TEST)).toBe(false);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  expect(zib("big").numChildren()).toBe(100);
+  answers[1]!(true);
+  await vi.waitFor(() => expect(zib("big")).toBeUndefined());
+  restore();
+});
+
+test.each([
+  ["only the removed portal shows", "elsewhere", {}, ["elsewhere"]],
+  ["another document shows too", "line", {}, []],
+  ["somebody outside refers to", "elsewhere", { line: { key: [to("elsewhere")] } }, []],
+])("what %s is offered for removal or not", async (_, shown, fields, offered) => {
+  const zib = await openOutline("doc\n  portal\nother\n  line\nelsewhere", { portal: portalTo(shown), ...fields });
+  expect([...(await zib("doc").getAbandonedZibIdsInToRemove())]).toEqual(offered);
+});

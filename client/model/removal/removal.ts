@@ -1,0 +1,233 @@
+import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import {
+  baseRemoveReason,
+  REMOVED_ALONG,
+  REMOVED_AS_DESCENDANT,
+  type RemoveReason,
+} from "#client/records/remove_reason.ts";
+import { FieldLocation } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { removalDialogs, searchPortals, toasts } from "../needs.ts";
+import { propertiesChanged } from "../zib/zib_events.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { abandonedZibs } from "./abandoned_zibs.ts";
+import { keepTextOfRemoved } from "./references_to_removed.ts";
+
+export interface RemoveOptions {
+  /** Also Zibs that stand for a powerup. */
+  allowRemovePowerup?: boolean;
+  /** `false`: the children take the place of the Zib. */
+  removeChildren?: boolean;
+  /** `false`: references to the Zib stay as they are. */
+  updateReferences?: boolean;
+  /** Offer to remove also what only the removed portals show. */
+  promptRecurseIntoPortals?: boolean;
+  skipLargeDeletionConfirmation?: boolean;
+}
+
+/** The only way in which a Zib leaves its knowledge base. */
+export interface Removal {
+  /**
+   * Removes the Zib and what is below it. References elsewhere keep its name. Answers whether it is gone: with 100 Zibs or
+   * more the user is asked first, and the removal follows later or never.
+   */
+  remove(reason: RemoveReason | `${RemoveReason}--${string}`, options?: RemoveOptions): Promise<boolean>;
+  /** What would be left without a place where it can be seen. */
+  getAbandonedZibIdsInToRemove(): Promise<Set<string>>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends Removal {}
+}
+
+type CleanUp = (removed: readonly ZibObject[]) => Promise<void>;
+const cleanUps = new Set<CleanUp>();
+
+/** What features keep about Zibs elsewhere, such as cards, goes with them, in the same write and just before. */
+export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
+  cleanUps.add(cleanUp);
+  return () => cleanUps.delete(cleanUp);
+}
+
+const LARGE_REMOVAL = 100;
+const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
+const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
+
+defineZibMethods<Removal>(
+  { write: ["remove"] },
+  {
+    remove(reason, options = {}) {
+      if (!reason) throw new Error("Need deletionReason");
+      return withLock(`remove:${this.owner}:${this._id}`, async () => {
+        if (this.isPowerup() && !options.allowRemovePowerup) {
+          await refuseToRemovePowerup(this);
+          return false;
+        }
+        const below = options.removeChildren === false ? [] : await this.allDescendantIdsAsync();
+        const abandoned = options.promptRecurseIntoPortals
+          ? await this.getAbandonedZibIdsInToRemove()
+          : new Set<string>();
+        const isLarge = below.length + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
+        if (isLarge || abandoned.size > 0) {
+          if (isLarge) logLargeRemoval(this, reason, options, below.length, abandoned.size);
+          // Not awaited: nothing may wait for a person inside a write.
+          void askThenRemove(this, reason, options, isLarge ? below : [], abandoned);
+          return false;
+        }
+        await runRemoval(this, reason, options);
+        return true;
+      });
+    },
+    getAbandonedZibIdsInToRemove() {
+      return abandonedZibs(this);
+    },
+  },
+);
+
+async function askThenRemove(
+  zib: ZibObject,
+  reason: string,
+  options: RemoveOptions,
+  below: string[],
+  abandoned: ReadonlySet<string>,
+): Promise<void> {
+  const { confirmLargeRemoval, chooseAbandoned } = removalDialogs();
+  const count = below.length + abandoned.size;
+  if (count >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation) {
+    if (!(await confirmLargeRemoval(zib.owner, count, below))) return;
+  }
+  const chosen = abandoned.size > 0 ? await chooseAbandoned(zib.owner, abandoned) : new Set<string>();
+  if (chosen) await runRemoval(zib, reason, options, chosen);
+}
+
+function runRemoval(
+  zib: ZibObject,
+  reason: string,
+  options: RemoveOptions,
+  alsoRemoved: Iterable<string> = [],
+): Promise<void> {
+  return writeGuarantee("runRemove", async () => {
+    // Somebody may have been faster.
+    if (!zib.refind({ reactive: false })) return;
+    const { removeChildren = true, updateReferences = true } = options;
+    const parent = await zib.parentZibAsync();
+    const template = await zib.firstAncestorMatchingPredicateAsync((each) => each.hasPowerup(TagTemplate));
+    const slot = await zib.getSlotThisRepresentsAsync();
+    if (parent && zib.hasPowerup(TagTemplate)) await keepSlotsOfTemplate(zib, parent);
+    if (removeChildren) {
+      for (const other of await getZibCollection(zib.owner).findManyAsync([...alsoRemoved])) {
+        await runRemoval(other, `${reason}${REMOVED_ALONG}`, { ...options, removeChildren: false });
+      }
+    } else await putChildrenInPlaceOf(zib, parent);
+
+    const removed = await zibsToRemove(zib, options);
+    if (updateReferences) await keepTextOfRemoved(removed);
+    for (const cleanUp of cleanUps) await cleanUp(removed);
+    const numberIds = new Map(removed.map((each) => [each[X_NUMBER_ID] ?? 0, each._id]));
+    await removeFromCollection(removed, reason);
+    await keepNewcomers(zib, numberIds, parent);
+
+    if (template) await template.update({ [LAST_TIME_TEMPLATE_DESCENDANT_DELETED]: currentTimeMs() });
+    if (slot && parent) propertiesChanged.dispatchEvent({ owner: zib.owner, zibId: parent._id });
+    if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: zib.owner });
+    const isPage = !!parent && zib.hasPowerup(PDFHighlight) && parent.hasPowerup(PDFPageNumber);
+    if (isPage && !parent.hasChildren()) await runRemoval(parent, `${reason}${REMOVED_ALONG}`, options);
+  });
+}
+
+/** The Zib first, each before what is below it. Powerups that have to stay leave with all that they hold. */
+async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOptions): Promise<ZibObject[]> {
+  const removed: ZibObject[] = [];
+  const met = new Set<string>();
+  const rest = [zib];
+  while (rest.length > 0) {
+    const next = rest.pop()!;
+    if (met.has(next._id)) continue;
+    met.add(next._id);
+    if (next !== zib && next.isPowerup() && !allowRemovePowerup) {
+      await next.setParent(undefined, undefined, { allowMovePowerup: true });
+      continue;
+    }
+    removed.push(next);
+    rest.push(...(await next.childrenZibAsync()));
+  }
+  return removed;
+}
+
+/** What somebody put below the removed Zibs while they were on their way out was not meant to go. */
+async function keepNewcomers(
+  top: ZibObject,
+  removedByNumber: ReadonlyMap<number, string>,
+  parent: ZibObject | undefined,
+): Promise<void> {
+  const graph = await top.getTinyGraphAsync();
+  for (const [numberId, id] of removedByNumber) {
+    const numberIds = graph.childrenZibUnsortedNumberIds(numberId);
+    if (numberIds.length === 0) continue;
+    const children = await getZibCollection(top.owner).findManyFromNumberIdsAsync(numberIds);
+    const [first, ...extraFollowingSiblings] = children.filter((child) => child.parent === id);
+    const home = parent?.refind({ reactive: false });
+    await first?.setParent(home, undefined, { extraFollowingSiblings, allowMovePowerup: true });
+  }
+}
+
+/** From below, so that no Zib is ever without its parent. */
+async function removeFromCollection(removed: readonly ZibObject[], reason: string): Promise<void> {
+  const [top] = removed;
+  const collection = getZibCollection(top!.owner);
+  const fromBelow = removed.toReversed();
+  await Promise.all(
+    fromBelow.map((zib) => {
+      const own = zib === top ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
+      return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
+    }),
+  );
+  searchPortals().zibsRemoved(removed);
+  await Promise.all(fromBelow.map((zib) => collection.remove(zib._id)));
+}
+
+async function putChildrenInPlaceOf(zib: ZibObject, parent: ZibObject | undefined): Promise<void> {
+  const [first, ...extraFollowingSiblings] = await zib.childrenZibAsync();
+  const options = { extraFollowingSiblings, allowMovePowerup: true, allowAttachToPortal: true };
+  await first?.setParent(parent, zib.positionAmongSiblings(), options);
+}
+
+/** The properties that instances may have filled belong to the tag from now on. */
+async function keepSlotsOfTemplate(template: ZibObject, tag: ZibObject): Promise<void> {
+  for (const slot of await template.slotsOfThisTagAsync()) {
+    const isShownApart = slot[FIELD_LOCATION] !== FieldLocation.INLINE;
+    if (isShownApart || (await slot.referencedZibIdsAsync()).length > 0) await slot.setParent(tag);
+  }
+}
+
+async function refuseToRemovePowerup(zib: ZibObject): Promise<void> {
+  if (zib.hasPowerup(BuiltInPowerupCode.Document)) await zib.removePowerupByCode(BuiltInPowerupCode.Document);
+  else toasts().error(translate("You cannot remove a power-up bullet."));
+}
+
+function logLargeRemoval(
+  zib: ZibObject,
+  reason: string,
+  options: RemoveOptions,
+  descendantCount: number,
+  portalTargetCount: number,
+): void {
+  addPersistedLog("zib_deletion", "large_deletion_confirmation_required", {
+    reason: baseRemoveReason(reason),
+    descendantCount,
+    portalTargetCount,
+    totalCount: descendantCount + portalTargetCount,
+    removeChildren: options.removeChildren !== false,
+    allowRemovePowerup: !!options.allowRemovePowerup,
+    promptRecurseIntoPortals: !!options.promptRecurseIntoPortals,
+    isPortal: zib.isPortal(),
+    isEmbeddedSearchPortal: !!zib[EMBEDDED_SEARCH_ID],
+  });
+}

@@ -1,0 +1,69 @@
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
+import { isRichTextImageItem, textOfItem } from "./elements.ts";
+
+/** The ids of the clozes in the text, each once, in the order in which they begin. */
+export function clozeIdentifiersInText(richText: RichText | null | undefined): string[] {
+  return [...new Set(richText?.flatMap(clozeIdsOfItem))];
+}
+
+function clozeIdsOfItem(item: RichTextItem): string[] {
+  if (!item || typeof item === "string") return [];
+  const clozeId = RichTextMark.CLOZE in item ? item[RichTextMark.CLOZE] : undefined;
+  const own = clozeId ? [clozeId] : [];
+  if (item.i === RichTextElementKind.LATEX) return [...own, ...(item.latexClozes ?? [])];
+  return isRichTextImageItem(item) ? [...own, ...clozeOrderForImageElement(item)] : own;
+}
+
+/** The clozes of an image's areas, in the stored order; those that it does not name follow as they stand. */
+export function clozeOrderForImageElement(image: ImageElement): string[] {
+  const areas = [
+    ...(image.drawingData?.items ?? []).filter((item) => !item.deletedAt).map((item) => item.occlusionCard),
+    ...(image.drawing?.items ?? []).map((item) => item.occlusionCard),
+    ...(image.blocks ?? []),
+  ];
+  const present = new Set(areas.flatMap((area) => area?.cId || []));
+  // Areas kept in other Zibs are known by the stored order only.
+  const isKnown = (id: string) => present.has(id) || !!image.drawingData?.itemZibIds?.length;
+  return [...new Set([...(image.clozeOrder ?? []).filter(isKnown), ...present])];
+}
+
+export const imageElementHasClozeIdentifier = (image: ImageElement, clozeId: string): boolean =>
+  clozeOrderForImageElement(image).includes(clozeId);
+
+/** Gives everything that stands in a cloze to the first one. */
+export function mergeAllClozes(richText: RichText): RichText {
+  const isInCloze = (item: RichTextItem) =>
+    typeof item === "object" && RichTextMark.CLOZE in item && !!item[RichTextMark.CLOZE];
+  const first = richText.find(isInCloze) as { [RichTextMark.CLOZE]: string } | undefined;
+  if (!first) return richText;
+  return richText.map((item) =>
+    isInCloze(item) ? ({ ...(item as object), [RichTextMark.CLOZE]: first[RichTextMark.CLOZE] } as RichTextItem) : item,
+  );
+}
+
+/**
+ * The stretches of elements in a cloze, as first and last index. White space outside of any cloze lies within a stretch
+ * but neither begins nor ends one.
+ */
+export function findElementRuns(
+  richText: RichText | null | undefined,
+  clozeId: unknown,
+): { startIndex: number; endIndex: number }[] {
+  const runs: { startIndex: number; endIndex: number }[] = [];
+  let isOpen = false;
+  richText?.forEach((item, index) => {
+    const itemClozeId = typeof item === "object" && RichTextMark.CLOZE in item ? item[RichTextMark.CLOZE] : undefined;
+    if (itemClozeId !== undefined && itemClozeId === String(clozeId)) {
+      if (isOpen) runs.at(-1)!.endIndex = index;
+      else runs.push({ startIndex: index, endIndex: index });
+      isOpen = true;
+    } else if (itemClozeId !== undefined || textOfItem(item)?.trim() !== "") isOpen = false;
+  });
+  return runs;
+}

@@ -1,0 +1,127 @@
+import {
+  type RichText,
+  type RichTextElement,
+  RichTextElementKind,
+  type ZibElement,
+} from "#client/records/rich_text.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { getZibIdsFromRichText } from "./zib_references.ts";
+import { shownText, zibTexts } from "./zib_texts.ts";
+
+export interface ToStringOptions {
+  /** Where the referenced Zibs are looked up. */
+  knowledgeBaseId?: string;
+  /** The Zibs whose texts are being written already: references back to them end there. */
+  checkedZib?: readonly string[];
+  /** References to daily documents give their day, so that dated lines sort by date. */
+  mapDateReferenceToISOString?: boolean;
+  replaceImagesWithOCRText?: boolean;
+  excludeImages?: boolean;
+  excludeAudio?: boolean;
+  excludePins?: boolean;
+  latexDelimiters?: boolean;
+}
+
+/** The plain text, as far as memory holds the Zibs that it refers to. */
+export function richTextToString(richText: RichText | null | undefined, options: ToStringOptions = {}): string {
+  return (richText ?? []).map((item) => (typeof item === "string" ? item : elementText(item, options))).join("");
+}
+
+export const toStringWithoutMedia = (richText: RichText | null | undefined, options: ToStringOptions = {}): string =>
+  richTextToString(richText, { ...options, excludeImages: true, excludeAudio: true });
+
+/** The same after loading every Zib that the text needs. */
+export async function toStringAsync(
+  richText: RichText | null | undefined,
+  options: ToStringOptions = {},
+): Promise<string> {
+  await loadReferencedZibs(richText, options.knowledgeBaseId, new Set(options.checkedZib));
+  return richTextToString(richText, options);
+}
+
+/** Loads the Zibs that the text shows, those that their texts show, and so on. */
+export async function loadReferencedZibs(
+  richText: RichText | null | undefined,
+  knowledgeBaseId?: string,
+  visited = new Set<string>(),
+): Promise<void> {
+  const knowledgeBase = knowledgeBaseId || CURRENT_KNOWLEDGE_BASE;
+  let ids = getZibIdsFromRichText(richText);
+  while ((ids = [...new Set(ids)].filter((id) => !visited.has(id))).length) {
+    for (const id of ids) visited.add(id);
+    await zibTexts().load(ids, knowledgeBase);
+    ids = ids.flatMap((id) => getZibIdsFromRichText(zibTexts().find(id, knowledgeBase)?.key));
+  }
+}
+
+/** The ids in the text and, through the Zibs they name, in the texts of those, each once. */
+export function deepGetZibIdsFromRichText(richText: RichText | null | undefined, knowledgeBaseId?: string): string[] {
+  const found = new Set(getZibIdsFromRichText(richText));
+  // A set also visits what is added on the way.
+  for (const id of found) {
+    const key = zibTexts().find(id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE)?.key;
+    for (const next of getZibIdsFromRichText(key)) found.add(next);
+  }
+  return [...found];
+}
+
+function elementText(element: RichTextElement, options: ToStringOptions): string {
+  switch (element?.i) {
+    case RichTextElementKind.TEXT:
+      return element.text ?? "";
+    case RichTextElementKind.ZIB:
+      return element.pin && options.excludePins ? "" : referenceText(element, options);
+    case RichTextElementKind.LATEX: {
+      const source = latexWithoutClozes(element.text);
+      const delimiter = element.block ? "$$" : "$";
+      return options.latexDelimiters ? delimiter + source + delimiter : source;
+    }
+    case RichTextElementKind.IMAGE:
+      if (options.replaceImagesWithOCRText) return recognisedText(element.textData);
+      return options.excludeImages ? "" : element.title || "[Image]";
+    case RichTextElementKind.DRAWING:
+      return options.excludeImages || options.replaceImagesWithOCRText ? "" : "[Drawing]";
+    case RichTextElementKind.AUDIO:
+      return options.excludeAudio ? "" : "[Audio]";
+    case RichTextElementKind.URL:
+      return element.title || element.url;
+    case RichTextElementKind.CARD_DELIMITER:
+      return " - ";
+    default:
+      return "";
+  }
+}
+
+function referenceText(reference: ZibElement, options: ToStringOptions): string {
+  const { checkedZib = [], knowledgeBaseId } = options;
+  if (checkedZib.includes(reference._id)) return "";
+  const zib = zibTexts().find(reference._id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE);
+  if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
+  const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
+  return richTextToString(text, { ...options, checkedZib: [...checkedZib, reference._id] });
+}
+
+/** Takes "{{c1::" and "}}" away from around what clozes cover. */
+function latexWithoutClozes(source: string): string {
+  let text = source;
+  // Clozes may stand in each other, and braces belong to formulas too.
+  for (let start = text.search(CLOZE_START); start >= 0; start = text.search(CLOZE_START)) {
+    const inner = text.slice(start).replace(CLOZE_START, "");
+    let depth = 0;
+    let end = 0;
+    for (; end < inner.length; end++) {
+      if (inner[end] === "{") depth++;
+      else if (inner[end] === "}" && depth-- === 0) break;
+    }
+    text = text.slice(0, start) + inner.slice(0, end) + inner.slice(end + 2);
+  }
+  return text;
+}
+const CLOZE_START = /\{\{c\d+::/;
+
+/** Recognition services answer a plain text or a record that holds one. */
+function recognisedText(textData: unknown): string {
+  if (typeof textData === "string") return textData;
+  const text = (textData as { text?: unknown } | undefined)?.text;
+  return typeof text === "string" ? text : "";
+}

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { openStorage } from "#client/storage/documents/test_storage.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+let flushes: (() => Promise<void>)[] = [];
+beforeEach(async () => {
+  server = await TestServer.start();
+});
+afterEach(async () => {
+  for (const flush of flushes) await flush();
+  flushes = [];
+  await server.stop();
+});
+
+/** The model over a real database, as one thread has it. A second call is the application after a restart. */
+async function openModel() {
+  const storage = await openStorage(server);
+  flushes.push(storage.flush);
+  const { provide } = await import("#libs/shared/service.ts");
+  const { undoRecorder } = await import("#client/storage/needs.ts");
+  const { backgroundJobSets } = await import("#client/storage/jobs/needs.ts");
+  const { enableZibBackgroundJobManager } = await import("#client/storage/jobs/background_jobs.ts");
+  const { startWindowStorage } = await import("#client/storage/worker/start_window_storage.ts");
+  const { createZibBackgroundJobManager } = await import("./zib/derived_fields.ts");
+  const { undoHistory } = await import("./undo/undo_history.ts");
+  const { registerBuiltInPowerups } = await import("./powerups/registry.ts");
+  const zibs = await import("./zib/zib_collection.ts");
+  provide(undoRecorder, undoHistory);
+  provide(backgroundJobSets, { createZibBackgroundJobManager, createCardBackgroundJobManager: async () => undefined! });
+  enableZibBackgroundJobManager();
+  registerBuiltInPowerups([]);
+  // In Node this one thread does everything, so no worker is started.
+  startWindowStorage("");
+  return { ...storage, ...zibs, undoHistory };
+}
+
+test("a cleared value stays cleared after a restart, and lookups by key find stored Zibs", async () => {
+  const first = await openModel();
+  const parent = await first.createZib("userA", { key: ["parent"] });
+  const zib = await first.createZib("userA", { key: ["x"], value: ["back"] });
+  await zib.setParent(parent);
+  await zib.update({ value: undefined });
+  expect(await first.findZibWithKey(["parent"], undefined, "userA")).toBe(parent);
+  await first.flush();
+
+  const second = await openModel();
+  const again = await second.findZibWithKey(["parent"], undefined, "userA");
+  const [child] = await again!.childrenZibAsync();
+  expect([again!._id, child!._id, child!.key, child!.value ?? undefined]).toEqual([
+    parent._id,
+    zib._id,
+    ["x"],
+    undefined,
+  ]);
+});
+
+test("two callers who want the same new Zib get one", async () => {
+  const { createZib, asyncGetOrCreateZibWithKey } = await openModel();
+  const parent = await createZib("userA");
+  const twins = await Promise.all([1, 2].map(() => asyncGetOrCreateZibWithKey(["option"], parent._id, "userA")));
+  expect(twins[0]._id).toBe(twins[1]._id);
+  expect(parent.numChildren()).toBe(1);
+});
+
+test("one action is undone and redone at once, whatever it changed", async () => {
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel();
+  const parent = await createZib("userA", { key: ["parent"] });
+  let childId = "";
+  await writeGuarantee("action", async () => {
+    const child = await createZib("userA", { key: ["child"] });
+    childId = child._id;
+    await child.setParent(parent);
+    await parent.update({ key: ["changed"], type_parents: { t: { t: true } } });
+  });
+  await undoHistory.undo();
+  expect([parent.key, parent.type_parents, parent.numChildren()]).toEqual([["parent"], null, 0]);
+  expect(getZibCollection("userA").findOne(childId)).toBeUndefined();
+  await undoHistory.redo();
+  expect([parent.key, parent.childrenZibLazy()[0]?.key]).toEqual([["changed"], ["child"]]);
+});
+
+/** The same numbers for the same seed. */
+function randomNumbers(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)", async (seed) => {
+  for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const { createZib, getZibCollection, undoHistory, flush } = await openModel();
+  const random = randomNumbers(seed);
+  const collection = getZibCollection("userA");
+  const live = () => collection.findAllNonReactive().toSorted((a, b) => (a.key![0]! < b.key![0]! ? -1 : 1));
+  const any = () => live()[random(live().length)]!;
+  for (let i = 0; i < 40; i++) {
+    const zib = await createZib("userA", { key: [`n${i}`], value: [`v${i % 3}`] });
+    if (i > 4) await zib.setParent(any());
+  }
+  const actions = [
+    () => any().setParent(any(), random(4)),
+    () => any().moveZibs([any()._id, any()._id], any(), random(4)),
+    () => any().shiftZibsRelative([any()._id], random(5) - 2),
+    () => any().outdentZib([any()._id], { followingGoAlong: random(2) > 0 }),
+    () => any().mergeAll([any(), any()], { askAboutValues: false }),
+    () => any().addTypeParent(any()),
+    () => any().removeTypeParent(any().typeParentZib()[0], false, true, true),
+    () => any().togglePowerup(["t", "o", "g", "y"][random(4)]!),
+    () => any().remove(RemoveReason.TEST, { removeChildren: random(2) > 0 }),
+    () => createZib("userA", { key: [`m${random(1000)}`] }),
+  ];
+  for (let i = 0; i < 150; i++) {
+    // Now and then two things happen at the same time.
+    const count = random(5) === 0 ? 2 : 1;
+    await Promise.all(Array.from({ length: count }, () => actions[random(actions.length)]!()));
+    if (random(5) === 0) await undoHistory.undo();
+    if (random(9) === 0) await undoHistory.redo();
+    if (live().length < 8) for (let n = 0; n < 10; n++) await createZib("userA", { key: [`k${i}.${n}`] });
+    const lost = live().filter((zib) => zib.parent && !collection.findOne(zib.parent));
+    expect([i, lost.map((zib) => zib.key)]).toEqual([i, []]);
+  }
+  await flush();
+  const orphans = `SELECT _id FROM quanta WHERE doc ->> '${ZibFieldKeys.PARENT}' NOT IN (SELECT _id FROM quanta)`;
+  expect(await any().execQuery({ text: orphans, values: [] })).toEqual([]);
+});

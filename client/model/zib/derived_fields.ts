@@ -1,0 +1,104 @@
+import { builtInPowerupOptions } from "#client/records/builtin_powerups.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type BackgroundJob, BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
+import { powerupSlotStoreKey } from "../powerups/registry.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import type { ZibObject } from "./zib_object.ts";
+
+const {
+  APPLIED_POWERUPS,
+  CONCEPT_DUPLICATE_KEY_STRING,
+  DUPLICATE_KEY_STRING,
+  KEY,
+  NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING,
+  PARENT,
+  POWERUP_SLOTS,
+  SINGLETON_KEY,
+  TYPE,
+} = ZibFieldKeys;
+
+interface DerivedField {
+  field: string;
+  dependsOn: string[];
+  derive(zib: ZibObject): string | undefined;
+}
+
+/** Fields by which Zibs are looked up in the database. Each follows from other fields of the same Zib. */
+const derivedFields: DerivedField[] = [
+  {
+    field: DUPLICATE_KEY_STRING,
+    dependsOn: [KEY, PARENT],
+    derive: (zib) => duplicateKeyStringFor(zib.key, zib.parent),
+  },
+  {
+    field: CONCEPT_DUPLICATE_KEY_STRING,
+    dependsOn: [KEY, TYPE],
+    derive: (zib) => (zib.type === ZibType.CONCEPT ? comparableText(zib.key) : undefined),
+  },
+  {
+    field: NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING,
+    dependsOn: [KEY, TYPE],
+    derive: (zib) => (zib.type === ZibType.CONCEPT ? comparableText(zib.key)?.toLowerCase() : undefined),
+  },
+  { field: SINGLETON_KEY, dependsOn: [APPLIED_POWERUPS, POWERUP_SLOTS], derive: singletonKeyOf },
+];
+
+/** Equal for Zibs with the same key under the same parent. Nothing for an empty key. */
+export function duplicateKeyStringFor(
+  key: RichText | null | undefined,
+  parentId: string | null | undefined,
+): string | undefined {
+  const text = comparableText(key);
+  return text && `${parentId ?? ""}.${text}`;
+}
+
+export const singletonKey = (powerupCode: string, slotCode: string, text: string) =>
+  `p.${powerupCode}.${slotCode}.${text}`;
+
+/** The jobs that bring the derived fields of changed Zibs up to date. Whoever looks one up flushes them first. */
+export async function createZibBackgroundJobManager(): Promise<BackgroundJobManager> {
+  return new BackgroundJobManager("quanta", derivedFields.map(jobFor));
+}
+
+function jobFor({ field, dependsOn, derive }: DerivedField): BackgroundJob<undefined, undefined> {
+  return {
+    properties: dependsOn,
+    jobMergeKey: `derive.${field}`,
+    runInFirstWave: true,
+    updatesExternalZib: false,
+    upgradeVersion: 0,
+    snapshotDataBeforeZibChange: () => undefined,
+    getDataBeforeAddToQueue: (_, zibId, after) => (after ? [{ zibId, data: undefined }] : []),
+    async runJob([{ knowledgeBaseId, objectId }]) {
+      const zib = await getZibCollection(knowledgeBaseId).findOneAsync(objectId, { reactive: false });
+      if (!zib) return;
+      const value = derive(zib);
+      if ((zib[field as keyof ZibObject] ?? undefined) === value) return;
+      await getZibCollection(knowledgeBaseId).update(
+        objectId,
+        { $set: { [field]: value } },
+        { dontAddToUndoRedo: true },
+      );
+    },
+  };
+}
+
+/** References count by id, so that the text does not change when another Zib is renamed. */
+function comparableText(key: RichText | null | undefined): string | undefined {
+  const items = (key ?? []).map((item) =>
+    typeof item === "object" && item.i === RichTextElementKind.ZIB ? `[[${item._id}]]` : item,
+  );
+  return RichTextStore.toString(items).trim() || undefined;
+}
+
+function singletonKeyOf(zib: ZibObject): string | undefined {
+  for (const [code, { singletonKeySlotCode }] of builtInPowerupOptions) {
+    if (!singletonKeySlotCode || !zib[APPLIED_POWERUPS]?.[code]?.v) continue;
+    const text = zib[POWERUP_SLOTS]?.[powerupSlotStoreKey(code, singletonKeySlotCode)]?.v?.s;
+    if (text) return singletonKey(code, singletonKeySlotCode, text);
+  }
+  return undefined;
+}

@@ -1,0 +1,78 @@
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { FindOptions } from "#client/storage/documents/document_collection.ts";
+import { markChildrenLoaded } from "./lazy_relations.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+
+/** What the outline of this document or portal shows, in order: nothing below collapsed lines or inside other portals. */
+export interface InView {
+  descendantZibIdsInViewSorted(): string[];
+  descendantZibIdsInViewSortedAsync(): Promise<string[]>;
+  /** Hidden children of expanded lines count too, and no order is kept. */
+  descendantZibIdsInViewUnsorted(): string[];
+  descendantsInViewSorted(): ZibObject[];
+  descendantsInViewUnsorted(): ZibObject[];
+  descendantsInViewSortedAsync(): Promise<ZibObject[]>;
+  descendantsInViewSortedAsyncReactive(options?: FindOptions): ZibObject[];
+  /** Everything that the outline needs to be drawn, in one question to the graph and one read. */
+  fetchZibForBuildTreeOfZibs(): Promise<ZibObject[]>;
+}
+
+declare module "./zib_object.ts" {
+  interface ZibObject extends InView {}
+}
+
+/**
+ * Keeps the lists while the user draws a selection rectangle over an outline that does not change meanwhile. Switching it
+ * off forgets them.
+ */
+export const descendantsInViewCache = {
+  idsByZib: undefined as Map<string, string[]> | undefined,
+  setIsOn(isOn: boolean) {
+    this.idsByZib = isOn ? new Map() : undefined;
+  },
+};
+
+const idsOf = (zibs: readonly ZibObject[]) => zibs.map((zib) => zib._id);
+
+defineZibMethods<InView>(
+  {},
+  {
+    descendantZibIdsInViewSorted() {
+      const kept = descendantsInViewCache.idsByZib?.get(this._id);
+      if (kept) return kept;
+      const ids = idsOf(this.descendantsInViewSorted());
+      descendantsInViewCache.idsByZib?.set(this._id, ids);
+      return ids;
+    },
+    async descendantZibIdsInViewSortedAsync() {
+      return idsOf(await this.descendantsInViewSortedAsync());
+    },
+    descendantZibIdsInViewUnsorted() {
+      return idsOf(this.descendantsInViewUnsorted());
+    },
+    descendantsInViewSorted() {
+      return this.portalContext(this._id).getOpenDescendantsSorted();
+    },
+    descendantsInViewUnsorted() {
+      return this.portalContext(this._id).getOpenDescendantsUnsorted();
+    },
+    descendantsInViewSortedAsync() {
+      return this.portalContext(this._id).getOpenDescendantsSortedAsync();
+    },
+    descendantsInViewSortedAsyncReactive(options) {
+      void this.descendantsInViewSortedAsync();
+      return getZibCollection(this.owner).findManyAsyncReactive(this.descendantZibIdsInViewSorted(), options);
+    },
+    async fetchZibForBuildTreeOfZibs() {
+      const numberId = this[X_NUMBER_ID];
+      if (!numberId) return [];
+      const graph = await this.getTinyGraphAsync();
+      const { nodesInView, nodesWithChildrenLoaded } = graph.fetchZibForBuildTreeOfZibsNumberIds(numberId);
+      const collection = getZibCollection(this.owner);
+      const zibs = await collection.findManyFromNumberIdsAsync(nodesInView);
+      markChildrenLoaded(collection.findManyFromNumberIds(nodesWithChildrenLoaded, { reactive: false }));
+      return zibs;
+    },
+  },
+);

@@ -1,0 +1,47 @@
+import { ZibType } from "#client/records/stored_codes.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { fractionalPositionsForInsert } from "../order_keys.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import type { ZibObject } from "./zib_object.ts";
+
+/** Records below 5 keep their powerups in an older form, which upgrades and imports convert. */
+const RECORD_VERSION = 5;
+
+export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
+  return {
+    owner: resolveKnowledgeBaseId(owner),
+    v: RECORD_VERSION,
+    [ZibFieldKeys.KEY]: [],
+    [ZibFieldKeys.TYPE]: ZibType.DEFAULT_TYPE,
+    [ZibFieldKeys.PARENT]: null,
+    [ZibFieldKeys.CREATED_AT]: currentTimeMs(),
+  };
+}
+
+/** A new Zib at the top level. `fields` spares a first `update`. */
+export function createZib(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, fields?: Partial<ZibDocument>): Promise<ZibObject> {
+  return getZibCollection(knowledgeBaseId).insert({ ...makeNewZibDocument(knowledgeBaseId), ...fields });
+}
+
+/** A new Zib that stands below the parent from its first moment: at the end, or before the child at `position`. */
+export async function createChildZib(
+  parent: ZibObject,
+  fields?: Partial<ZibDocument>,
+  position = Number.POSITIVE_INFINITY,
+): Promise<ZibObject> {
+  const { PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+  const collection = getZibCollection(parent.owner);
+  return writeGuarantee(`createChildZib.${parent._id}`, async () => {
+    const _id = fields?._id ?? generateId();
+    const keys = fractionalPositionsForInsert(_id, parent.getChildrenWithFractionalIndices(), position);
+    const [, ownKey] = keys.pop()!;
+    const place = { _id, [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: ownKey };
+    const created = createZib(parent.owner, { ...fields, ...place });
+    await Promise.all(keys.map(([id, key]) => collection.update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } })));
+    return created;
+  });
+}

@@ -1,0 +1,232 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { PortalHiddenState, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { placeAmongItems } from "./portal_writing.ts";
+import { canMoveTo } from "./tree_moves.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+
+export interface MoveOptions {
+  /** The portal or document that the lines come from, if it is another one. */
+  previousPortalId?: string;
+  removeFromPreviousPortal?: boolean;
+  /** Keep the order of the ids. Else the lines keep the order in which they stood. */
+  forceNewOrder?: boolean;
+  /** Leave the new parent closed if it is. */
+  dontUncollapse?: boolean;
+}
+
+/**
+ * Moving lines where somebody looks on. Called on the root of the outline, the portal or document. What was to be seen
+ * there before can be seen afterwards.
+ */
+export interface OutlineMoves {
+  /**
+   * Puts the lines below the new parent, before the child that stands at `position` now, whether or not that one moves
+   * too. A plain portal as the new parent takes them in as items. Answers the position of each, nothing when refused.
+   */
+  moveZibs(
+    zibIds: readonly string[],
+    newParent: ZibObject | null | undefined,
+    position?: number,
+    options?: MoveOptions,
+  ): Promise<Map<string, number>>;
+  /** Past that many visible siblings, down or (negative) up. */
+  shiftZibsRelative(zibIds: readonly string[], distance: number): Promise<Map<string, number>>;
+  /** Behind their parent. With `followingGoAlong`, the siblings behind them become children of the last one. */
+  outdentZib(zibIds: readonly string[], options?: { followingGoAlong?: boolean }): Promise<Map<string, number>>;
+  canIndentZib(zibIds: readonly string[]): boolean;
+  canOutdentZib(zibIds: readonly string[]): boolean;
+}
+
+declare module "./zib_object.ts" {
+  interface ZibObject extends OutlineMoves {}
+}
+
+const { PORTAL_TYPE, VIEW_TYPE } = ZibFieldKeys;
+const { Document, PDFPageNumber, SingleColumn } = BuiltInPowerupCode;
+const { EXPLICITLY_INCLUDED, HIDDEN, NONE, ROOT_INCLUDED_IN_FLAT_LIST, TAB_INCLUDED } = PortalHiddenState;
+
+defineZibMethods<OutlineMoves>(
+  { write: ["moveZibs", "shiftZibsRelative", "outdentZib"] },
+  {
+    async moveZibs(zibIds, newParent, position = 0, options = {}) {
+      const found = await getZibCollection(this.owner).findManyAsync([...zibIds]);
+      const [first, ...others] = options.forceNewOrder ? found : inSiblingOrder(found);
+      if (!first) return new Map();
+      const moved = [first, ...others];
+      const isIntoPortal = newParent?.type === ZibType.PORTAL && newParent[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL;
+      if (!isIntoPortal && !(await canMoveTo(newParent, moved))) return new Map();
+
+      const previous = options.previousPortalId === this._id ? undefined : options.previousPortalId;
+      const seen = previous ? await seenIn(previous, moved) : [];
+      const oldParent = await first.parentZibAsync();
+      const oldParentShowedChosen = !!oldParent && showsChosenChildren(oldParent, this);
+      const newParentShowsChosen = !!newParent && showsChosenChildren(newParent, this);
+
+      if (isIntoPortal) await placeAmongItems(newParent, moved, { position, placeAmongItems: true });
+      else {
+        await first.setParent(newParent, position, { extraFollowingSiblings: others });
+        if (newParent) await showBelow(newParent, moved, this, newParentShowsChosen);
+      }
+      if (previous) await showAsSeen(seen, moved, this);
+      if (previous && options.removeFromPreviousPortal) await removeFrom(previous, moved);
+
+      const wasEmptied = oldParentShowedChosen && !showsChosenChildren(oldParent, this);
+      if (wasEmptied && oldParent._id !== newParent?._id) {
+        await oldParent.portalContext(this._id).setIsCollapsed(true);
+      }
+      const newParentView = newParent?.portalContext(this._id);
+      if (newParentView?.getIsCollapsed() && !options.dontUncollapse) await newParentView.setIsCollapsed(false);
+      if (newParent && newParent._id !== oldParent?._id) await closeDocumentsInFolder(newParent, moved);
+      return new Map(moved.map((zib, i) => [zib._id, position + i]));
+    },
+
+    async shiftZibsRelative(zibIds, distance) {
+      const moved = inSiblingOrder(await getZibCollection(this.owner).findManyAsync([...zibIds]));
+      const view = moved[0]?.portalContext(this._id);
+      if (!view || distance === 0) return new Map();
+      const visible = view.visibleSiblingZib();
+      const isListedItem = this.type === ZibType.PORTAL && !view.hasAncestorIncludedInPortal();
+      const all = isListedItem ? visible : ((await (await view.parentZibAsync())?.childrenZibAsync()) ?? []);
+      const position = positionPast(all, visible, moved, distance);
+      if (position === undefined) return new Map();
+      if (!isListedItem) return this.moveZibs(zibIds, await view.parentZibAsync(), position);
+      await placeAmongItems(this, moved, { position, placeAmongItems: true, allowMakeRoot: true });
+      return new Map(moved.map((zib, i) => [zib._id, position + i]));
+    },
+
+    async outdentZib(zibIds, { followingGoAlong } = {}) {
+      const moved = inSiblingOrder(await getZibCollection(this.owner).findManyAsync([...zibIds]));
+      const parent = await moved[0]?.parentZibAsync();
+      if (!parent || !this.canOutdentZib(zibIds)) return new Map();
+      const last = moved.at(-1)!;
+      const siblings = parent.portalContext(this._id).visibleChildrenZib();
+      const following = siblings.slice(siblings.indexOf(last) + 1);
+      const grandparent = await parent.parentZibAsync();
+      const result = await this.moveZibs(zibIds, grandparent, (parent.positionAmongSiblings() ?? -1) + 1);
+      if (followingGoAlong && last.type !== ZibType.PORTAL && result.size > 0) {
+        await this.moveZibs(idsOf(following), last, 0);
+      }
+      return result;
+    },
+
+    canIndentZib(zibIds) {
+      const [first] = inSiblingOrder(getZibCollection(this.owner).findMany([...zibIds]));
+      if (!first) return false;
+      const view = first.portalContext(this._id);
+      const above = view.visibleSiblingZib()[view.positionAmongstVisibleSiblings() - 1];
+      return !!above && above.type !== ZibType.PORTAL;
+    },
+
+    canOutdentZib(zibIds) {
+      const [first] = inSiblingOrder(getZibCollection(this.owner).findMany([...zibIds]));
+      const parent = first?.parentZib();
+      if (!parent || parent._id === this._id) return false;
+      if (parent.hasPowerup(PDFPageNumber) || parent.hasPowerup(SingleColumn)) return false;
+      if (first!.portalContext(this._id).isRowInTableOrFlatList()) return false;
+      const isTable = this[VIEW_TYPE] === SearchPortalViewType.TABLE;
+      return !isTable || !parent.portalContext(this._id).isRowInTableOrFlatList();
+    },
+  },
+);
+
+const idsOf = (zibs: readonly ZibObject[]) => zibs.map((zib) => zib._id);
+
+/** Selections can be made upwards. */
+export function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {
+  const keyOf = (zib: ZibObject | undefined) => zib?.getDirectFractionalIndex() ?? "";
+  return keyOf(zibs[0]) > keyOf(zibs.at(-1)) ? zibs.toReversed() : [...zibs];
+}
+
+/** Where to insert so that the moved ones pass `distance` visible siblings. Nothing when there are not as many. */
+function positionPast(
+  all: readonly ZibObject[],
+  visible: readonly ZibObject[],
+  moved: readonly ZibObject[],
+  distance: number,
+): number | undefined {
+  const [visibleIds, movedIds] = [new Set(idsOf(visible)), new Set(idsOf(moved))];
+  const step = Math.sign(distance);
+  let passed = 0;
+  for (let i = all.indexOf(moved[0]!); i >= 0 && i < all.length; i += step) {
+    if (!visibleIds.has(all[i]!._id) || movedIds.has(all[i]!._id)) continue;
+    if (++passed === Math.abs(distance)) return step > 0 ? i + 1 : i;
+  }
+  return undefined;
+}
+
+function showsChosenChildren(parent: ZibObject, root: ZibObject): boolean {
+  const chosen: PortalHiddenState[] = [EXPLICITLY_INCLUDED, ROOT_INCLUDED_IN_FLAT_LIST, TAB_INCLUDED];
+  const stateOf = (child: ZibObject) => child.portalContext(root._id).getHiddenExplicitlyIncludedState();
+  return parent.childrenZibLazy().some((child) => chosen.includes(stateOf(child)));
+}
+
+async function showBelow(
+  parent: ZibObject,
+  moved: readonly ZibObject[],
+  root: ZibObject,
+  showsChosen: boolean,
+): Promise<void> {
+  for (const zib of moved) {
+    const view = zib.portalContext(root._id);
+    const state = view.getHiddenExplicitlyIncludedState();
+    const wanted = state === ROOT_INCLUDED_IN_FLAT_LIST ? state : showsChosen ? EXPLICITLY_INCLUDED : NONE;
+    if (state !== wanted) await view.setHiddenExplicitlyIncludedState(wanted);
+    if (root.type !== ZibType.PORTAL || wanted === ROOT_INCLUDED_IN_FLAT_LIST) continue;
+    // An item that stands below another one now must not come back to the top when that one leaves the portal.
+    if (view.hasAncestorIncludedInPortal()) {
+      if (root.directlyIncludedZibsIncludes(zib._id)) await view.setDirectlyIncludedFractionalIndex(false);
+    } else if (parent._id !== root._id) await zib.addToPortal(root._id);
+  }
+}
+
+interface SeenZib {
+  zib: ZibObject;
+  isExpanded: boolean;
+  children: { zib: ZibObject; isShown: boolean }[];
+}
+
+/** How the lines, with all that is open below them, look in the outline that they come from. */
+async function seenIn(portalId: string, moved: readonly ZibObject[]): Promise<SeenZib[]> {
+  const seen: SeenZib[] = [];
+  for (const zib of moved) {
+    const view = zib.portalContext(portalId);
+    const open = await view.getOpenDescendantsSortedAsync();
+    for (const each of [zib, ...open]) {
+      const isExpanded = !each.portalContext(portalId).getIsCollapsed();
+      const shown = new Set(isExpanded ? each.portalContext(portalId).visibleChildrenZib() : []);
+      const children = isExpanded ? each.childrenZibLazy() : [];
+      seen.push({ zib: each, isExpanded, children: children.map((zib) => ({ zib, isShown: shown.has(zib) })) });
+    }
+  }
+  return seen;
+}
+
+/** Moved lines look in their new outline as they did in the old one. Only a portal also leaves out what that one did. */
+async function showAsSeen(seen: readonly SeenZib[], moved: readonly ZibObject[], root: ZibObject): Promise<void> {
+  for (const { zib, isExpanded, children } of seen) {
+    if (zib.hasChildren() && zib.portalContext(root._id).getIsCollapsed() === isExpanded) {
+      await zib.portalContext(root._id).setIsCollapsed(!isExpanded);
+    }
+    if (root.type !== ZibType.PORTAL) continue;
+    for (const child of children) {
+      const isHidden = !child.isShown && !moved.includes(child.zib);
+      if (isHidden) await child.zib.portalContext(root._id).setHiddenExplicitlyIncludedState(HIDDEN);
+    }
+  }
+}
+
+async function removeFrom(portalId: string, moved: readonly ZibObject[]): Promise<void> {
+  const portal = await getZibCollection(moved[0]!.owner).findOneAsync(portalId);
+  if (portal?.type === ZibType.PORTAL) await portal.removeZibsFromPortal(idsOf(moved));
+}
+
+/** A folder lists documents, not what is in them. */
+async function closeDocumentsInFolder(parent: ZibObject, moved: readonly ZibObject[]): Promise<void> {
+  const isFolder = (zib: ZibObject) => zib.getPowerupPropertyBoolean(Document, PowerupSlotCodes.Document.IsFolder);
+  if (!isFolder(parent)) return;
+  for (const zib of moved) {
+    if (zib.hasPowerup(Document) && !isFolder(zib)) await zib.portalContext(parent._id).setIsCollapsed(true);
+  }
+}

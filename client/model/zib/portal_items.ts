@@ -1,0 +1,96 @@
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
+import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { outlineViews } from "../needs.ts";
+import { askGraph, dependOnFields, getZibCollection } from "./zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+
+/**
+ * A portal shows Zibs that live elsewhere, its items, with all that is below them. Ids of items come in no particular
+ * order; `portalContext(own id).visibleChildrenZib()` gives them as the portal shows them.
+ */
+export interface PortalItems {
+  isPortal(): boolean;
+  directlyIncludedZibIds(): string[];
+  directlyIncludedZib(): ZibObject[];
+  directlyIncludedZibAsync(): Promise<ZibObject[]>;
+  directlyIncludedZibAsyncReactive(): ZibObject[];
+  directlyIncludedZibSortedAsync(): Promise<ZibObject[]>;
+  directlyIncludedZibsIncludes(zibId: string): boolean;
+  /** Included as a row of its own in a flat list or table. */
+  rootDirectlyIncludedZibsIncludes(zibId: string): boolean;
+  /** The same as an active filter leaves them. */
+  filteredDirectlyIncludedZibIds(): string[];
+  filteredDirectlyIncludedZibsIncludes(zibId: string): boolean;
+  filteredDirectlyIncludedZibs(): ZibObject[];
+
+  directlyIncludedPortalsIn(): ZibObject[];
+  directlyIncludedPortalsInAsync(): Promise<ZibObject[]>;
+}
+
+declare module "./zib_object.ts" {
+  interface ZibObject extends PortalItems {}
+}
+
+/** Links of this type lead from a portal to its items. */
+const PORTAL_ITEM = 8;
+
+const { PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, TYPE } = ZibFieldKeys;
+
+defineZibMethods<PortalItems>(
+  {},
+  {
+    isPortal() {
+      dependOnFields(this, TYPE);
+      return this.type === ZibType.PORTAL;
+    },
+    directlyIncludedZibIds() {
+      if (!this.isPortal()) return [];
+      dependOnFields(this, PORTAL_DIRECTLY_INCLUDED_ZIB);
+      const items = this[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {};
+      return Object.keys(items).filter((id) => items[id]?.d);
+    },
+    directlyIncludedZib() {
+      return getZibCollection(this.owner).findMany(this.directlyIncludedZibIds());
+    },
+    directlyIncludedZibAsync() {
+      return getZibCollection(this.owner).findManyAsync(this.directlyIncludedZibIds());
+    },
+    directlyIncludedZibAsyncReactive() {
+      return getZibCollection(this.owner).findManyAsyncReactive(this.directlyIncludedZibIds());
+    },
+    directlyIncludedZibSortedAsync() {
+      return this.portalContext(this._id).visibleChildrenZibAsync({ directlyListAllItemsInPortal: true });
+    },
+    directlyIncludedZibsIncludes(zibId) {
+      dependOnFields(this, zibId);
+      return !!this[PORTAL_DIRECTLY_INCLUDED_ZIB]?.[zibId]?.d;
+    },
+    rootDirectlyIncludedZibsIncludes(zibId) {
+      const state = this[PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE]?.[zibId]?.h;
+      return this.directlyIncludedZibsIncludes(zibId) && state === PortalHiddenState.ROOT_INCLUDED_IN_FLAT_LIST;
+    },
+    filteredDirectlyIncludedZibIds() {
+      return outlineViews().filteredView(this._id)?.includedIds() ?? this.directlyIncludedZibIds();
+    },
+    filteredDirectlyIncludedZibsIncludes(zibId) {
+      const included = outlineViews().filteredView(this._id)?.includedIds();
+      return included ? included.includes(zibId) : this.directlyIncludedZibsIncludes(zibId);
+    },
+    filteredDirectlyIncludedZibs() {
+      return getZibCollection(this.owner).findMany(this.filteredDirectlyIncludedZibIds());
+    },
+
+    directlyIncludedPortalsIn() {
+      dependOnFields(this, LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE);
+      return getZibCollection(this.owner).findMany(this[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE]);
+    },
+    async directlyIncludedPortalsInAsync() {
+      await this.getTinyGraphAsync();
+      // The lazy cache only lists the portals whose ids this thread has met.
+      const links = askGraph(this, [], (graph, id) => graph._getAllRawLinksForZib(id));
+      const portals = links.filter(({ linkType, to }) => linkType === PORTAL_ITEM && to === this[X_NUMBER_ID]);
+      return getZibCollection(this.owner).findManyFromNumberIdsAsync(portals.map(({ from }) => from));
+    },
+  },
+);

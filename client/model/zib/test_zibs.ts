@@ -1,0 +1,50 @@
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { InMemoryCollection } from "#client/storage/documents/in_memory_collection.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { keyAfter } from "../order_keys.ts";
+import {
+  addZibCollectionToCollectionCache,
+  getZibCollection,
+  indexedZibFields,
+  makeNewZibDocument,
+} from "./zib_collection.ts";
+import { MakeZibObject, type ZibObject } from "./zib_object.ts";
+
+/**
+ * For tests: a knowledge base in memory. An outline is written as ids by indentation, and `fields` adds to single Zibs.
+ * Answers a function from id to Zib.
+ */
+export async function openOutline(outline: string, fields: Record<string, Partial<ZibDocument>> = {}) {
+  const knowledgeBaseId = `a/${generateId()}`;
+  const collection = new InMemoryCollection<ZibObject>({
+    knowledgeBaseId,
+    collectionName: "quanta",
+    documents: [],
+    indexedFields: indexedZibFields,
+    transformFunction: MakeZibObject,
+    constructTinyGraphLinker: createZibLinker,
+  });
+  addZibCollectionToCollectionCache(knowledgeBaseId, collection);
+
+  const path: { id: string; indent: number }[] = [];
+  let orderKey: string | undefined;
+  for (const line of outline.split("\n").filter((text) => text.trim())) {
+    const id = line.trim();
+    const indent = line.search(/\S/);
+    while (path.length > 0 && path.at(-1)!.indent >= indent) path.pop();
+    orderKey = keyAfter(orderKey);
+    await collection.insert({
+      ...makeNewZibDocument(knowledgeBaseId),
+      _id: id,
+      [ZibFieldKeys.KEY]: [id],
+      [ZibFieldKeys.PARENT]: path.at(-1)?.id ?? null,
+      [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKey,
+      ...fields[id],
+    });
+    path.push({ id, indent });
+  }
+  return (id: string) => getZibCollection(knowledgeBaseId).findOne(id)!;
+}
+
+export const idsOf = (zibs: readonly ZibObject[] | undefined) => zibs?.map((zib) => zib._id);

@@ -1,0 +1,42 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { duplicateKeyStringFor } from "./derived_fields.ts";
+import { createChildZib, createZib } from "./new_zib.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import type { ZibObject } from "./zib_object.ts";
+
+/** The Zib with this key under the parent, or at the top level without one. */
+export async function findZibWithKey(
+  key: RichText,
+  parentId: string | undefined,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject | undefined> {
+  const collection = getZibCollection(knowledgeBaseId);
+  if (parentId) {
+    const children = (await (await collection.findOneAsync(parentId))?.childrenZibAsync()) ?? [];
+    return children.find((child) => RichTextStore.equals(child.key, key));
+  }
+  await flushAllBackgroundJobs("findZibWithKey");
+  const useIndex = ZibFieldKeys.DUPLICATE_KEY_STRING;
+  return collection.findOneAsync({ [useIndex]: duplicateKeyStringFor(key, undefined) }, { useIndex });
+}
+
+/** Two callers at once get the same new Zib. */
+export function asyncGetOrCreateZibWithKey(
+  key: RichText,
+  parentId: string | undefined,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject> {
+  const lock = `zibWithKey:${resolveKnowledgeBaseId(knowledgeBaseId)}:${duplicateKeyStringFor(key, parentId)}`;
+  return withLock(lock, async () => {
+    const existing = await findZibWithKey(key, parentId, knowledgeBaseId);
+    if (existing) return existing;
+    const parent = parentId ? await getZibCollection(knowledgeBaseId).findOneAsync(parentId) : undefined;
+    const fields = { [ZibFieldKeys.KEY]: key };
+    return parent ? createChildZib(parent, fields) : createZib(knowledgeBaseId, fields);
+  });
+}

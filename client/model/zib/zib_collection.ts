@@ -1,0 +1,72 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
+import { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { ClientCollectionCache } from "#client/storage/documents/client_collection_cache.ts";
+import { setZibCollectionCacheGetter, setZibCollectionGetter } from "#client/storage/documents/collection_accessors.ts";
+import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
+import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
+import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { provide } from "#libs/shared/service.ts";
+import { powerupSlotStoreKey } from "../powerups/registry.ts";
+import { zibTexts } from "../rich_text/zib_texts.ts";
+import { getZibCollection } from "./zib_lookup.ts";
+import "./zib_methods.ts";
+import { MakeZibObject, type ZibObject } from "./zib_object.ts";
+
+export { createZib, makeNewZibDocument } from "./new_zib.ts";
+export { asyncGetOrCreateZibWithKey, findZibWithKey } from "./zib_by_key.ts";
+export { getZibCollection };
+
+export const ZIB_COLLECTION_NAME = "quanta";
+
+const DATE_OF_DAILY_DOCUMENT = powerupSlotStoreKey(
+  BuiltInPowerupCode.DailyDocument,
+  PowerupSlotCodes.DailyDocument.Date,
+);
+
+export const zibSchema = Object.fromEntries(Object.values(ZibFieldSchema).map((field) => [field.key, field]));
+
+/** Fields by which Zibs in memory are looked up. */
+export const indexedZibFields: string[] = [
+  ZibFieldKeys.REPRESENTS_POWERUP,
+  ZibFieldKeys.SINGLETON_KEY,
+  ZibFieldKeys.DUPLICATE_KEY_STRING,
+  ZibFieldKeys.NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING,
+  ZibFieldKeys.SRC_ZIB_ID,
+];
+
+const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
+  ZIB_COLLECTION_NAME,
+  OwnershipLevel.KNOWLEDGEBASE,
+  (owner) =>
+    new ClientCollection<ZibObject>({
+      collectionName: ZIB_COLLECTION_NAME,
+      owner,
+      ownershipLevel: OwnershipLevel.KNOWLEDGEBASE,
+      transformFunction: MakeZibObject,
+      schema: zibSchema,
+      indexedFields: indexedZibFields,
+      lazyLoadFromDatabaseStore: true,
+      constructTinyGraphLinker: createZibLinker,
+      getBackgroundJobManager: getZibBackgroundJobManager,
+    }),
+);
+
+setZibCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId));
+setZibCollectionCacheGetter(() => collections as unknown as ClientCollectionCache);
+
+/** For knowledge bases that live in memory only. */
+export function addZibCollectionToCollectionCache(knowledgeBaseId: string, collection: object): void {
+  collections.setCollection(knowledgeBaseId, collection as ClientCollection<ZibObject>);
+}
+
+provide(zibTexts, {
+  find(id, knowledgeBaseId) {
+    const fields = { [ZibFieldKeys.KEY]: 1, [ZibFieldKeys.ALIASES]: 1 };
+    const zib = getZibCollection(knowledgeBaseId).findOne(id, { fields });
+    if (!zib) return undefined;
+    const isoDate = zib[ZibFieldKeys.POWERUP_SLOTS]?.[DATE_OF_DAILY_DOCUMENT]?.v?.s;
+    return { key: zib.key ?? [], aliases: zib[ZibFieldKeys.ALIASES] ?? [], isoDate };
+  },
+  load: (ids, knowledgeBaseId) => getZibCollection(knowledgeBaseId).findManyAsync(ids),
+});

@@ -1,0 +1,7 @@
+import { EventHub } from "#client/runtime/event_hub.ts";
+
+/** Which properties the Zib has, or could have, may differ now. Without `zibId` this concerns every Zib. */
+export const propertiesChanged = new EventHub<{ owner: string; zibId?: string }>("propertiesChanged");
+
+/** Whoever shows the merged Zibs, which are gone now, shows the survivor from now on. */
+export const zibsMerged = new EventHub<{ owner: string; survivorId: string; mergedIds: string[] }>("zibsMerged");

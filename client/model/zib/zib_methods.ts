@@ -1,0 +1,26 @@
+/** All families of methods that the model itself gives to Zibs. Importing this registers them. */
+import "../merging/aliases.ts";
+import "../merging/duplicates.ts";
+import "../merging/merging.ts";
+import "../powerups/powerup_writing.ts";
+import "../properties/missing_properties.ts";
+import "../properties/property_reading.ts";
+import "../properties/property_writing.ts";
+import "../properties/slots.ts";
+import "../references/reference_reading.ts";
+import "../removal/removal.ts";
+import "../tags/tag_reading.ts";
+import "../tags/tag_writing.ts";
+import "./basics.ts";
+import "./in_view.ts";
+import "./lazy_relations.ts";
+import "./list_items.ts";
+import "./outline_moves.ts";
+import "./portal_children.ts";
+import "./portal_context.ts";
+import "./portal_items.ts";
+import "./portal_writing.ts";
+import "./powerup_reading.ts";
+import "./template_items.ts";
+import "./tree_moves.ts";
+import "./tree_reading.ts";

@@ -1,0 +1,33 @@
+import type { RichText } from "./rich_text.ts";
+
+/** One thing on a canvas. The fields of the single kinds belong to the canvas. */
+export interface DrawingItem {
+  _id: string;
+  type: string;
+  createdAt?: number;
+  updatedAt?: number;
+  /** When the item went to the trash. */
+  deletedAt?: number | null;
+  /** Present on an image-occlusion area that makes a card. */
+  occlusionCard?: OcclusionCardInfo | null;
+  text?: RichText;
+  [field: string]: unknown;
+}
+
+export interface OcclusionCardInfo {
+  cId: string;
+  label?: RichText | string;
+  frontLabel?: RichText | string;
+  linkedZibId?: string;
+  detectedText?: string;
+  primary?: boolean;
+}
+
+export type DrawingBounds = { type: "fixed"; width: number; height: number } | { type: "infinite" };
+
+export interface DrawingState {
+  items: DrawingItem[];
+  bounds?: DrawingBounds;
+  zOrderVersion?: number;
+  [field: string]: unknown;
+}

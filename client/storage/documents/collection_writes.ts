@@ -1,0 +1,244 @@
+import {
+  DERIVED_FIELD_VERSION,
+  M_CREATION_OR_LAST_UNDELETE_TIME,
+  O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+  X_NUMBER_ID,
+  Y_LAST_LOCAL_TIME,
+  Z_DERIVED_FIELD_VERSIONS,
+} from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { BackgroundJobManager } from "../jobs/background_job_manager.ts";
+import { isUndoRecordingPaused } from "../locks/undo_pause.ts";
+import { writeGuarantee } from "../locks/write_guarantee.ts";
+import { consumerJobs, storageRole, undoRecorder } from "../needs.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+import { filterCollectionChanges } from "./change_filter.ts";
+import type { ChangeQueue } from "./change_queue.ts";
+import type { ClientCollection } from "./client_collection.ts";
+import { getDatabaseCache } from "./database_cache.ts";
+import type { InsertOptions, Modifier, WriteOptions } from "./document_collection.ts";
+import type { Linker } from "./linker.ts";
+import type { ChangeSet } from "./made_changes.ts";
+import { withMutationLock } from "./mutation_lock.ts";
+
+interface Writers {
+  linker?: Linker;
+  jobs?: BackgroundJobManager;
+}
+
+/**
+ * Inserts, updates and removes documents. Whatever has to be waited for comes first; then store, graph, queues and times
+ * change in one step, so that nobody ever sees one without the others.
+ */
+export class CollectionWrites<T> {
+  constructor(private readonly collection: ClientCollection<T>) {}
+
+  async insert(document: Record<string, unknown>, options: InsertOptions<T> = {}): Promise<T> {
+    this.refuseIfClosed("insert from");
+    const writers = await this.whenReady();
+    if (writers.linker && document[X_NUMBER_ID]) throw new Error("Insert i shouldnt already have a number id");
+    const isIdGiven = Boolean(document._id);
+    const id = (document._id as string) || this.collection.ReactiveStore._generateNewId();
+    return withMutationLock(() =>
+      writeGuarantee("insert", async () => {
+        if (!options.forceSynchronous) await this.allocateNumberIds(writers, id, document, options, isIdGiven);
+        return this.insertNow({ ...document, _id: id }, options, writers, isIdGiven);
+      }),
+    );
+  }
+
+  async update(id: string, modifier: Modifier, options: WriteOptions = {}): Promise<void> {
+    this.refuseIfClosed("update from");
+    if (typeof id !== "string") return void console.error("Error: Can only update by ID");
+    if (!modifier?.$set) return void console.error("Error: Can only $set");
+    const writers = await this.whenReady();
+    const loading = this.startLoading(id);
+    const name = `update.${this.collection.collectionName}.${id}.${modifier.key ?? ""}`;
+    await withMutationLock(() =>
+      writeGuarantee(name, async () => {
+        await loading;
+        if (!options.forceSynchronous) {
+          await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
+            [id],
+            [modifier.$set],
+            "Missing",
+            "mutate",
+            { allowAllocateNumberIds: true, ...options },
+          );
+        }
+        this.updateNow(id, modifier.$set, options, writers);
+      }),
+    );
+  }
+
+  async remove(id: string, options: WriteOptions = {}): Promise<void> {
+    this.refuseIfClosed("remove from");
+    if (typeof id !== "string") return void console.error("Error: Can only remove by ID");
+    const writers = await this.whenReady();
+    const loading = this.startLoading(id);
+    await withMutationLock(async () => {
+      await loading;
+      if (this.collection.findOneRaw(id)) {
+        await writeGuarantee("remove", () => this.removeNow(id, options, writers));
+      }
+    });
+  }
+
+  private insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, isIdGiven: boolean): T {
+    const { collection } = this;
+    const { ReactiveStore, enableSyncing, serverSyncModule, owner } = collection;
+    const id = document._id;
+    const now = currentTimeMs();
+    document.owner = owner;
+    document[Z_DERIVED_FIELD_VERSIONS] = DERIVED_FIELD_VERSION;
+    Object.assign(document, this.localTimes(now));
+    if (options.stampTimes ?? true) {
+      document[M_CREATION_OR_LAST_UNDELETE_TIME] = now;
+      document[U_LAST_UPDATE_TIME] = now;
+    }
+    if (!options.fromServer && enableSyncing) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
+
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(owner, { changes: document });
+    if (writers.linker) document[X_NUMBER_ID] = writers.linker.upsert(document);
+    ReactiveStore.upsert(document);
+    this.queue("insert", (changes) => changes.addWhole(id));
+    collection.deletedDocToTimestamp.delete(id);
+    if (isIdGiven && (options.undeleteIfIdGiven ?? true)) serverSyncModule?.undeleteItem(id);
+    if (!options.fromServer && enableSyncing) serverSyncModule?.recordUpdateId(id);
+
+    const inserted = ReactiveStore.transformedDocs.get(id)!;
+    this.tellFollowers(id, writers, stubs, inserted);
+    if (this.isUndoable(options)) undoRecorder().recordInsert(collection, id, inserted);
+    options.onInserted?.(inserted);
+    return inserted;
+  }
+
+  private updateNow(id: string, changes: ChangeSet, options: WriteOptions, writers: Writers): void {
+    const { collection } = this;
+    const before = collection.findOneRaw(id);
+    if (!before || collection.isStagedForDeletion(id)) return;
+    const now = currentTimeMs();
+    const isEdit = !options.fromServer;
+    const filtered = filterCollectionChanges(before, changes, collection.options.schema, isEdit ? now : undefined);
+    const isVisibleEdit = isEdit && filtered.changedFieldNotOwnedByServer;
+    const applied: ChangeSet = { ...filtered.changes, ...this.localTimes(now) };
+    if (isVisibleEdit) applied[U_LAST_UPDATE_TIME] = now;
+    if (isVisibleEdit && filtered.changedNonDerivedField) {
+      if (collection.enableSyncing) {
+        applied[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
+        collection.serverSyncModule?.recordUpdateId(id);
+      }
+      if (this.isUndoable(options)) {
+        undoRecorder().recordUpdate(collection, id, filtered.changesWithoutDerived, before);
+      }
+    }
+
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before, changes: applied });
+    collection.ReactiveStore.update(id, { $set: applied });
+    writers.linker?.update(id, before);
+    this.queue("update", (queue) => queue.addPaths(id, Object.keys(applied)));
+    this.tellFollowers(id, writers, stubs, collection.ReactiveStore.transformedDocs.get(id));
+    if (isVisibleEdit) collection.serverSyncModule?.triggerSyncOnEdit();
+  }
+
+  private removeNow(id: string, options: WriteOptions, writers: Writers): void {
+    const { collection } = this;
+    // Somebody else may have removed it while this call waited for its turn.
+    const stored = collection.findOneRaw(id);
+    if (!stored) return;
+    if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
+    const now = currentTimeMs();
+    const removed: StoredDocument = { ...stored, ...this.localTimes(now) };
+    if (!options.fromServer) {
+      removed[U_LAST_UPDATE_TIME] = now;
+      if (collection.enableSyncing) removed[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
+    }
+
+    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, removed);
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before: stored });
+    collection.ReactiveStore.remove(id);
+    writers.linker?.remove(id, stored[X_NUMBER_ID]);
+    // Views may hold the object still. Its number may soon belong to another document.
+    delete stored[X_NUMBER_ID];
+    this.queue("remove", (changes) => changes.addRemoval(removed));
+    collection.deletedDocToTimestamp.set(id, now);
+    if (!options.fromServer) collection.serverSyncModule?.deleteItem(removed);
+    this.tellFollowers(id, writers, stubs, undefined);
+  }
+
+  /**
+   * Begins before the write has its turn, so that many writes share one read. Its failure belongs to the write that waits
+   * for it.
+   */
+  private startLoading(id: string): Promise<unknown> {
+    const loading = this.collection.findOneRawAsync(id);
+    loading.catch(() => {});
+    return loading;
+  }
+
+  private async whenReady(): Promise<Writers> {
+    const { collection } = this;
+    await collection.tinyGraphLoadedFlag.waitUntilTrue();
+    await collection.syncState.ensureLoaded();
+    return {
+      linker: await collection.getTinyGraphLinker(),
+      jobs: await collection.options.getBackgroundJobManager?.(),
+    };
+  }
+
+  private async allocateNumberIds(
+    { linker }: Writers,
+    id: string,
+    document: Record<string, unknown>,
+    options: InsertOptions<T>,
+    isIdGiven: boolean,
+  ): Promise<void> {
+    await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges([id], [document], "Present", "mutate", {
+      allowAllocateNumberIds: true,
+      // Nothing can have heard of a new id.
+      dontCheckForExistingIds: !isIdGiven,
+      ...options,
+    });
+  }
+
+  private queue(kind: "insert" | "update" | "remove", add: (queue: ChangeQueue) => void): void {
+    const { ownsLocalStore, hasOtherThreads } = storageRole();
+    if (this.collection.hasDatabaseStore) TabSyncedSession.savingToDatabase.set(kind);
+    if (hasOtherThreads) add(this.collection.broadcastQueue);
+    if (!ownsLocalStore || !this.collection.hasDatabaseStore) return;
+    add(this.collection.storeQueue);
+    getDatabaseCache().startDatabaseStoreTimer();
+  }
+
+  private tellFollowers(
+    id: string,
+    { jobs }: Writers,
+    stubs: ReturnType<BackgroundJobManager["createSnapshotStubsBeforeZibChange"]> | undefined,
+    after: T | undefined,
+  ): void {
+    const { owner, collectionName } = this.collection;
+    consumerJobs().runConsumersNextTime(owner, collectionName, id);
+    if (stubs) jobs?.finishConstructingJobInstances(owner, stubs, id, after);
+  }
+
+  private localTimes(now: number): ChangeSet {
+    if (!this.collection.isNotDoingFirstSync()) return { [Y_LAST_LOCAL_TIME]: now };
+    return { [Y_LAST_LOCAL_TIME]: now, [O_LAST_LOCAL_TIME_NOT_FIRST_SYNC]: now };
+  }
+
+  /** Later than everything that was sent already, also when the clock was set back: else the edit would never leave. */
+  private uploadTime(now: number): number {
+    return Math.max(now, (this.collection.syncDataInMemory?.lastSync ?? 0) + 1);
+  }
+
+  private isUndoable(options: WriteOptions): boolean {
+    return !options.fromServer && !options.dontAddToUndoRedo && !isUndoRecordingPaused();
+  }
+
+  private refuseIfClosed(attempt: string): void {
+    if (this.collection.closed) throw new Error(`Trying to ${attempt} closed collection`);
+  }
+}

@@ -1,0 +1,268 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { getDatabaseName } from "../ids/database_name.ts";
+import {
+  BROWSER_OWNER,
+  isDatabaseStoreEnabled,
+  isUserKnowledgeBase,
+  type KnowledgeBaseId,
+  resolveKnowledgeBaseId,
+} from "../ids/knowledge_base_id.ts";
+import { DatabaseStoreType } from "../ids/ownership.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { workerLife } from "../jobs/needs.ts";
+import { runJob } from "../jobs/run_job.ts";
+import type { ClientDatabaseStore, TransactionItem } from "../local_store/client_database_store.ts";
+import { DEPRECATED_SYNC_TABLE, documentTable, SYNC_TABLE } from "../local_store/schema.ts";
+import { SqliteCollectionStore } from "../local_store/sqlite_collection_store.ts";
+import { runRepeatableTransaction } from "../local_store/transaction.ts";
+import { findClientIdFlag } from "../locks/client_id.ts";
+import { isWorker } from "../locks/storage_mode.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "../locks/write_guarantee.ts";
+import { collectionModules } from "../needs.ts";
+import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
+import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
+import { bringUpToDate } from "../worker/bring_up_to_date.ts";
+import type { ClientCollection } from "./client_collection.ts";
+import { createCollectionsOfKnowledgeBase } from "./client_collection_cache.ts";
+import { getDatabaseCache } from "./database_cache.ts";
+
+/** How often a long import shows the database that it still lives. */
+const KEEP_ALIVE_MS = 15_000;
+
+/**
+ * The `Database` of a knowledge base, made at the first call. Those that are only read (published ones and articles)
+ * live in memory.
+ */
+export function getOrCreateDatabaseForOwner(
+  owner: KnowledgeBaseId | undefined,
+  store: DatabaseStoreType = DatabaseStoreType.Sqlite,
+): Database {
+  const id = resolveKnowledgeBaseId(owner);
+  const storeInUse = isDatabaseStoreEnabled(id) ? store : DatabaseStoreType.None;
+  return getDatabaseForOwner(id) ?? new Database(id, storeInUse);
+}
+
+export function getDatabaseForOwner(owner: KnowledgeBaseId | undefined): Database | undefined {
+  return getDatabaseCache().knowledgeBaseIdToDatabaseMap.get(resolveKnowledgeBaseId(owner));
+}
+
+/** Its collections have to be closed by the caller. */
+export function deleteDatabaseForOwner(owner: KnowledgeBaseId | undefined): void {
+  getDatabaseCache().knowledgeBaseIdToDatabaseMap.delete(resolveKnowledgeBaseId(owner));
+}
+
+/** All collections of one knowledge base in one window or the heavy worker, and the local store behind them. */
+export class Database {
+  readonly databaseName: string;
+  readonly collections: ClientCollection[] = [];
+  /** Whether edits are kept for the backend: those of the account's knowledge bases are. */
+  enableSyncing: boolean;
+  /** Set at the start: collections that are made later load themselves at once. */
+  shouldImmediatelyInitializeCollections = false;
+  /** Set when the local data is being deleted. */
+  deleted = false;
+
+  /** While true, what was flushed is not committed yet and may still be undone. */
+  isImporting = false;
+
+  /** Set once all collections that existed at the start have loaded. */
+  readonly initializedDatabaseStoreFlag = new WaitableFlag("initializedDatabaseStoreFlag");
+
+  private readonly storesByTable = new Map<string, Promise<ClientDatabaseStore>>();
+
+  constructor(
+    readonly owner: KnowledgeBaseId,
+    readonly databaseStore: DatabaseStoreType,
+  ) {
+    const { knowledgeBaseIdToDatabaseMap } = getDatabaseCache();
+    if (typeof owner !== "string") throw new Error(`Invalid owner ${owner}`);
+    if (knowledgeBaseIdToDatabaseMap.has(owner)) throw new Error(`Cannot create another database for owner ${owner}`);
+    knowledgeBaseIdToDatabaseMap.set(owner, this);
+    this.databaseName = getDatabaseName(owner);
+    this.enableSyncing = isUserKnowledgeBase(owner);
+    void this.initializeCollections();
+  }
+
+  get hasStore(): boolean {
+    return this.databaseStore !== DatabaseStoreType.None;
+  }
+
+  setEnableSyncing(enableSyncing: boolean): void {
+    this.enableSyncing = enableSyncing;
+  }
+
+  addCollection(collection: ClientCollection): void {
+    if (this.getCollectionByName(collection.collectionName)) {
+      throw new Error(`Tried adding dupe collection for ${collection.collectionName} ${this.owner} ${isWorker}`);
+    }
+    this.collections.push(collection);
+  }
+
+  getCollectionByName(name: string): ClientCollection | undefined {
+    return this.collections.find((collection) => collection.collectionName === name);
+  }
+
+  /** The store of any table that holds documents. The table is made if the database does not have it yet. */
+  getClientDatabaseStore(table: string): Promise<ClientDatabaseStore> {
+    let store = this.storesByTable.get(table);
+    if (!store) {
+      store = runJob(JobCategory.DATABASE, `getClientDatabaseStore-${this.owner}-${table}`, () =>
+        this.openStore(table),
+      );
+      this.storesByTable.set(table, store);
+    }
+    return store;
+  }
+
+  async getSyncStores(): Promise<{ current: ClientDatabaseStore; old: ClientDatabaseStore }> {
+    return {
+      current: await this.getClientDatabaseStore(SYNC_TABLE),
+      old: await this.getClientDatabaseStore(DEPRECATED_SYNC_TABLE),
+    };
+  }
+
+  async waitUntilReactiveStoreLoadedAndFirstSync(): Promise<void> {
+    for (const collection of this.collections) {
+      await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+    }
+  }
+
+  numItemsInDatabaseStoreQueue(): number {
+    return this.collections.reduce((sum, collection) => sum + collection.flush.numItemsToSave(), 0);
+  }
+
+  /** Takes what has changed in all collections. Must not wait. */
+  prepareFlush(): void {
+    for (const collection of this.storedCollections()) collection.flush.prepare();
+  }
+
+  /** Writes everything that was taken in one transaction: all of it or nothing. */
+  async flush(flushTime: number): Promise<void> {
+    // Collections that opened their stores meanwhile have nothing prepared.
+    const collections = this.storedCollections().filter(({ flush }) => flush.hasBatch);
+    const counts = collections.map(
+      ({ collectionName, flush }) => `${collectionName} ${flush.numItemsToSaveThisBatch()}`,
+    );
+    await runJob(JobCategory.DATABASE, `flush.${this.databaseName}: ${counts.join(", ")}`, async () => {
+      const syncStore = await this.getClientDatabaseStore(SYNC_TABLE);
+      const items: TransactionItem[] = [];
+      const add = (item: TransactionItem) => void items.push(item);
+      for (const collection of collections) {
+        collection.flush.addToTransaction(flushTime, add);
+        collection.syncState.addBatchToTransaction(syncStore, add);
+      }
+      await this.runTransaction(items);
+    });
+    for (const collection of collections) {
+      await collection.flush.afterCommit();
+      collection.syncState.afterCommit();
+    }
+    // The end of a write is when the other windows are told what they have not heard of.
+    if (collections.some(({ syncState }) => syncState.needsBroadcast)) {
+      await writeGuarantee("triggerSendUpdatesToOtherTabs", () => {});
+    }
+  }
+
+  /**
+   * Runs a long import in one transaction that everything done to this database meanwhile joins. It writes its last batch
+   * itself. When it fails, memory holds documents that the database has never had, and edits of the user were undone with
+   * them: another heavy worker starts from the database, and the windows hand it their edits again.
+   */
+  async withLongRunningImportTransaction<T>(run: () => Promise<T>): Promise<T> {
+    if (this.databaseStore !== DatabaseStoreType.Sqlite) throw new Error("Atomic streaming imports require SQLite.");
+    await this.initializedDatabaseStoreFlag.waitUntilTrue();
+    const client = await this.openSqlite("withLongRunningImportTransaction");
+    this.isImporting = true;
+    try {
+      return await client.runInAmbientTransaction(() => this.importWhileKeepingAlive(client, run));
+    } catch (failure) {
+      workerLife().restartHeavyWorker(`The import into ${this.databaseName} failed`, { restartSource: "import" });
+      throw failure;
+    } finally {
+      this.isImporting = false;
+    }
+  }
+
+  /** Ends the use of this knowledge base here. Its database file stays: people's notes are never erased on the way. */
+  async deleteEverythingLocally(): Promise<void> {
+    this.deleted = true;
+    await waitUntilFinishedAllWriteGuarantees("deleteEverythingLocally");
+  }
+
+  private async importWhileKeepingAlive<T>(client: SqliteDatabase, run: () => Promise<T>): Promise<T> {
+    const keepAlive = startKeepAlive(client);
+    try {
+      const result = await run();
+      await getDatabaseCache().flushImportBatchToDatabaseStore("importTransactionFinal");
+      return result;
+    } finally {
+      await keepAlive.stop();
+    }
+  }
+
+  private async initializeCollections(): Promise<void> {
+    await waitOneTick();
+    if (isWorker && this.hasStore && this.owner !== BROWSER_OWNER) {
+      await collectionModules().load();
+      createCollectionsOfKnowledgeBase(this.owner);
+    }
+    await runJob(JobCategory.LOADING, `initializeCollections-${this.owner}`, async () => {
+      await findClientIdFlag.waitUntilTrue();
+      // Not before the collections listen to the other windows: a change could fall between the two.
+      if (this.hasStore) await bringUpToDate();
+      this.shouldImmediatelyInitializeCollections = true;
+      await Promise.all(this.collections.map((collection) => collection.initializeFromDatabaseStore()));
+      this.initializedDatabaseStoreFlag.set(true);
+      getDatabaseCache().startDatabaseStoreTimer();
+    });
+  }
+
+  private storedCollections(): ClientCollection[] {
+    return this.collections.filter(({ DatabaseStore }) => DatabaseStore);
+  }
+
+  private async openStore(table: string): Promise<ClientDatabaseStore> {
+    if (!table) throw new Error("Collection name is required A");
+    if (this.databaseStore !== DatabaseStoreType.Sqlite) {
+      throw new Error(`Invalid Database Store type ${this.databaseStore}`);
+    }
+    const client = await this.openSqlite("cc_database");
+    await client.run({ type: "usual", values: [{ text: documentTable(table), values: [] }] });
+    return new SqliteCollectionStore(table, client, (document) => this.ensureCorrectOwner(document));
+  }
+
+  private async openSqlite(callerLabel: string): Promise<SqliteDatabase> {
+    return (await getOrCreateSQLiteDatabase(this.databaseName, callerLabel)).db;
+  }
+
+  private async runTransaction(items: TransactionItem[]): Promise<void> {
+    const queries = items.flatMap((item) => (item.type === "sql" ? item.queries : []));
+    await runRepeatableTransaction(await this.openSqlite("cc_database"), queries);
+  }
+
+  private ensureCorrectOwner(document: StoredDocument): void {
+    document.owner = this.owner;
+  }
+}
+
+/** The database gives a silent transaction up. */
+function startKeepAlive(client: SqliteDatabase): { stop(): Promise<void> } {
+  let inFlight: Promise<void> | undefined;
+  let failure: unknown;
+  const timer = setInterval(() => {
+    if (inFlight || failure) return;
+    inFlight = client
+      .run({ type: "usual", values: [{ text: "SELECT 1", values: [] }] })
+      .catch((error) => void (failure = error))
+      .then(() => void (inFlight = undefined));
+  }, KEEP_ALIVE_MS);
+  return {
+    async stop() {
+      clearInterval(timer);
+      await inFlight;
+      if (failure) throw failure;
+    },
+  };
+}

@@ -1,0 +1,174 @@
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { getDatabaseErrorText, hasDatabaseError } from "../jobs/database_error.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob, type SetDebugState } from "../jobs/run_job.ts";
+import { canClearZibFromReactiveStore, getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
+import { storageRole } from "../needs.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+import type { Database } from "./database.ts";
+import { beginSavingToDatabase, endSavingToDatabase } from "./saves_counter.ts";
+
+/** How long a change may wait. Steady typing does not put the flush off. */
+const FLUSH_DELAY_MS = 500;
+const LONGEST_WAIT_FOR_WRITES_MS = 2000;
+/** So many waiting changes are written at once. */
+const MAX_WAITING_ITEMS = 500;
+const MAX_TICKS_TO_WAIT = 1_000_000;
+
+/** All knowledge bases that are open in this window or worker, and the writing of what has changed in them. */
+class DatabaseCache {
+  readonly knowledgeBaseIdToDatabaseMap = new Map<KnowledgeBaseId, Database>();
+
+  /** One flush at a time. Who asks meanwhile shares the next one, which takes all changes made by then. */
+  private readonly flushLock = new WaitableFlag("currentlyFlushToDatabaseStoreFlag");
+  private urgentFlushes = 0;
+  private readonly timer = new NamedTimer("databaseStoreTimer", () => this.flushInBackground("timer"), FLUSH_DELAY_MS);
+
+  /** Sees to it that what has just changed is written soon. */
+  startDatabaseStoreTimer(): void {
+    if (storageRole().ownsLocalStore) this.timer.startIfNotRunning();
+  }
+
+  /** Resolves once every change made before the call is in the local store. In a window it does nothing. */
+  async flushToDatabaseStore(reason: string): Promise<void> {
+    if (!storageRole().ownsLocalStore) return;
+    this.urgentFlushes++;
+    try {
+      await this.waitUntilStoresAreOpen();
+      await this.flushInTurn(reason);
+    } finally {
+      this.urgentFlushes--;
+    }
+  }
+
+  processDatabaseStoreQueueIfTooFull(): void {
+    const waiting = [...this.storedDatabases()].reduce(
+      (sum, database) => sum + database.numItemsInDatabaseStoreQueue(),
+      0,
+    );
+    if (waiting > MAX_WAITING_ITEMS) this.flushInBackground("processDatabaseStoreQueueIfTooFull");
+  }
+
+  /** Writes what a long import has gathered, inside the write that the import runs in. */
+  async flushImportBatchToDatabaseStore(reason: string): Promise<void> {
+    await runJob(JobCategory.DATABASE, `flushImportBatchToDatabaseStore.${reason}`, async (setDebugState) => {
+      setDebugState("1 - wait for database stores");
+      for (const database of this.storedDatabases()) await database.initializedDatabaseStoreFlag.waitUntilTrue();
+      setDebugState("2 - wait for current writes and flush");
+      await waitUntilOnlyImportsWrite();
+      await this.flushLock.withLock(() => {
+        setDebugState("3 - flush");
+        return this.flushAll();
+      });
+    });
+  }
+
+  /** Keeps memory bounded during long imports. */
+  async releaseUnusedDocsFromMemory(reason: string): Promise<void> {
+    if (hasDatabaseError()) return;
+    await runJob(JobCategory.DATABASE, `releaseUnusedDocsFromMemory.${reason}`, async (setDebugState) => {
+      if (storageRole().ownsLocalStore && !(await this.flushBeforeRelease(reason, setDebugState))) return;
+      if (!canClearZibFromReactiveStore()) return;
+      setDebugState("3 - release from reactive stores");
+      const collections = [...this.storedDatabases()].flatMap((database) => database.collections);
+      const count = collections.reduce(
+        (sum, collection) => sum + collection.clearZibFromReactiveStoreToFreeMemory(),
+        0,
+      );
+      const message = `Released ${count} unused docs from the ReactiveStores (${reason})`;
+      if (count > 0) addInMemoryLog("memory_release", message);
+    });
+  }
+
+  private async flushBeforeRelease(reason: string, setDebugState: SetDebugState): Promise<boolean> {
+    if (!canClearZibFromReactiveStore()) {
+      console.error(
+        "releaseUnusedDocsFromMemory must not run inside write guarantees without allowClearingDocsFromMemoryStoreDuringRun",
+        reason,
+      );
+      return false;
+    }
+    const isInsideWrite = getNumOngoingWriteGuarantees() > 0;
+    setDebugState(isInsideWrite ? "1 - flush import batch" : "1 - flush");
+    await (isInsideWrite ? this.flushImportBatchToDatabaseStore(reason) : this.flushToDatabaseStore(reason));
+    return true;
+  }
+
+  private flushInTurn(reason: string): Promise<void> {
+    return this.flushLock.runOneSimultaneously(() =>
+      runJob(JobCategory.DATABASE, `flushToDatabaseStore.${reason}`, async () => {
+        await this.waitForQuietMoment();
+        await this.flushAll();
+      }),
+    );
+  }
+
+  /** So that a crash does not leave half of what belongs together, such as a moved note without its new place. */
+  private async waitForQuietMoment(): Promise<void> {
+    const giveUpAt = currentTimeMs() + LONGEST_WAIT_FOR_WRITES_MS;
+    // An urgent flush may be called for inside a write, which would wait for itself.
+    while (getNumOngoingWriteGuarantees() > 0 && this.urgentFlushes === 0 && currentTimeMs() < giveUpAt) {
+      await waitOneTick();
+    }
+  }
+
+  /** Changes may come before the first start of their collection has reached its stores. */
+  private async waitUntilStoresAreOpen(): Promise<void> {
+    for (const database of this.storedDatabases()) {
+      for (const { storeQueue, createdDatabaseStoreOrNotPersistentFlag } of database.collections) {
+        if (storeQueue.size > 0) await createdDatabaseStoreOrNotPersistentFlag.waitUntilTrue();
+      }
+    }
+  }
+
+  /** Takes the changes of all knowledge bases at one moment and writes each in a transaction of its own. */
+  private async flushAll(): Promise<void> {
+    if (hasDatabaseError()) throw new Error(getDatabaseErrorText());
+    const databases = [...this.storedDatabases()].filter((database) => database.numItemsInDatabaseStoreQueue() > 0);
+    if (databases.length === 0) return;
+    const flushTime = currentTimeMs();
+    beginSavingToDatabase();
+    try {
+      for (const database of databases) database.prepareFlush();
+      // One that fails must not keep the others from being written.
+      const results = await Promise.allSettled(databases.map((database) => database.flush(flushTime)));
+      const failed = results.find((result) => result.status === "rejected");
+      if (failed) throw failed.reason;
+      if (!databases.some((database) => database.numItemsInDatabaseStoreQueue() > 0)) {
+        TabSyncedSession.savingToDatabase.set(false);
+      }
+    } finally {
+      endSavingToDatabase();
+    }
+  }
+
+  /** The job that writes puts this thread into the database-error state when it fails. */
+  private flushInBackground(reason: string): void {
+    this.flushInTurn(reason).catch(() => {});
+  }
+
+  private *storedDatabases(): Generator<Database> {
+    for (const database of this.knowledgeBaseIdToDatabaseMap.values()) if (database.hasStore) yield database;
+  }
+}
+
+/** Other writes could be half done: their batch has to wait for them. */
+async function waitUntilOnlyImportsWrite(): Promise<void> {
+  for (let ticks = 0; !canClearZibFromReactiveStore() && !hasDatabaseError(); ticks++) {
+    if (ticks > MAX_TICKS_TO_WAIT) {
+      throw new Error("flushImportBatchToDatabaseStore could not prepare the DatabaseStore queue");
+    }
+    await waitOneTick();
+  }
+}
+
+const cache = new DatabaseCache();
+
+export function getDatabaseCache(): DatabaseCache {
+  return cache;
+}

@@ -1,0 +1,31 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
+import type { SyncData } from "./sync_data.ts";
+
+/** New values by field path. A path names nested fields with dots; an absent value removes the nested field. */
+export type ChangeSet = Record<string, unknown>;
+
+/** What one window changed in one collection during a write guarantee, on its way to the heavy worker. */
+export interface MadeChanges {
+  knowledgeBaseId: KnowledgeBaseId;
+  collectionName: string;
+  clientId: string;
+  /** Counts the hand-overs of this collection by this window. */
+  counter: number;
+  /** Documents that were inserted or replaced. */
+  whole: StoredDocument[];
+  /** Only the changed fields, so that two windows can write to one document without undoing each other. */
+  changed: { _id: string; set: ChangeSet }[];
+  removed: StoredDocument[];
+}
+
+/** What the heavy worker tells all windows, the one that made the changes too: how things stand after merging. */
+export interface MergedChanges {
+  knowledgeBaseId: KnowledgeBaseId;
+  collectionName: string;
+  documents: StoredDocument[];
+  removed: StoredDocument[];
+  /** The last hand-over of each window that is merged here. A window keeps what it has changed since on top. */
+  answers: Record<string, number>;
+  syncData?: { inMemory: SyncData; inDatabase: SyncData };
+}

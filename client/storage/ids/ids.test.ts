@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { provide } from "#libs/shared/service.ts";
+import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
+import { getDatabaseName, getKnowledgeBaseIdFromDatabaseName } from "./database_name.ts";
+import { generateId, isDocumentId } from "./document_id.ts";
+import { getKnowledgeBaseFolderPath, getLocalKnowledgeBaseDirectory } from "./knowledge_base_folder.ts";
+import {
+  assertDatabaseStoreEnabled,
+  CURRENT_KNOWLEDGE_BASE,
+  isArticleKnowledgeBase,
+  isLocalKnowledgeBase,
+  isPublishedKnowledgeBase,
+  isSharedArticlePreviewKnowledgeBase,
+  isUserKnowledgeBase,
+  resolveKnowledgeBaseId,
+  resolveKnowledgeBaseIdForURL,
+} from "./knowledge_base_id.ts";
+
+test("the form of an id tells the kind of its knowledge base", () => {
+  const kinds = { isLocalKnowledgeBase, isPublishedKnowledgeBase, isArticleKnowledgeBase, isUserKnowledgeBase };
+  const kindsOf = (id: string) => Object.entries(kinds).flatMap(([name, is]) => (is(id) ? [name] : []));
+  const cases: Record<string, string[]> = {
+    aB3dE5gH7jK9mN1pQ: ["isUserKnowledgeBase"],
+    "local-1": ["isLocalKnowledgeBase"],
+    published_knowledge_base_1: ["isPublishedKnowledgeBase"],
+    "a/123": ["isArticleKnowledgeBase"],
+    "kessaro-a/123": ["isArticleKnowledgeBase"],
+    browser: [],
+    null: [],
+    "": [],
+  };
+  for (const [id, expected] of Object.entries(cases)) expect(kindsOf(id), id).toEqual(expected);
+  expect(isLocalKnowledgeBase("kessaro-local-1")).toBe(false);
+  expect(isSharedArticlePreviewKnowledgeBase("a/shared_article_study_preview_1")).toBe(true);
+  expect(() => assertDatabaseStoreEnabled("a/1", "test")).toThrow(
+    "Database store is not enabled for this knowledge base a/1 for test",
+  );
+});
+
+test("the placeholder stands for the knowledge base of the window", () => {
+  expect(resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE)).toBe("null");
+  expect(resolveKnowledgeBaseIdForURL(CURRENT_KNOWLEDGE_BASE)).toBeUndefined();
+  const restore = provide(account, { userId: () => "userA" });
+  expect(resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE)).toBe("userA");
+  restore();
+  expect(resolveKnowledgeBaseId("")).toBe("null");
+});
+
+test("databases and folders are named after their knowledge base", () => {
+  expect([getDatabaseName("abc"), getDatabaseName(undefined), getDatabaseName("null")]).toEqual([
+    "kessaro-abc",
+    "kessaro-default",
+    "zivado",
+  ]);
+  expect(getKnowledgeBaseIdFromDatabaseName("kessaro-abc")).toBe("abc");
+
+  const restores = [
+    provide(desktopFolders, { home: () => "/home/ada", separator: "/" }),
+    provide(knowledgeBaseLists, { synced: () => [], local: () => [{ _id: "local-1", directory: "/data/one" }] }),
+    provide(account, { userId: () => "userA" }),
+  ];
+  expect(getKnowledgeBaseFolderPath("kessaro-My KB/2")).toBe("/home/ada/kessaro/kessaro-My_KB_2");
+  expect(getLocalKnowledgeBaseDirectory("userA")).toBe("/home/ada/kessaro/kessaro-userA");
+  expect(getLocalKnowledgeBaseDirectory("local-1")).toBe("/data/one");
+  expect(getLocalKnowledgeBaseDirectory("local-2")).toBeUndefined();
+  for (const restore of restores) restore();
+});
+
+test("new ids have the form by which ids are recognised", () => {
+  expect(isDocumentId(generateId())).toBe(true);
+});

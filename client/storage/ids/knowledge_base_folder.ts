@@ -1,0 +1,19 @@
+import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
+import { databaseNamePrefix, getDatabaseName } from "./database_name.ts";
+import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "./knowledge_base_id.ts";
+
+/** The folder in which the desktop keeps a database, its media and its backups. */
+export function getKnowledgeBaseFolderPath(databaseName: string): string {
+  const { home, separator } = desktopFolders();
+  return [home(), databaseNamePrefix, databaseName.replace(/[\s/]/g, "_")].join(separator);
+}
+
+/** The folder of a knowledge base on this computer, or nothing when no list names it. */
+export function getLocalKnowledgeBaseDirectory(id: KnowledgeBaseId | undefined): string | undefined {
+  const resolved = resolveKnowledgeBaseId(id);
+  const { synced, local } = knowledgeBaseLists();
+  const isOfAccount =
+    resolved === resolveKnowledgeBaseId(account().userId()) || synced().some((record) => record._id === resolved);
+  if (isOfAccount) return getKnowledgeBaseFolderPath(getDatabaseName(resolved));
+  return local().find((record) => record._id === resolved)?.directory;
+}

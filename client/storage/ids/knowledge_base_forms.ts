@@ -1,0 +1,24 @@
+/**
+ * The text id of a knowledge base. An account's own knowledge base has the user's id; other kinds begin with one of the
+ * prefixes below. Two ids name no knowledge base: "browser" owns what belongs to the device, "null" stands for none.
+ */
+export type KnowledgeBaseId = string;
+
+export interface KnowledgeBaseRecord {
+  _id: KnowledgeBaseId;
+  name?: string;
+  /** "SYNCED" when the backend holds its data, "local" when only this computer does. */
+  type?: string;
+  /** The folder of a local-only knowledge base. */
+  directory?: string;
+}
+
+/** Stands for the knowledge base that the window shows, wherever an owner is expected. */
+export const CURRENT_KNOWLEDGE_BASE = "CURRENT_KNOWLEDGE_BASE";
+export const BROWSER_OWNER = "browser";
+export const NO_KNOWLEDGE_BASE = "null";
+
+export const LOCAL_KNOWLEDGE_BASE_PREFIX = "local-";
+export const PUBLISHED_KNOWLEDGE_BASE_PREFIX = "published_knowledge_base_";
+export const ARTICLE_KNOWLEDGE_BASE_PREFIX = "a/";
+export const SHARED_ARTICLE_PREVIEW_PREFIX = "a/shared_article_study_preview_";

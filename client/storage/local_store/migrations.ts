@@ -1,0 +1,77 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { SqlClient } from "./sql_client.ts";
+import { runInAtomicTransaction } from "./transaction.ts";
+
+export interface Migration {
+  /** Unique within a database, also among the migrations of other modules. They run in its order. */
+  id: number;
+  name: string;
+  up(transaction: SqlClient, options: MigrationOptions): Promise<void>;
+}
+
+export interface MigrationOptions {
+  /** Keeps other windows out while this one migrates. */
+  lockFn<T>(run: () => Promise<T>): Promise<T>;
+  onMigrationError?(error: unknown, migration: Migration, appliedIds: number[]): void;
+  /** Further values for the migrations. */
+  [option: string]: unknown;
+}
+
+/** A plugin for a database client: migrates once the database is there, before it answers anybody. */
+export function withMigrations({ migrations }: { migrations: Migration[] }, options: MigrationOptions) {
+  return <D extends SqlClient & InitializedEvents>(database: D): D => {
+    database.events.on("initialized", () => runMigrations(database, migrations, options));
+    return database;
+  };
+}
+
+interface InitializedEvents {
+  events: { on(event: "initialized", handler: () => Promise<void>): unknown };
+}
+
+/** Brings a database up to date. Each migration is committed together with the note that it was applied, or not at all. */
+export async function runMigrations(
+  client: SqlClient,
+  migrations: Migration[],
+  options: MigrationOptions,
+): Promise<void> {
+  if (migrations.length === 0) return;
+  await options.lockFn(async () => {
+    await runOne(client, MIGRATIONS_TABLE);
+    const rows = await runOne(client, "SELECT id FROM migrations");
+    const applied = new Set(rows.map(({ id }) => id as number));
+    for (const migration of migrations.toSorted((a, b) => a.id - b.id)) {
+      if (applied.has(migration.id)) continue;
+      await apply(client, migration, options, applied);
+      applied.add(migration.id);
+    }
+  });
+}
+
+const MIGRATIONS_TABLE =
+  "CREATE TABLE IF NOT EXISTS migrations (id INTEGER PRIMARY KEY, name varchar(20) NOT NULL, migratedAt INTEGER NOT NULL)";
+
+async function apply(client: SqlClient, migration: Migration, options: MigrationOptions, applied: Set<number>) {
+  const note = "INSERT INTO migrations (id, name, migratedAt) VALUES (?, ?, ?)";
+  try {
+    await runInAtomicTransaction(client, async (transaction) => {
+      await runOne(transaction, note, [migration.id, migration.name, currentTimeMs()]);
+      await migration.up(transaction, options);
+    });
+  } catch (error) {
+    try {
+      options.onMigrationError?.(
+        error,
+        migration,
+        [...applied].sort((a, b) => a - b),
+      );
+    } catch (callbackError) {
+      console.error("Migration error callback failed", callbackError);
+    }
+    throw error;
+  }
+}
+
+async function runOne(client: SqlClient, text: string, values: (string | number)[] = []) {
+  return (await client.run({ type: "usual", values: [{ text, values }] }))[0];
+}

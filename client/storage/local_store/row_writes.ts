@@ -1,0 +1,101 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { IQuery, SqlValue } from "#libs/shared/sqlite_wire.ts";
+import { isPlainFieldName, jsonPath, tableIdentifier } from "./property_expression.ts";
+import { encodeDocument, encodeField } from "./stored_row.ts";
+import { type ValueColumn, valueColumnsOf } from "./table_columns.ts";
+
+interface FieldUpdate {
+  /** Empty when the fields cannot be written one by one. */
+  text: string;
+  columns: ValueColumn[];
+}
+
+/** Makes the statements that write the rows of one table. */
+export class RowWrites {
+  private readonly table: string;
+  private readonly columns: ValueColumn[];
+  private readonly insertText: string;
+  private readonly replaceText: string;
+  /** By list of changed fields. Documents that share a list share a text, which the database prepares once. */
+  private readonly updates = new WeakMap<string[], FieldUpdate>();
+
+  constructor(table: string) {
+    this.table = tableIdentifier(table);
+    this.columns = valueColumnsOf(table);
+    const names = [...this.columns.map(({ name }) => name), "doc"];
+    const places = ["_id", ...names].map(() => "?");
+    this.insertText = `INSERT INTO ${table} (_id, ${names.join(", ")}) VALUES (${places.join(", ")}) ON CONFLICT(_id) DO `;
+    this.replaceText = `${this.insertText}UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join(", ")}`;
+  }
+
+  putWhole(document: StoredDocument): IQuery {
+    return { text: this.replaceText, values: this.valuesOf(document) };
+  }
+
+  insertIfAbsent(document: StoredDocument): IQuery {
+    return { text: `${this.insertText}NOTHING`, values: this.valuesOf(document) };
+  }
+
+  /**
+   * Of the documents in `changedFieldsById` only these top-level fields are changed; their rows exist and keep all others.
+   * The rest is written whole.
+   */
+  putAll(documents: StoredDocument[], changedFieldsById: Map<string, string[]> | undefined): IQuery[] {
+    const queriesByText = new Map<string, IQuery[]>();
+    for (const document of documents) {
+      const query = this.put(document, changedFieldsById?.get(document._id));
+      if (!query) continue;
+      const others = queriesByText.get(query.text);
+      if (others) others.push(query);
+      else queriesByText.set(query.text, [query]);
+    }
+    return [...queriesByText.values()].flat();
+  }
+
+  deleteAll(ids: string[]): IQuery {
+    return {
+      text: `DELETE FROM ${this.table} WHERE _id IN (SELECT value FROM json_each(?))`,
+      values: [JSON.stringify(ids)],
+    };
+  }
+
+  /** Nothing for a document that has no JSON form, as plugins could make one: it must not keep all others from disk. */
+  private put(document: StoredDocument, fields: string[] | undefined): IQuery | undefined {
+    try {
+      return fields ? this.updateFields(document, fields) : this.putWhole(document);
+    } catch (cause) {
+      captureException(new Error(`A document of ${this.table} cannot be stored: ${document._id}`, { cause }));
+      return undefined;
+    }
+  }
+
+  private updateFields(document: StoredDocument, fields: string[]): IQuery {
+    let update = this.updates.get(fields);
+    if (!update) {
+      update = this.makeUpdate(fields);
+      this.updates.set(fields, update);
+    }
+    if (!update.text) return this.putWhole(document);
+    const values: SqlValue[] = [];
+    for (const column of update.columns) values.push(column.valueOf(document));
+    for (const field of fields) values.push(encodeField(document[field]));
+    values.push(document._id);
+    return { text: update.text, values };
+  }
+
+  private makeUpdate(fields: string[]): FieldUpdate {
+    // A name that cannot stand in SQL is rare enough to write the whole document for it.
+    if (!fields.every(isPlainFieldName)) return { text: "", columns: [] };
+    // A column that is set costs an update of its index, even when its value stays the same.
+    const columns = this.columns.filter(({ field }) => fields.includes(field));
+    const changes = fields.map((field) => `${jsonPath(field)}, json(?)`).join(", ");
+    const sets = [...columns.map(({ name }) => `${name} = ?`), `doc = json_set(doc, ${changes})`].join(", ");
+    return { columns, text: `UPDATE ${this.table} SET ${sets} WHERE _id = ?` };
+  }
+
+  private valuesOf(document: StoredDocument): SqlValue[] {
+    const values = this.columns.map((column) => column.valueOf(document));
+    return [document._id, ...values, encodeDocument(document)];
+  }
+}

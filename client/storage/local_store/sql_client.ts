@@ -1,0 +1,7 @@
+import type { ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
+
+/** The connection to one SQLite database, as far as the local store needs it. */
+export interface SqlClient {
+  /** The rows of each statement, in order. */
+  run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]>;
+}

@@ -1,0 +1,114 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import type { IQuery, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import { generateId } from "../ids/document_id.ts";
+import { getSqliteServerState } from "../sqlite/server_state.ts";
+import { LostConnection } from "../sqlite/sqlite_server_backend.ts";
+import type { SqlClient } from "./sql_client.ts";
+
+/** The main process needs some seconds to notice that the server is gone and to start another. */
+const LONGEST_RETRYING_MS = 60_000;
+const RETRY_MS = 100;
+const NOTHING: QueryBatch = { type: "usual", values: [] };
+const MAX_BATCH_TEXT = 4_000_000;
+/** From so many rows on, one prepared statement is faster than as many single ones. */
+const MIN_PREPARED_ROWS = 8;
+
+/** Runs `body` in one transaction: everything that it runs is committed together, or nothing when it fails. */
+export async function runInAtomicTransaction<T>(
+  client: SqlClient,
+  body: (transaction: SqlClient) => Promise<T>,
+): Promise<T> {
+  const transactionId = generateId();
+  let isOpen = false;
+  const transaction: SqlClient = {
+    run(batch) {
+      const first = !isOpen;
+      isOpen = true;
+      return client.run(batch, { transactionId, first });
+    },
+  };
+  try {
+    const result = await body(transaction);
+    if (isOpen) await client.run(NOTHING, { transactionId, last: true });
+    return result;
+  } catch (failure) {
+    // The server has already undone a transaction in which a statement failed.
+    if (isOpen) await client.run(NOTHING, { transactionId, rollback: true }).catch(() => {});
+    throw failure;
+  }
+}
+
+/** Runs statements that are all known in one transaction, in as few requests as their size allows. */
+export async function runAllInTransaction(client: SqlClient, queries: IQuery[]): Promise<SqlRow[][]> {
+  const batches = toBatches(queries);
+  const transactionId = generateId();
+  const rows: SqlRow[][] = [];
+  for (const [position, batch] of batches.entries()) {
+    const last = position === batches.length - 1;
+    rows.push(...(await client.run(batch, { transactionId, first: position === 0, last })));
+  }
+  return rows;
+}
+
+/**
+ * For statements that may be run twice without harm: goes on after the database server was restarted, although nobody knows
+ * whether the interrupted transaction was committed.
+ */
+export async function runRepeatableTransaction(client: SqlClient, queries: IQuery[]): Promise<void> {
+  const giveUpAt = Date.now() + LONGEST_RETRYING_MS;
+  for (;;) {
+    const serverBefore = getSqliteServerState();
+    try {
+      await runAllInTransaction(client, queries);
+      return;
+    } catch (error) {
+      // A new server refuses the rest of a transaction that began with the old one.
+      const isInterrupted = isLostConnection(error) || getSqliteServerState() !== serverBefore;
+      if (!isInterrupted || Date.now() > giveUpAt) throw error;
+      await sleep(RETRY_MS);
+    }
+  }
+}
+
+function isLostConnection(error: unknown): boolean {
+  return error instanceof Error && (error instanceof LostConnection || isLostConnection(error.cause));
+}
+
+/** Joins neighbours of one text to prepared batches and the rest to usual ones, none of them too large to send. */
+export function toBatches(queries: IQuery[]): QueryBatch[] {
+  const batches: QueryBatch[] = [];
+  let usual: IQuery[] = [];
+  let usualSize = 0;
+  const endUsual = () => {
+    if (usual.length > 0) batches.push({ type: "usual", values: usual });
+    usual = [];
+    usualSize = 0;
+  };
+  for (const { run, size } of runsOfSameText(queries)) {
+    if (run.length >= MIN_PREPARED_ROWS || usualSize + size > MAX_BATCH_TEXT) endUsual();
+    if (run.length >= MIN_PREPARED_ROWS) {
+      const query = { text: run[0].text, values: [] };
+      batches.push({ type: "prepared", query, preparedValues: run.map(({ values }) => values) });
+    } else {
+      usual.push(...run);
+      usualSize += size;
+    }
+  }
+  endUsual();
+  return batches;
+}
+
+function* runsOfSameText(queries: IQuery[]): Generator<{ run: IQuery[]; size: number }> {
+  let run: IQuery[] = [];
+  let size = 0;
+  for (const query of queries) {
+    if (run.length > 0 && (run[0].text !== query.text || size > MAX_BATCH_TEXT)) {
+      yield { run, size };
+      run = [];
+      size = 0;
+    }
+    run.push(query);
+    for (const value of query.values) size += typeof value === "string" ? value.length : 8;
+  }
+  if (run.length > 0) yield { run, size };
+}

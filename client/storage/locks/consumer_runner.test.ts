@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { openStorage } from "../documents/test_storage.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(() => server.stop());
+
+test("a consumer gets every change once, in pages, and goes on after a restart where it stopped", async () => {
+  const seen: string[][] = [];
+  const start = async () => {
+    const storage = await openStorage(server);
+    const { provide } = await import("#libs/shared/service.ts");
+    const { consumerJobs } = await import("../needs.ts");
+    const { localStore } = await import("../jobs/needs.ts");
+    const runner = await import("./consumer_runner.ts");
+    provide(consumerJobs, { runConsumersNextTime: runner.runConsumersNextTime });
+    provide(localStore, { openKnowledgeBases: () => [], flushToDatabaseStore: storage.flush });
+    runner.registerConsumer({
+      topic: "test",
+      collectionName: "notes",
+      run: async ({ ids, removedIds }) => void seen.push([...ids, ...removedIds.map((id) => `-${id}`)]),
+    });
+    return { ...runner, notes: storage.notes(), Tracker: storage.Tracker };
+  };
+  const takeSeen = () => seen.splice(0);
+
+  const first = await start();
+  await Promise.all(Array.from({ length: 1500 }, (_, index) => first.notes.insert({ _id: `n${index}` })));
+  await first.finishConsumerJobs();
+  const pages = takeSeen();
+  expect(pages.map((page) => page.length)).toEqual([1000, 500]);
+  expect(new Set(pages.flat()).size).toBe(1500);
+  await first.finishConsumerJobs();
+  expect(takeSeen()).toEqual([]);
+
+  const second = await start();
+  await second.notes.update("n7", { $set: { text: "new" } });
+  await second.notes.remove("n8");
+  await second.finishConsumerJobs();
+  expect(takeSeen()).toEqual([["n7", "-n8"]]);
+});

@@ -1,0 +1,165 @@
+import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { LazyKeyedMap, NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { localStore } from "../jobs/needs.ts";
+import { runJob } from "../jobs/run_job.ts";
+import { propertyExpression } from "../local_store/property_expression.ts";
+import { deletedTableOf } from "../local_store/schema.ts";
+import { valueColumnsOf } from "../local_store/table_columns.ts";
+import { execQuery } from "../sqlite/databases.ts";
+import { type Sql, sql } from "../sqlite/sql.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+import { getExclusiveWriteLockConsumerTimestamp } from "./exclusive_moment.ts";
+import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
+
+const PAGE_SIZE = 1000;
+/** After a write, how long the consumers wait for more. */
+const RUN_DELAY_MS = 1000;
+
+/** Work that follows after writes, such as making the cards of changed notes. It runs where the database is written. */
+export interface Consumer {
+  /** Names it for good: how far it has come is stored under this name. */
+  topic: string;
+  collectionName: string;
+  /**
+   * Gets everything that was written or removed since its last run, in pages. A page may come again after a crash. What it
+   * writes comes back to it in the next run, so it must not write what is there already.
+   */
+  run(changes: { knowledgeBaseId: KnowledgeBaseId; ids: string[]; removedIds: string[] }): Promise<void>;
+}
+
+/** Up to where the changes of a knowledge base have been handled. */
+export interface ConsumerStartPoint {
+  bottomTime: number;
+  lastFullBottomTime: number;
+  /** Within `bottomTime`, the last document that was handled. */
+  paginationZibId?: string;
+  finished: boolean;
+}
+
+const consumers: Consumer[] = [];
+const waiting = new Set<KnowledgeBaseId>();
+const runLocks = new NamedFlagMap("runConsumerJobs");
+const timePerTopic = new LazyKeyedMap<string, { milliseconds: number }>(() => ({ milliseconds: 0 }));
+const timer = new NamedTimer("runConsumerJobs", () => runWaiting(), RUN_DELAY_MS);
+
+export function registerConsumer(consumer: Consumer): void {
+  consumers.push(consumer);
+}
+
+/** Has the consumers of a knowledge base run soon. Every write calls it. */
+export function runConsumersNextTime(owner: KnowledgeBaseId, collectionName: string): void {
+  if (!consumers.some((consumer) => consumer.collectionName === collectionName)) return;
+  waiting.add(owner);
+  timer.startIfNotRunning();
+}
+
+/** Runs what waits, and resolves when nothing is left to do. */
+export async function finishConsumerJobs(): Promise<void> {
+  if (consumers.length === 0) return;
+  // What windows have just handed over asks for its run when it is in the database.
+  await waitUntilDoneRunningWindowReceivers();
+  await localStore().flushToDatabaseStore("consumerJobs");
+  while (waiting.size > 0) await Promise.all([...waiting].map(runConsumersOf));
+}
+
+/** Runs the consumers now. Calls that come during a run share the next one, which covers what was written before them. */
+export async function runConsumersOf(owner: KnowledgeBaseId): Promise<void> {
+  if (consumers.length === 0) return;
+  await runLocks.get(owner).runOneSimultaneously(async () => {
+    waiting.delete(owner);
+    await runJob(JobCategory.CONSUMERS, `runConsumerJobs.${owner}`, async (setDebugState) => {
+      // The run covers whole milliseconds: let the one of the last write end.
+      for (const askedAt = Date.now(); Date.now() === askedAt; ) await sleep(1);
+      const upTo = (await getExclusiveWriteLockConsumerTimestamp()) - 1;
+      await localStore().flushToDatabaseStore("consumerJobs");
+      for (const consumer of consumers) {
+        setDebugState(consumer.topic);
+        await runConsumer(owner, consumer, upTo);
+      }
+    });
+  });
+}
+
+export function getConsumerTopics(): string[] {
+  return consumers.map(({ topic }) => topic);
+}
+
+export async function getConsumerStartPoint(owner: KnowledgeBaseId, topic: string): Promise<ConsumerStartPoint> {
+  const key = startPointKey(topic);
+  const [row] = await execQuery<{ value: string }>(owner, sql`SELECT value FROM key_value_store WHERE key = ${key}`);
+  return row ? JSON.parse(row.value) : { bottomTime: 0, lastFullBottomTime: 0, finished: false };
+}
+
+/** How long each consumer took, the slowest first. */
+export function sortedTimePerConsumer(): [string, number][] {
+  const times = [...timePerTopic.entries()].map(([topic, { milliseconds }]): [string, number] => [topic, milliseconds]);
+  return times.sort(([, a], [, b]) => b - a);
+}
+
+/** A failed run has put this thread into the database-error state. */
+function runWaiting(): void {
+  finishConsumerJobs().catch(() => {});
+}
+
+async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer, upTo: number): Promise<void> {
+  const { progress, numZibToConsume } = TabSyncedSession.runningConsumers;
+  const startedAt = performance.now();
+  let point = await getConsumerStartPoint(owner, consumer.topic);
+  const [{ count }] = await execQuery<{ count: number }>(
+    owner,
+    sql`SELECT COUNT(*) AS count FROM (${changesSince(consumer.collectionName, point, upTo)})`,
+  );
+  numZibToConsume.set(count);
+  for (let done = 0; done < count; ) {
+    progress.set(done);
+    const page = await execQuery<ChangeRow>(
+      owner,
+      sql`${changesSince(consumer.collectionName, point, upTo)} ORDER BY time, _id LIMIT ${PAGE_SIZE}`,
+    );
+    // Documents that were written again meanwhile come in the next run.
+    if (page.length === 0) break;
+    const idsWhere = (removed: number) => page.filter((row) => row.removed === removed).map(({ _id }) => _id);
+    await consumer.run({ knowledgeBaseId: owner, ids: idsWhere(0), removedIds: idsWhere(1) });
+    done += page.length;
+    const { time: bottomTime, _id: paginationZibId } = page.at(-1)!;
+    const finished = done >= count;
+    const lastFullBottomTime = finished ? bottomTime : point.lastFullBottomTime;
+    point = { bottomTime, lastFullBottomTime, paginationZibId, finished };
+    await storeStartPoint(owner, consumer.topic, point);
+  }
+  progress.set(undefined);
+  timePerTopic.get(consumer.topic).milliseconds += performance.now() - startedAt;
+}
+
+async function storeStartPoint(owner: KnowledgeBaseId, topic: string, point: ConsumerStartPoint): Promise<void> {
+  await execQuery(
+    owner,
+    sql`INSERT INTO key_value_store (key, value) VALUES (${startPointKey(topic)}, ${JSON.stringify(point)})
+      ON CONFLICT(key) DO UPDATE SET value = excluded.value`,
+  );
+}
+
+interface ChangeRow {
+  _id: string;
+  time: number;
+  removed: number;
+}
+
+/** What was written or removed after the start point. */
+function changesSince(collectionName: string, from: ConsumerStartPoint, upTo: number): Sql {
+  const [live, removed] = [collectionName, deletedTableOf(collectionName)].map((table, isRemoved) => {
+    const time = sql.raw(propertyExpression(Y_LAST_LOCAL_TIME, valueColumnsOf(table)));
+    return sql`SELECT _id, ${time} AS time, ${isRemoved} AS removed FROM ${sql.raw(table)}
+      WHERE ${time} BETWEEN ${from.bottomTime} AND ${upTo}
+        AND (${time} > ${from.bottomTime} OR _id > ${from.paginationZibId ?? ""})`;
+  });
+  return sql`${live} UNION ALL ${removed}`;
+}
+
+function startPointKey(topic: string): string {
+  return `consumerJobStartPoint.${topic}`;
+}

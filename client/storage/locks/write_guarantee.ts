@@ -1,0 +1,125 @@
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob, type SetDebugState } from "../jobs/run_job.ts";
+import { graphIndexes, madeChanges } from "./needs.ts";
+import { tabWriteSharedLock } from "./storage_locks.ts";
+import { isWorker } from "./storage_mode.ts";
+import { pauseUndoRecording } from "./undo_pause.ts";
+import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
+
+export interface WriteGuaranteeOptions {
+  /** Do not wait for the graphs of knowledge bases: for the code that loads them. */
+  skipTinyGraphLoad?: boolean;
+  /** Do not wait while changes from other windows are being applied. */
+  skipWindowSyncBlock?: boolean;
+  /** The writes of the body are not recorded for undo and redo. */
+  pauseUndoRedo?: boolean;
+  /** Collections may release documents from memory while this write is open. */
+  allowClearingDocsFromMemoryStoreDuringRun?: boolean;
+}
+
+export type WriteBody<T> = (setDebugState: SetDebugState) => T | Promise<T>;
+
+/** Writes whose body runs or waits for the write lock. */
+let ongoing = 0;
+let ongoingWithoutMemoryRelease = 0;
+/** Changes on their way to the heavy worker. */
+let handOvers = 0;
+/** Set while no write is open and all changes have been handed over. */
+const allFinishedFlag = new WaitableFlag("finishedAllWriteGuarantees", true);
+const lastEndEvent = new EventHub<void>("lastWriteGuaranteeEnded");
+let forceBroadcast = false;
+let blockBroadcastAndReload = false;
+
+/**
+ * Every write to a synced collection runs in the body of one. When the last open one ends, the changes of this thread go
+ * to the heavy worker. They may nest and overlap. Never wait for a person inside.
+ */
+export function writeGuarantee<T>(name: string, body: WriteBody<T>): Promise<T>;
+export function writeGuarantee<T>(name: string, options: WriteGuaranteeOptions, body: WriteBody<T>): Promise<T>;
+export async function writeGuarantee<T>(
+  name: string,
+  optionsOrBody: WriteGuaranteeOptions | WriteBody<T>,
+  bodyAfterOptions?: WriteBody<T>,
+): Promise<T> {
+  const [options, body] =
+    typeof optionsOrBody === "function"
+      ? [{} as WriteGuaranteeOptions, optionsOrBody]
+      : [optionsOrBody, bodyAfterOptions!];
+  if (!options.skipTinyGraphLoad) await graphIndexes().waitUntilAllTinyGraphLoaded();
+  if (!options.skipWindowSyncBlock) await waitUntilDoneRunningWindowReceivers();
+
+  const blocksMemoryRelease = !options.allowClearingDocsFromMemoryStoreDuringRun;
+  ongoing++;
+  if (blocksMemoryRelease) ongoingWithoutMemoryRelease++;
+  allFinishedFlag.set(false);
+  let resumeUndo: (() => void) | undefined;
+  try {
+    if (!isWorker) await tabWriteSharedLock.acquire({ mode: "shared" });
+    if (options.pauseUndoRedo) resumeUndo = pauseUndoRecording();
+    return await runJob(JobCategory.WRITING, name, { errorHandling: "propagate" }, body);
+  } finally {
+    resumeUndo?.();
+    ongoing--;
+    if (blocksMemoryRelease) ongoingWithoutMemoryRelease--;
+    if (ongoing === 0) void endLast(name);
+  }
+}
+
+/** Resolves when no write is open and the heavy worker has all changes of this thread. */
+export async function waitUntilFinishedAllWriteGuarantees(reason: string): Promise<void> {
+  if (allFinishedFlag.triggered) return;
+  await runJob(JobCategory.WRITING, `waitUntilFinishedAllWriteGuarantees.${reason}`, () =>
+    allFinishedFlag.waitUntilTrue(),
+  );
+}
+
+export function getNumOngoingWriteGuarantees(): number {
+  return ongoing;
+}
+
+/** Runs once, in the moment when the last open write ends: nothing has changed since. */
+export function registerOnNextWriteGuaranteeEndsCallback(callback: () => void): void {
+  const remove = lastEndEvent.addListener(() => {
+    remove();
+    callback();
+  });
+}
+
+/** The end of the next write sends every collection to the other windows, changed or not. */
+export function setForceBroadcastAllCollections(): void {
+  forceBroadcast = true;
+}
+
+/** For large imports: the open write is not sent to the other windows. The application reloads when it ends. */
+export function setBlockBroadcastAndForceReloadAfterEndWriteGuarantee(): void {
+  blockBroadcastAndReload = true;
+}
+
+export function getBlockBroadcastAndForceReloadAfterEndWriteGuarantee(): boolean {
+  return blockBroadcastAndReload;
+}
+
+/** Whether collections may release documents from memory now. */
+export function canClearZibFromReactiveStore(): boolean {
+  return ongoingWithoutMemoryRelease === 0;
+}
+
+async function endLast(name: string): Promise<void> {
+  lastEndEvent.dispatchEvent();
+  const options = { forceBroadcast, reloadAfterwards: blockBroadcastAndReload };
+  forceBroadcast = false;
+  handOvers++;
+  try {
+    await runJob(JobCategory.WINDOW_SYNCING, `handOver.${name}`, () => madeChanges().handOver(name, options));
+  } catch {
+    // The job has put this thread into the database-error state: no write counts as finished any more.
+    return;
+  }
+  handOvers--;
+  // A write that began meanwhile took over the hold; its end looks here again.
+  if (ongoing > 0 || handOvers > 0) return;
+  if (!isWorker) await tabWriteSharedLock.release();
+  if (ongoing === 0 && handOvers === 0) allFinishedFlag.set(true);
+}

@@ -1,0 +1,70 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { service } from "#libs/shared/service.ts";
+import type { ClientCollection } from "./documents/client_collection.ts";
+import type { DocumentCollection } from "./documents/document_collection.ts";
+import type { ChangeSet } from "./documents/made_changes.ts";
+import { topLevelField } from "./documents/nested_fields.ts";
+import type { ServerSyncModule } from "./documents/server_sync_module.ts";
+import type { KnowledgeBaseId, KnowledgeBaseRecord } from "./ids/knowledge_base_forms.ts";
+import { ownsLocalStore, useHeavyWorker } from "./locks/storage_mode.ts";
+
+/** Only the thread that owns the local store writes to it and syncs. Windows hand their changes to the heavy worker. */
+export const storageRole = service<{
+  readonly ownsLocalStore: boolean;
+  /** Whether other windows, or a heavy worker, have to hear of changes. */
+  readonly hasOtherThreads: boolean;
+}>("storageRole", { ownsLocalStore, hasOtherThreads: useHeavyWorker });
+
+/** The signed-in account. */
+export const account = service<{ userId(): string | undefined }>("account", { userId: () => undefined });
+
+/** The knowledge bases that the settings list, reactively. */
+export const knowledgeBaseLists = service<{
+  synced(): KnowledgeBaseRecord[];
+  local(): KnowledgeBaseRecord[];
+}>("knowledgeBaseLists", { synced: () => [], local: () => [] });
+
+export const desktopFolders = service<{ home(): string; separator: string }>("desktopFolders", {
+  home: () => "",
+  separator: "/",
+});
+
+/** Which names a changed path stands for: readers and background jobs of each of them are concerned. */
+export const fieldMatching = service<{ getPropertyMatchKeys(path: string): string[] }>("fieldMatching", {
+  getPropertyMatchKeys: (path) => (path.includes(".") ? [path, topLevelField(path)] : [path]),
+});
+
+/** Remembers writes so that the user can take them back. What it needs of a document it must copy: documents change in place. */
+export const undoRecorder = service<{
+  recordInsert(collection: object, id: string, inserted: unknown): void;
+  recordUpdate(collection: object, id: string, changes: ChangeSet, before: StoredDocument): void;
+  recordRemoval(collection: object, id: string, removed: StoredDocument): void;
+}>("undoRecorder", { recordInsert() {}, recordUpdate() {}, recordRemoval() {} });
+
+/** The exchange with the backend. Nobody fills it while none is configured: then nothing is sent or asked for. */
+export const serverSync = service<{
+  readonly isConfigured: boolean;
+  createModule(collection: ClientCollection): ServerSyncModule | undefined;
+}>("serverSync", { isConfigured: false, createModule: () => undefined });
+
+/** Work that follows after writes, for a whole knowledge base at a time. */
+export const consumerJobs = service<{
+  runConsumersNextTime(owner: KnowledgeBaseId, collectionName: string, reason?: string): void;
+}>("consumerJobs", { runConsumersNextTime() {} });
+
+/** Tells a user who waits for the graph index to be built how far it is. */
+export const graphMigration = service<{
+  /** Asks for the page that shows the progress. */
+  show(reason: string): void;
+  /** From 0 to 1. */
+  reportProgress(progress: number): void;
+}>("graphMigration", { show() {}, reportProgress() {} });
+
+/** The modules that define the collections of a knowledge base. The heavy worker needs all of them, before it opens one. */
+export const collectionModules = service<{ load(): Promise<void> }>("collectionModules", { load: async () => {} });
+
+/** What belongs to a knowledge base in memory besides its collections. */
+export const inMemoryKnowledgeBases = service<{
+  setMissingReferencesCollection(owner: KnowledgeBaseId, collection: DocumentCollection): void;
+  removeTinyGraphForKBFromCache(owner: KnowledgeBaseId): void;
+}>("inMemoryKnowledgeBases", { setMissingReferencesCollection() {}, removeTinyGraphForKBFromCache() {} });

@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { execQueries, execQuery, getOrCreateSQLiteDatabase } from "./databases.ts";
+import { sqliteDebugInfo } from "./debug_info.ts";
+import { setSqliteServerState } from "./server_state.ts";
+import { sql } from "./sql.ts";
+import { LostConnection } from "./sqlite_server_backend.ts";
+
+let server: TestServer;
+const tellOfServer = () => {
+  const { port, authToken } = server;
+  setSqliteServerState({ type: "started", port, authToken, pid: 1, managerId: "" });
+};
+beforeAll(async () => {
+  server = await TestServer.start();
+  tellOfServer();
+});
+afterAll(() => server.stop());
+
+const put = (key: string, value: unknown) => sql`INSERT INTO key_value_store (key, value) VALUES (${key}, ${value})`;
+const keysOf = async (owner: string) =>
+  (await execQuery<{ key: string }>(owner, sql`SELECT key FROM key_value_store ORDER BY key`)).map(({ key }) => key);
+
+test("a database is opened once, and not at all while a migration fails", async () => {
+  const attempts: number[] = [];
+  const migration = {
+    id: 1000,
+    name: "extra",
+    async up() {
+      attempts.push(1);
+      if (attempts.length === 1) throw new Error("no");
+    },
+  };
+  await expect(getOrCreateSQLiteDatabase("kessaro-a", "test", [migration])).rejects.toThrow("no");
+  const [first, second] = await Promise.all([
+    getOrCreateSQLiteDatabase("kessaro-a", "test", [migration]),
+    getOrCreateSQLiteDatabase("kessaro-a", "test", [migration]),
+  ]);
+  expect(second.db).toBe(first.db);
+  expect(attempts).toHaveLength(2);
+  await expect(getOrCreateSQLiteDatabase(" ", "test")).rejects.toThrow("Database name is not present");
+  await expect(getOrCreateSQLiteDatabase("kessaro-a/1", "test")).rejects.toThrow("Database store is not enabled");
+});
+
+test("statements: values of every kind, lists, all or nothing", async () => {
+  await execQueries("b", [put("text", "it's"), put("number", 1.5), put("flag", true), put("none", undefined)]);
+  const names = ["flag", "none"];
+  const rows = await execQuery("b", sql`SELECT * FROM key_value_store WHERE key IN (${sql.join(names)}) ORDER BY key`);
+  expect(rows).toEqual([
+    { key: "flag", value: 1 },
+    { key: "none", value: null },
+  ]);
+  expect(await execQuery("b", sql`SELECT * FROM key_value_store WHERE key IN (${sql.join([])})`)).toEqual([]);
+  await expect(execQueries("b", [put("new", 1), put("text", 1)])).rejects.toMatchObject({ dbName: "kessaro-b" });
+  expect(await keysOf("b")).toEqual(["flag", "none", "number", "text"]);
+});
+
+test("everything sent during an ambient transaction shares its fate", async () => {
+  const { db } = await getOrCreateSQLiteDatabase("kessaro-c", "test");
+  await db.runInAmbientTransaction(async () => {
+    await execQueries("c", [put("a", 1)]);
+    expect(await keysOf("c")).toEqual(["a"]);
+  });
+  const failing = db.runInAmbientTransaction(async () => {
+    await execQueries("c", [put("b", 1)]);
+    throw new Error("changed my mind");
+  });
+  await expect(failing).rejects.toThrow("changed my mind");
+  expect(await keysOf("c")).toEqual(["a"]);
+});
+
+test("a read goes on after the server was restarted, a write does not pretend", async () => {
+  await execQueries("d", [put("a", 1)]);
+  await server.kill();
+  const read = keysOf("d");
+  await expect(execQueries("d", [put("b", 1)])).rejects.toMatchObject({ cause: expect.any(LostConnection) });
+  await server.restart();
+  tellOfServer();
+  expect(await read).toEqual(["a"]);
+});
+
+test("the debug report shows what ran last", async () => {
+  await execQueries("e", [put("zero", 0)]);
+  const lines = await sqliteDebugInfo();
+  const start = lines.indexOf("========== SQLite DB: kessaro-e (running) ==========");
+  expect(lines.slice(start).join("\n")).toMatch(
+    /run=.*in_tr=true.*INSERT INTO key_value_store .* <> \[zero\] \[null\]/,
+  );
+});

@@ -1,0 +1,113 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import type { QueryRunnerDebugInfo, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import { getDatabaseName } from "../ids/database_name.ts";
+import { assertDatabaseStoreEnabled, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
+import { type Migration, runMigrations } from "../local_store/migrations.ts";
+import { localSchemaMigrations } from "../local_store/schema.ts";
+import { runAllInTransaction } from "../local_store/transaction.ts";
+import { openSQLiteDatabaseLock } from "../locks/storage_locks.ts";
+import { type Statement, toQuery } from "./sql.ts";
+import { SqliteDatabase } from "./sqlite_database.ts";
+import { type RetentionOptions, SqliteServerBackend } from "./sqlite_server_backend.ts";
+
+export interface SqliteDatabaseHandle {
+  db: SqliteDatabase;
+  makeBackup(retention?: RetentionOptions): Promise<void>;
+  loadChineseFTSTokenizer(): Promise<void>;
+  replaceAndLoadDBFromURL(signedURL: string): Promise<void>;
+  /** No backend deletes a database: this only logs. */
+  deleteDatabase(): Promise<void>;
+  getDebugInfo(): Promise<QueryRunnerDebugInfo>;
+}
+
+const handlesByName = new Map<string, SqliteDatabaseHandle>();
+const openingLocksByName = new Map<string, WaitableFlag>();
+
+/** Opens a database with the current schema, once for this thread. */
+export async function getOrCreateSQLiteDatabase(
+  databaseName: string,
+  callerLabel: string,
+  extraMigrations: Migration[] = [],
+): Promise<SqliteDatabaseHandle> {
+  assertDatabaseStoreEnabled(databaseName, `getOrCreateSQLiteDatabase_${callerLabel}`);
+  if (!databaseName?.trim()) {
+    const error = new Error("Database name is not present for getOrCreateSQLiteDatabase");
+    captureException(error);
+    throw error;
+  }
+  const known = handlesByName.get(databaseName);
+  if (known) return known;
+  // The caller decides what a failure means. As a database error it would keep the next attempt from the lock.
+  const options = { errorHandling: "propagate" } as const;
+  return runJob(JobCategory.DATABASE, `getOrCreateSQLiteDatabase_${databaseName}`, options, (setDebugState) =>
+    openingLock(databaseName).withLock(async () => {
+      const openedMeanwhile = handlesByName.get(databaseName);
+      if (openedMeanwhile) return openedMeanwhile;
+      setDebugState("5 - connectingToDatabaseBackend");
+      const handle = await open(databaseName, extraMigrations);
+      handlesByName.set(databaseName, handle);
+      return handle;
+    }),
+  );
+}
+
+/** The rows of one statement on the owner's local database. */
+export async function execQuery<T = SqlRow>(owner: string, statement: Statement): Promise<T[]> {
+  return (await databaseOfOwner(owner)).query<T>(statement);
+}
+
+/** Runs statements together on the owner's local database: all of them or none. */
+export async function execQueries(owner: string, statements: readonly Statement[]): Promise<SqlRow[][]> {
+  return runAllInTransaction(await databaseOfOwner(owner), statements.map(toQuery));
+}
+
+/** The open databases, in the order in which they were opened. */
+export function getOpenDatabases(): ReadonlyMap<string, SqliteDatabaseHandle> {
+  return handlesByName;
+}
+
+async function databaseOfOwner(owner: string): Promise<SqliteDatabase> {
+  return (await getOrCreateSQLiteDatabase(getDatabaseName(resolveKnowledgeBaseId(owner)), "execQuery")).db;
+}
+
+async function open(databaseName: string, extraMigrations: Migration[]): Promise<SqliteDatabaseHandle> {
+  const backend = new SqliteServerBackend(databaseName);
+  const db = new SqliteDatabase(databaseName, backend);
+  await runMigrations(db, [...localSchemaMigrations, ...extraMigrations], {
+    lockFn: (run) => openSQLiteDatabaseLock.withLock(run),
+    onMigrationError: reportMigrationError,
+    allowSqrt: true,
+  });
+  return {
+    db,
+    makeBackup: (retention) => backend.makeBackup(retention),
+    loadChineseFTSTokenizer: () => backend.loadChineseFTSTokenizer(),
+    replaceAndLoadDBFromURL: (signedURL) => backend.replaceAndLoadDBFromURL(signedURL),
+    deleteDatabase: async () => console.error("Deleting is not supported for such backend"),
+    getDebugInfo: () => backend.getDebugInfo(),
+  };
+}
+
+function reportMigrationError(cause: unknown, migration: Migration, appliedIds: number[]): void {
+  captureException(new Error("SQLite migration failed", { cause }), {
+    tags: { operation: "sqlite-migration" },
+    extra: {
+      migrationId: migration.id,
+      migrationName: migration.name,
+      appliedMigrationIds: appliedIds.slice(-100),
+      appliedMigrationCount: appliedIds.length,
+    },
+  });
+}
+
+function openingLock(databaseName: string): WaitableFlag {
+  let lock = openingLocksByName.get(databaseName);
+  if (!lock) {
+    lock = new WaitableFlag(`openDatabase_${databaseName}`);
+    openingLocksByName.set(databaseName, lock);
+  }
+  return lock;
+}

@@ -1,0 +1,83 @@
+import type { ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import { generateId } from "../ids/document_id.ts";
+import { QueryRunError } from "../jobs/query_run_error.ts";
+import { type Statement, toQuery } from "./sql.ts";
+
+const NOTHING: QueryBatch = { type: "usual", values: [] };
+
+export interface DatabaseBackend {
+  run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]>;
+}
+
+/** The client of one database. Failures carry the database's name and the statements. */
+export class SqliteDatabase {
+  private ambient?: AmbientTransaction;
+
+  constructor(
+    readonly name: string,
+    private readonly backend: DatabaseBackend,
+  ) {}
+
+  /** The rows of each statement, in order. */
+  async run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+    try {
+      return await (this.ambient ?? this.backend).run(batch, transactionOpts);
+    } catch (error) {
+      throw new QueryRunError(error, this.name, batch.type === "usual" ? batch.values : [batch.query]);
+    }
+  }
+
+  async query<T = SqlRow>(statement: Statement): Promise<T[]> {
+    const [rows = []] = await this.run({ type: "usual", values: [toQuery(statement)] });
+    return rows as T[];
+  }
+
+  /**
+   * Runs `body` in one transaction that everything sent to this database meanwhile joins, transactions of others too.
+   * Whatever fails in between undoes all of it.
+   */
+  async runInAmbientTransaction<T>(body: () => Promise<T>): Promise<T> {
+    if (this.ambient) throw new Error(`${this.name} is in an ambient transaction already`);
+    const transaction = new AmbientTransaction(this.backend);
+    this.ambient = transaction;
+    try {
+      const result = await body();
+      this.ambient = undefined;
+      await transaction.end("last");
+      return result;
+    } catch (failure) {
+      this.ambient = undefined;
+      // The server has already undone a transaction in which a statement failed.
+      await transaction.end("rollback").catch(() => {});
+      throw failure;
+    }
+  }
+}
+
+class AmbientTransaction implements DatabaseBackend {
+  private readonly transactionId = generateId();
+  private hasBegun = false;
+  /** The server takes batches in the order of their arrival, and the first one must come first. */
+  private lastSent: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly backend: DatabaseBackend) {}
+
+  run(batch: QueryBatch, inner?: ITransactionOpts): Promise<SqlRow[][]> {
+    return inner?.rollback ? this.send(NOTHING, { rollback: true }) : this.send(batch);
+  }
+
+  async end(how: "last" | "rollback"): Promise<void> {
+    await this.lastSent;
+    if (this.hasBegun) await this.send(NOTHING, { [how]: true });
+  }
+
+  private send(batch: QueryBatch, end?: Partial<ITransactionOpts>): Promise<SqlRow[][]> {
+    const sent = this.lastSent.then(() => {
+      const first = !this.hasBegun;
+      this.hasBegun = true;
+      return this.backend.run(batch, { transactionId: this.transactionId, first, ...end });
+    });
+    this.lastSent = sent.catch(() => {});
+    return sent;
+  }
+}

@@ -1,0 +1,131 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import type {
+  BackupRequest,
+  CommandReply,
+  DebugReply,
+  ErrorReply,
+  IQuery,
+  ITransactionOpts,
+  PaginatedQueriesDone,
+  PaginatedQueryAdd,
+  QueryBatch,
+  QueryReply,
+  QueryRunnerDebugInfo,
+  SqlRow,
+} from "#libs/shared/sqlite_wire.ts";
+import { generateId } from "../ids/document_id.ts";
+import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_state.ts";
+
+/** About how many characters one request may have; the engine's longest text is some 500 million. */
+const LONGEST_REQUEST = 50_000_000;
+const RETRY_MS = 100;
+/** The main process needs some seconds to notice that the server is gone and to start another. */
+const LONGEST_RETRYING_MS = 60_000;
+
+export type RetentionOptions = Omit<BackupRequest, "dbName">;
+
+/** Runs SQL on one database over the SQLite server's HTTP interface. */
+export class SqliteServerBackend {
+  constructor(private readonly dbName: string) {}
+
+  /** The rows of each statement. */
+  async run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+    const reply = isTooLong(queries)
+      ? await this.runInPieces(queries.values, transactionOpts)
+      : await this.post<QueryReply>(
+          "/queries",
+          { type: "runQueries", dbName: this.dbName, queries, transactionOpts },
+          !transactionOpts && isReading(queries),
+        );
+    return reply.result.map((statement) => statement.rows);
+  }
+
+  async makeBackup(retention: RetentionOptions = {}): Promise<void> {
+    await this.post<CommandReply>("/backups", { dbName: this.dbName, ...retention });
+  }
+
+  async loadChineseFTSTokenizer(): Promise<void> {
+    await this.post<CommandReply>("/load_chinese_fts_tokenizer", { dbName: this.dbName });
+  }
+
+  async replaceAndLoadDBFromURL(signedURL: string): Promise<void> {
+    await this.post<CommandReply>("/replace_database_from_url", { dbName: this.dbName, signedURL });
+  }
+
+  async getDebugInfo(): Promise<QueryRunnerDebugInfo> {
+    const reply = await this.request<DebugReply>(`/debug?dbName=${encodeURIComponent(this.dbName)}`, {}, true);
+    return reply.data;
+  }
+
+  private async runInPieces(queries: readonly IQuery[], transactionOpts?: ITransactionOpts) {
+    const randId = generateId();
+    for (const query of queries) {
+      await this.request("/paginated_usual_queries_add", postOf({ query, randId } satisfies PaginatedQueryAdd), false);
+    }
+    const done: PaginatedQueriesDone = { randId, dbName: this.dbName, transactionOpts };
+    return this.post<QueryReply>("/paginated_usual_queries_done", done);
+  }
+
+  private post<R>(path: string, body: unknown, mayRepeat = false) {
+    return this.request<R>(path, postOf(body), mayRepeat);
+  }
+
+  /**
+   * Waits while the server is being started. After a lost connection only what may be repeated is sent again: nobody knows
+   * whether the server still ran the rest.
+   */
+  private async request<R>(path: string, options: RequestInit, mayRepeat: boolean): Promise<Exclude<R, ErrorReply>> {
+    const giveUpAt = Date.now() + LONGEST_RETRYING_MS;
+    for (;;) {
+      const address = await whenSqliteServerStarted();
+      try {
+        return await send<R>(address, path, options);
+      } catch (error) {
+        if (!(error instanceof LostConnection) || !mayRepeat || Date.now() > giveUpAt) throw error;
+        await sleep(RETRY_MS);
+      }
+    }
+  }
+}
+
+/** Nobody knows whether the server has run the request. */
+export class LostConnection extends Error {}
+
+async function send<R>({ port, authToken }: SqliteServerAddress, path: string, options: RequestInit) {
+  let status: number;
+  let text: string;
+  try {
+    const headers = { "Content-Type": "application/json", Authorization: `Basic ${authToken}` };
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, { ...options, headers });
+    status = response.status;
+    text = await response.text();
+  } catch (error) {
+    throw new LostConnection("The connection to the SQLite server was lost", { cause: error });
+  }
+  // Our server knows the token: since it ended, another program has taken its port.
+  if (status === 401) throw new LostConnection("Another program answers in place of the SQLite server");
+  const reply = text.startsWith("{") ? JSON.parse(text) : undefined;
+  if (reply?.status === "error") throw new Error(reply.message);
+  if (status !== 200) throw new Error(`The SQLite server answered ${path} with the status ${status}`);
+  return reply as Exclude<R, ErrorReply>;
+}
+
+function postOf(body: unknown): RequestInit {
+  return { method: "POST", body: JSON.stringify(body) };
+}
+
+function isReading(queries: QueryBatch): boolean {
+  const texts = queries.type === "usual" ? queries.values.map((query) => query.text) : [queries.query.text];
+  return texts.every((text) => /^\s*SELECT\b/i.test(text));
+}
+
+function isTooLong(queries: QueryBatch): queries is Extract<QueryBatch, { type: "usual" }> {
+  if (queries.type !== "usual" || queries.values.length < 2) return false;
+  let length = 0;
+  for (const { text, values } of queries.values) {
+    length += text.length;
+    for (const value of values) length += typeof value === "string" ? value.length : 8;
+    if (length > LONGEST_REQUEST) return true;
+  }
+  return false;
+}

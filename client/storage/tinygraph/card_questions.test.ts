@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { DeckActiveStatus } from "./graph_codes.ts";
+import { makeGraph, type TestCard, type TestZib } from "./test_graph.ts";
+import { KeptSlot } from "./zib_document.ts";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+const now = currentTimeMs();
+
+const deck = (status: string, parent?: string): TestZib => ({
+  parent,
+  powerups: [BuiltInPowerupCode.Deck],
+  slots: { [KeptSlot.DECK_STATUS]: status },
+});
+/** Answered long ago, next due after that time from now. */
+const due = (zibId: string, after: number, card: TestCard = {}): TestCard => ({
+  zibId,
+  nextTime: now + after,
+  lastRepetitionTime: now - 9 * DAY,
+  ...card,
+});
+
+test("today's cards come by the status of their decks, oldest first, with new and stale ones where they are wanted", async () => {
+  const { graph } = await makeGraph(
+    {
+      exam: deck("Exam"),
+      active: deck("Active"),
+      kept: deck("Maintaining", "active"),
+      free: {},
+      "line of active": { parent: "active" },
+    },
+    {
+      "free 1": due("free", -9 * DAY),
+      "kept but in active": due("kept", -8 * DAY),
+      "active 2": due("line of active", -2 * DAY),
+      "active 1": due("active", -3 * DAY),
+      "active new": due("active", -DAY, { isNew: true, lastRepetitionTime: 0 }),
+      "active stale": due("active", -4 * DAY, { staleTime: now - DAY }),
+      "exam 1": due("exam", -HOUR),
+      "not today": due("exam", DAY),
+      off: due("exam", -DAY, { isActive: false }),
+      "to be learnt first": due("exam", -DAY, { isNotYetLearned: true }),
+      "card of a removed Zib": due("removed", -DAY),
+    },
+  );
+  const regular = ["kept but in active", "active 1", "active 2"];
+  const cases: [string, string, string[], string[]][] = [
+    ["excluded", "excluded", [], ["exam 1", ...regular, "free 1"]],
+    ["last", "first", [], ["exam 1", "active stale", ...regular, "active new", "free 1"]],
+    ["first", "last", [], ["exam 1", "active new", ...regular, "active stale", "free 1"]],
+    ["mixed", "excluded", ["exam 1"], ["kept but in active", "active 1", "active new", "active 2", "free 1"]],
+  ];
+  for (const [newCards, staleCards, ignored, expected] of cases) {
+    const cards = await graph.todaysCards(20, newCards, staleCards, false, ignored);
+    expect(cards, `new ${newCards}, stale ${staleCards}`).toEqual(expected);
+  }
+  expect(await graph.todaysCards(2, "last", "last", false, [], [DeckActiveStatus.InAnyExam])).toEqual(
+    regular.slice(0, 2),
+  );
+  expect(await graph.todaysCards(20, "last", "last", true)).toHaveLength(7);
+});
+
+test("a card counts as due until the end of a day, unless it waits for a step of the same day", async () => {
+  const cases: [string, TestCard, boolean][] = [
+    ["overdue", due("deck", -DAY), true],
+    ["later today", due("deck", 5 * HOUR), true],
+    ["after the day", due("deck", 7 * HOUR), false],
+    ["answered just now, back soon", due("deck", 10 * MINUTE, { lastRepetitionTime: now }), true],
+    ["answered just now, back in an hour", due("deck", HOUR, { lastRepetitionTime: now }), false],
+    ["off", due("deck", -DAY, { isActive: false }), false],
+    ["to be learnt first", due("deck", -DAY, { isNotYetLearned: true }), false],
+  ];
+  const cards = Object.fromEntries(cases.map(([name, card]) => [name, card]));
+  const { graph, numberOf } = await makeGraph({ deck: {} }, cards);
+  const inQueue = await graph.getCardsInDeck(numberOf("deck"), true, false, now + 6 * HOUR, (now + 15 * MINUTE) / 1000);
+  expect(inQueue).toEqual(cases.filter(([, , isDue]) => isDue).map(([name]) => name));
+});
+
+test("a deck is to be practised next when more cards than were due before are due", async () => {
+  const hours = [5, 3, 9, 3, 1, 7, 3, 8, 2, 9];
+  const { graph, numberOf } = await makeGraph(
+    { deck: {} },
+    Object.fromEntries(hours.map((hour, index) => [`card${index}`, due("deck", 0, { nextTime: hour * HOUR })])),
+  );
+  const next = [...hours, 0].map((_, alreadyDue) => graph.deckNextPracticeTime(numberOf("deck"), alreadyDue));
+  expect(next).toEqual([...hours.sort((one, other) => one - other).map((hour) => hour * HOUR), undefined]);
+});

@@ -1,0 +1,249 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { storageRole } from "../needs.ts";
+import { NodeStatus } from "./core/node_ids.ts";
+import { ZibMark } from "./core/zib_kinds.ts";
+import { DeckQuestions, type Time, toSeconds } from "./deck_questions.ts";
+import { CardFlag, DeckActiveStatus, LinkType } from "./graph_codes.ts";
+import { practiceTimes } from "./needs.ts";
+import {
+  cardsWhere,
+  countCards,
+  countDeck,
+  isDue,
+  type MasteryCounts,
+  nextPracticeTime,
+  wasPractisedOn,
+} from "./queries/cards.ts";
+import { type DeckRow, flashcardsHome } from "./queries/flashcards_home.ts";
+import { hasMark } from "./queries/kind_tests.ts";
+import { type CardMode, countDueWithFewNew, goalScopeCounts, todaysCards, todaysQueueCounts } from "./queries/queue.ts";
+import { minuteOf } from "./query_cache.ts";
+
+/** The questions about today's cards and about the cards of single Zibs. Cards come out by string id. */
+export class CardQuestions extends DeckQuestions {
+  // Today
+
+  /** The cards to practise next, at most `limit`, without those that the queue has already. */
+  async todaysCards(
+    limit: number,
+    newCards: CardMode,
+    staleCards: CardMode,
+    shuffle: boolean,
+    cardIdsToIgnore: readonly string[] = [],
+    skippedPriorities: readonly DeckActiveStatus[] = [],
+  ): Promise<string[]> {
+    const ignored = await this.cardIdToNumberIdMapper.getPresentNumberIdsAsync([...new Set(cardIdsToIgnore)]);
+    const cards = todaysCards(this.graph, this.deckStatuses(), {
+      limit,
+      newCards,
+      staleCards,
+      shuffle,
+      ignored: new Set(ignored.filter((card) => card !== undefined)),
+      skippedPriorities,
+      times: this.dueNow(),
+    });
+    return this.cardIds(cards, "A");
+  }
+
+  /** The Zibs of today's cards that cannot be practised offline. */
+  async todaysCardsThatNeedInternetZibIds(limit: number, newCards: CardMode, staleCards: CardMode): Promise<string[]> {
+    const cards = todaysCards(this.graph, this.deckStatuses(), {
+      limit: Number.POSITIVE_INFINITY,
+      newCards,
+      staleCards,
+      shuffle: false,
+      ignored: new Set(),
+      skippedPriorities: [],
+      times: this.dueNow(),
+    });
+    const zibs = cards
+      .filter((card) => !this.graph.cards.has(card, CardFlag.WORKS_OFFLINE))
+      .map((card) => this.graph.cards.zib[card]!);
+    return this.presentIds([...new Set(zibs)].slice(0, limit), "todaysCardsThatNeedInternetZibIds");
+  }
+
+  todaysQueueCounts(date: Time, nowSeconds: number) {
+    const cutoff = toSeconds(date);
+    return this.cacheValueUntilModify(`todaysQueueCounts-${cutoff}-${minuteOf(nowSeconds)}`, () =>
+      todaysQueueCounts(this.graph, this.deckStatuses(), { cutoff, now: nowSeconds }, this.endOfDay()),
+    );
+  }
+
+  async getTodaysExamDeckCards(examDeck: number, date: Time = currentTimeMs()): Promise<string[]> {
+    const times = { cutoff: toSeconds(date), now: practiceTimes().queueCutoffSeconds() };
+    const cards = cardsWhere(this.graph, this.scopeOf(examDeck), (card) => isDue(this.graph, card, times));
+    return this.cardIds(cards, "F");
+  }
+
+  getTodaysExamDeckCardCount(date: Time = currentTimeMs()): number {
+    return this.countDueWithStatus(date, DeckActiveStatus.InAnyExam);
+  }
+
+  getTodaysActiveCardCount(): number {
+    return this.countDueWithStatus(currentTimeMs(), DeckActiveStatus.InAnyActive);
+  }
+
+  todaysCardsMasteryLevels(): MasteryCounts {
+    if (!storageRole().ownsLocalStore) throw new Error("todaysCardsMasteryLevels only in worker");
+    const times = this.dueNow();
+    return this.cacheValueUntilModify(`todaysCardsMasteryLevels-${minuteOf(times.now)}`, () => {
+      const test = (card: number) => isDue(this.graph, card, times);
+      return countDeck(this.graph, undefined, times, test).mastery;
+    });
+  }
+
+  todaysCardsCount(until: Time, newCardLimit: number): number {
+    return this.countDueUntil(until, newCardLimit, () => true);
+  }
+
+  nonExamCardsInQueueCount(until: Time, newCardLimit: number): number {
+    return this.countDueUntil(until, newCardLimit, (status) => status !== DeckActiveStatus.InAnyExam);
+  }
+
+  activeNonExamCardsInQueueCount(until: Time): number {
+    return this.countDueWithStatus(until, DeckActiveStatus.InAnyActive);
+  }
+
+  /** As it stood when the learning day began: what was practised since still counts. */
+  activeNonExamCardsInQueueSinceStartOfDayCount(until: Time): number {
+    const times = this.dueUntil(until);
+    const endOfDay = this.endOfDay();
+    const statuses = this.deckStatuses();
+    return countCards(this.graph, undefined, (card) => {
+      const wasDue = isDue(this.graph, card, times) || wasPractisedOn(this.graph, card, endOfDay);
+      return wasDue && this.graph.cards.isActive(card) && statuses.ofCard(card) === DeckActiveStatus.InAnyActive;
+    });
+  }
+
+  nonExamCardsCreatedSinceCount(date: Time): number {
+    const since = Math.floor(Number(date) / 60_000);
+    const statuses = this.deckStatuses();
+    return countCards(
+      this.graph,
+      undefined,
+      (card) => this.graph.cards.createdMinutes[card]! >= since && statuses.ofCard(card) !== DeckActiveStatus.InAnyExam,
+    );
+  }
+
+  /** When more than that many cards are due, in milliseconds. */
+  globalNextPracticeTime(alreadyDue: number): number | undefined {
+    return nextPracticeTime(this.graph, undefined, alreadyDue);
+  }
+
+  getDailyGoalScopeData(): ReturnType<typeof goalScopeCounts> {
+    return this.cacheValueUntilModify("getDailyGoalScopeData", () => goalScopeCounts(this.graph, this.deckStatuses()));
+  }
+
+  /** The decks by their status. The number is not used. */
+  async getFlashcardHomeData(_option: number) {
+    const home = flashcardsHome(this.graph, this.deckStatuses());
+    const everyZib = (rows: DeckRow[]): number[] => rows.flatMap((row) => [row.zib, ...everyZib(row.rows)]);
+    const zibs = [...new Set([...home.decks, ...everyZib(Object.values(home.groups).flat())])];
+    const ids = await this.zibIdToNumberIdMapper.getPresentStringIdsAsync(zibs, "getFlashcardHomeData");
+    const idByZib = new Map(zibs.map((zib, index) => [zib, ids[index]]));
+    interface Row {
+      zib_id: string;
+      rows: Row[];
+    }
+    const toRows = (rows: DeckRow[]): Row[] =>
+      rows.flatMap((row) => {
+        const zib_id = idByZib.get(row.zib);
+        return zib_id === undefined ? [] : [{ zib_id, rows: toRows(row.rows) }];
+      });
+    return {
+      groupedDecks: {
+        active: toRows(home.groups[DeckActiveStatus.InAnyActive]),
+        maintainance: toRows(home.groups[DeckActiveStatus.InMaintaining]),
+        paused: toRows(home.groups[DeckActiveStatus.OnlyInPaused]),
+        noPriority: toRows(home.groups[DeckActiveStatus.NoPriority]),
+        upcomingExam: toRows(home.groups[DeckActiveStatus.InAnyExam]),
+      },
+      deckIds: home.decks.flatMap((zib) => idByZib.get(zib) ?? []),
+      totalNonPriorityCards: home.totalNonPriorityCards,
+    };
+  }
+
+  // The cards of Zibs
+
+  dueCardsForZibIds(zibs: readonly number[]): Promise<string[]> {
+    const times = this.dueNow();
+    const cards = zibs.flatMap((zib) => this.graph.cards.ofZib(zib)).filter((card) => isDue(this.graph, card, times));
+    return this.cardIds(cards, "E");
+  }
+
+  getCardsInZib(zib: number): Promise<string[]> {
+    return this.cardIds(this.graph.cards.ofZib(zib), "B");
+  }
+
+  getActiveCardsInZib(zib: number): Promise<string[]> {
+    return this.cardIds(this.activeCardsOf(zib), "C");
+  }
+
+  getActiveCardsIdsThatRequireInternet(zib: number): Promise<string[]> {
+    const cards = this.activeCardsOf(zib).filter((card) => !this.graph.cards.has(card, CardFlag.WORKS_OFFLINE));
+    return this.cardIds(cards, "D");
+  }
+
+  hasAnyNotYetLearnedCardsInZib(zib: number): boolean {
+    return this.graph.cards.ofZib(zib).some((card) => this.graph.cards.has(card, CardFlag.NOT_YET_LEARNED));
+  }
+
+  cardHasPresentLinkedZib(card: number): boolean {
+    return this.graph.zibs.isPresent(this.graph.cards.zib[card] ?? 0);
+  }
+
+  hasNonzeroPresentCards(): boolean {
+    return this.graph.cards.ids.count(NodeStatus.PRESENT) > 0;
+  }
+
+  /** Whether an import or an AI made cards for the Zib that are or were to be learnt first. */
+  get_is_or_was_need_to_learn_card_from_import_or_ai(zib: number): boolean {
+    return hasMark(this.graph.kind(zib), ZibMark.NEED_TO_LEARN);
+  }
+
+  getZibNumberIdsWithNotYetLearnedCardsMissingNeedToLearnFlag(): number[] {
+    const cards = cardsWhere(this.graph, undefined, (card) => this.graph.cards.has(card, CardFlag.NOT_YET_LEARNED));
+    const zibs = new Set(cards.map((card) => this.graph.cards.zib[card]!));
+    return [...zibs].filter((zib) => !hasMark(this.graph.kind(zib), ZibMark.NEED_TO_LEARN));
+  }
+
+  /** The nearest Zib on the way up, itself included, that names a scheduler. */
+  async getSpacedRepetitionSchedulerSourceZibId(zib: number): Promise<string | undefined> {
+    const source = this.graph.forest
+      .path(zib)
+      .findLast((each) => hasMark(this.graph.kind(each), ZibMark.HAS_SCHEDULER));
+    if (source === undefined) return undefined;
+    return this.zibIdToNumberIdMapper.getPresentStringIdAsync(source, "getSpacedRepetitionSchedulerSourceZibId");
+  }
+
+  /** What the Zib refers to and what that refers to, the deepest first, where cards are due. */
+  getOrderedDueCardDependenciesAsync(zib: number): Promise<string[]> {
+    const times = this.dueNow();
+    const types = [LinkType.KEY_REFERENCE, LinkType.VALUE_REFERENCE, LinkType.VALUE_TEXT_LINK];
+    const seen = new Set([zib]);
+    const ordered: number[] = [];
+    const visit = (each: number) => {
+      for (const target of types.flatMap((type) => this.graph.linkedZibs(each, type))) {
+        if (seen.has(target)) continue;
+        seen.add(target);
+        visit(target);
+        if (this.graph.cards.ofZib(target).some((card) => isDue(this.graph, card, times))) ordered.push(target);
+      }
+    };
+    visit(zib);
+    return this.presentIds(ordered, "getOrderedDueCardDependenciesAsync");
+  }
+
+  private activeCardsOf(zib: number): number[] {
+    return this.graph.cards.ofZib(zib).filter((card) => this.graph.cards.isActive(card));
+  }
+
+  private countDueUntil(until: Time, newCardLimit: number, test: (status: DeckActiveStatus) => boolean): number {
+    const statuses = this.deckStatuses();
+    return countDueWithFewNew(this.graph, this.dueUntil(until), newCardLimit, (card) => test(statuses.ofCard(card)));
+  }
+
+  private countDueWithStatus(until: Time, wanted: DeckActiveStatus): number {
+    return this.countDueUntil(until, Number.POSITIVE_INFINITY, (status) => status === wanted);
+  }
+}

@@ -1,0 +1,123 @@
+import { CardFlag } from "../graph_codes.ts";
+import { resized } from "./columns.ts";
+import { NodeIds } from "./node_ids.ts";
+
+/** What the graph keeps of a card. Times are in seconds where they do not say otherwise, 0 for none. */
+export interface CardNode {
+  zib: number;
+  /** Bits of `CardFlag`. */
+  flags: number;
+  /** An index into `masteryLevels`. */
+  mastery: number;
+  nextTime: number;
+  staleTime: number;
+  lastRepetitionTime: number;
+  createdMinutes: number;
+}
+
+export const noCard: CardNode = {
+  zib: 0,
+  flags: 0,
+  mastery: 0,
+  nextTime: 0,
+  staleTime: 0,
+  lastRepetitionTime: 0,
+  createdMinutes: 0,
+};
+
+export class CardTable {
+  readonly ids = new NodeIds();
+  zib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  flags: Uint8Array<ArrayBuffer> = new Uint8Array(1);
+  mastery: Uint8Array<ArrayBuffer> = new Uint8Array(1);
+  nextTime: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  staleTime: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  lastRepetitionTime: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  createdMinutes: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  /** The cards of a Zib are chained both ways. */
+  private nextOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  private previousOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  private firstOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+
+  reserve(id: number): void {
+    const length = this.ids.reserve(id);
+    if (length === undefined) return;
+    this.zib = resized(this.zib, length);
+    this.flags = resized(this.flags, length);
+    this.mastery = resized(this.mastery, length);
+    this.nextTime = resized(this.nextTime, length);
+    this.staleTime = resized(this.staleTime, length);
+    this.lastRepetitionTime = resized(this.lastRepetitionTime, length);
+    this.createdMinutes = resized(this.createdMinutes, length);
+    this.nextOfZib = resized(this.nextOfZib, length);
+    this.previousOfZib = resized(this.previousOfZib, length);
+  }
+
+  resizeZibs(length: number): void {
+    this.firstOfZib = resized(this.firstOfZib, length);
+  }
+
+  /** After the columns were loaded: chains every card to the Zib that the column names. */
+  chainAll(): void {
+    for (let card = this.ids.last; card > 0; card--) {
+      const zib = this.zib[card]!;
+      this.zib[card] = 0;
+      this.setZib(card, zib);
+    }
+  }
+
+  /** 0 takes the card from its Zib. */
+  setZib(card: number, zib: number): void {
+    const before = this.zib[card]!;
+    if (before === zib) return;
+    if (before !== 0) {
+      const next = this.nextOfZib[card]!;
+      const previous = this.previousOfZib[card]!;
+      if (previous === 0) this.firstOfZib[before] = next;
+      else this.nextOfZib[previous] = next;
+      if (next !== 0) this.previousOfZib[next] = previous;
+    }
+    const first = zib === 0 ? 0 : this.firstOfZib[zib]!;
+    this.zib[card] = zib;
+    this.nextOfZib[card] = first;
+    this.previousOfZib[card] = 0;
+    if (first !== 0) this.previousOfZib[first] = card;
+    if (zib !== 0) this.firstOfZib[zib] = card;
+  }
+
+  /** Gives all cards of one Zib to another that has none. */
+  redirect(from: number, to: number): void {
+    this.firstOfZib[to] = this.firstOfZib[from]!;
+    this.firstOfZib[from] = 0;
+    for (let card = this.firstOfZib[to]!; card !== 0; card = this.nextOfZib[card]!) this.zib[card] = to;
+  }
+
+  write(card: number, node: Omit<CardNode, "zib">): void {
+    this.flags[card] = node.flags;
+    this.mastery[card] = node.mastery;
+    this.nextTime[card] = node.nextTime;
+    this.staleTime[card] = node.staleTime;
+    this.lastRepetitionTime[card] = node.lastRepetitionTime;
+    this.createdMinutes[card] = node.createdMinutes;
+  }
+
+  hasCards(zib: number): boolean {
+    return (this.firstOfZib[zib] ?? 0) !== 0;
+  }
+
+  /** The present cards of a Zib, by number id. */
+  ofZib(zib: number): number[] {
+    const cards: number[] = [];
+    for (let card = this.firstOfZib[zib] ?? 0; card !== 0; card = this.nextOfZib[card]!)
+      if (this.ids.isPresent(card)) cards.push(card);
+    return cards.sort((one, other) => one - other);
+  }
+
+  has(card: number, flag: number): boolean {
+    return (this.flags[card]! & flag) !== 0;
+  }
+
+  isActive(card: number): boolean {
+    return this.has(card, CardFlag.ACTIVE);
+  }
+}

@@ -1,0 +1,121 @@
+import { resized } from "./columns.ts";
+import type { NodeIds } from "./node_ids.ts";
+import type { Texts } from "./texts.ts";
+
+/** What a sibling without an order key sorts as. */
+const DEFAULT_ORDER_KEY = "a0";
+const MAX_CACHED_PARENTS = 20_000;
+
+/**
+ * Who stands under whom. The children of a parent form a chain in no order: they are sorted when somebody asks, and the
+ * answer is kept until one of them changes.
+ */
+export class Forest {
+  parent: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  /** The number of the order key among the siblings. */
+  orderKey: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  firstChild: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  nextSibling: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  private previousSibling: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  private readonly ordered = new Map<number, readonly number[]>();
+
+  constructor(
+    private readonly ids: NodeIds,
+    private readonly texts: Texts,
+  ) {}
+
+  resizeNodes(length: number): void {
+    this.parent = resized(this.parent, length);
+    this.orderKey = resized(this.orderKey, length);
+    this.firstChild = resized(this.firstChild, length);
+    this.nextSibling = resized(this.nextSibling, length);
+    this.previousSibling = resized(this.previousSibling, length);
+  }
+
+  /** After the columns were loaded: chains everybody to the parent that the column names. */
+  chainAll(): void {
+    for (let node = this.ids.last; node > 0; node--) {
+      const parent = this.parent[node]!;
+      this.parent[node] = 0;
+      this.setParent(node, parent);
+    }
+  }
+
+  /** 0 puts the node at the top level. */
+  setParent(node: number, parent: number): void {
+    const before = this.parent[node]!;
+    if (before === parent) return;
+    if (before !== 0) {
+      const next = this.nextSibling[node]!;
+      const previous = this.previousSibling[node]!;
+      if (previous === 0) this.firstChild[before] = next;
+      else this.nextSibling[previous] = next;
+      if (next !== 0) this.previousSibling[next] = previous;
+      this.ordered.delete(before);
+    }
+    const first = parent === 0 ? 0 : this.firstChild[parent]!;
+    this.parent[node] = parent;
+    this.nextSibling[node] = first;
+    this.previousSibling[node] = 0;
+    if (first !== 0) this.previousSibling[first] = node;
+    if (parent !== 0) {
+      this.firstChild[parent] = node;
+      this.ordered.delete(parent);
+    }
+  }
+
+  setOrderKey(node: number, key: string | undefined): void {
+    const number = this.texts.numberOf(key);
+    if (this.orderKey[node] === number) return;
+    this.orderKey[node] = number;
+    this.statusChanged(node);
+  }
+
+  /** The parent lists present children only. */
+  statusChanged(node: number): void {
+    this.ordered.delete(this.parent[node]!);
+  }
+
+  orderKeyOf(node: number): string | undefined {
+    return this.texts.textOf(this.orderKey[node]!) || undefined;
+  }
+
+  /** The present children. Do not change the answer. */
+  orderedChildren(parent: number): readonly number[] {
+    const known = this.ordered.get(parent);
+    if (known) return known;
+    const children = this.unorderedChildren(parent);
+    const keys = new Map(children.map((child) => [child, this.orderKeyOf(child) ?? DEFAULT_ORDER_KEY]));
+    children.sort((one, other) => compareOrderKeys(keys.get(one)!, keys.get(other)!) || one - other);
+    if (this.ordered.size >= MAX_CACHED_PARENTS) this.ordered.clear();
+    this.ordered.set(parent, children);
+    return children;
+  }
+
+  unorderedChildren(parent: number): number[] {
+    const children: number[] = [];
+    for (let child = this.firstChild[parent] ?? 0; child !== 0; child = this.nextSibling[child]!)
+      if (this.ids.isPresent(child)) children.push(child);
+    return children;
+  }
+
+  hasChildren(parent: number): boolean {
+    return (this.firstChild[parent] ?? 0) !== 0;
+  }
+
+  /** From the top ancestor down to the node itself. Parents that form a ring end the path at the first repetition. */
+  path(node: number): number[] {
+    const path: number[] = [];
+    const seen = new Set<number>();
+    for (let current = node; current !== 0 && !seen.has(current); current = this.parent[current] ?? 0) {
+      seen.add(current);
+      path.push(current);
+    }
+    return path.reverse();
+  }
+}
+
+/** By code unit, the same in every window and in SQL. */
+export function compareOrderKeys(one: string, other: string): number {
+  return one < other ? -1 : one > other ? 1 : 0;
+}

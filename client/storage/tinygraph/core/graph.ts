@@ -1,0 +1,164 @@
+import { LinkType } from "../graph_codes.ts";
+import { type CardNode, CardTable } from "./card_table.ts";
+import { resized } from "./columns.ts";
+import { Forest } from "./forest.ts";
+import { type LinkChange, LinkTable, noLinkChange } from "./link_table.ts";
+import { NodeIds, NodeStatus } from "./node_ids.ts";
+import { Preorder } from "./preorder.ts";
+import { Texts } from "./texts.ts";
+import { type KindTest, plainKind, type ZibKind, ZibKinds } from "./zib_kinds.ts";
+
+/** What the graph keeps of a Zib apart from its links. Times are in minutes since 1970, 0 for none. */
+export interface ZibAttributes {
+  kind: ZibKind;
+  orderKey: string | undefined;
+  createdMinutes: number;
+  updatedMinutes: number;
+}
+
+/**
+ * The notes and cards of one knowledge base as numbers in plain columns: no object for a node or a link. It knows no
+ * string ids, no documents and no page. Ids come from outside and must be within `reserveZib` and `reserveCard`.
+ */
+export class Graph {
+  readonly zibs = new NodeIds();
+  readonly cards = new CardTable();
+  readonly texts = new Texts();
+  readonly kinds = new ZibKinds();
+  readonly links = new LinkTable();
+  readonly forest = new Forest(this.zibs, this.texts);
+  readonly preorder = new Preorder(this.forest, this.zibs);
+  /** The number of each Zib's kind. */
+  kindOf: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  createdMinutes: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  updatedMinutes: Uint32Array<ArrayBuffer> = new Uint32Array(1);
+  /** Rises with every change: answers that were kept for an older version are worthless. */
+  version = 0;
+  /** The same without cards and times: who is where, of which kind, and linked to whom. */
+  structureVersion = 0;
+
+  reserveZib(id: number): void {
+    const length = this.zibs.reserve(id);
+    if (length === undefined) return;
+    this.kindOf = resized(this.kindOf, length);
+    this.createdMinutes = resized(this.createdMinutes, length);
+    this.updatedMinutes = resized(this.updatedMinutes, length);
+    this.forest.resizeNodes(length);
+    this.links.resizeNodes(length);
+    this.cards.resizeZibs(length);
+  }
+
+  reserveCard(id: number): void {
+    this.cards.reserve(id);
+  }
+
+  setZibStatus(id: number, status: NodeStatus): void {
+    if (this.zibs.status[id] === status) return;
+    this.structureChanged();
+    this.zibs.set(id, status);
+    this.forest.statusChanged(id);
+  }
+
+  setCardStatus(id: number, status: NodeStatus): void {
+    if (this.cards.ids.status[id] === status) return;
+    this.version++;
+    this.cards.ids.set(id, status);
+  }
+
+  setZibAttributes(id: number, attributes: ZibAttributes): void {
+    this.version++;
+    const kind = this.kinds.numberOf(attributes.kind);
+    if (kind !== this.kindOf[id]) this.structureChanged();
+    this.kindOf[id] = kind;
+    this.createdMinutes[id] = attributes.createdMinutes;
+    this.updatedMinutes[id] = attributes.updatedMinutes;
+    this.forest.setOrderKey(id, attributes.orderKey);
+  }
+
+  /** Replaces the links of one forward type. Gained and lost targets are told apart; both are empty if nothing changed. */
+  setLinks(source: number, type: number, targets: ArrayLike<number>, data?: ArrayLike<number>): LinkChange {
+    const change =
+      type === LinkType.PARENT
+        ? this.setParent(source, targets[0] ?? 0)
+        : this.links.replace(source, type, targets, data);
+    if (change.gained.length > 0 || change.lost.length > 0 || data?.length) this.structureChanged();
+    return change;
+  }
+
+  /** Takes away everything that the Zib's document gave the graph. What others know of it stays. */
+  clearZib(id: number): { type: number; lost: number[] }[] {
+    const types = new Set<number>([LinkType.PARENT]);
+    this.links.forEachOut(id, (_, type) => types.add(type));
+    this.setZibAttributes(id, { kind: plainKind, orderKey: undefined, createdMinutes: 0, updatedMinutes: 0 });
+    return [...types].map((type) => ({ type, lost: this.setLinks(id, type, []).lost }));
+  }
+
+  /** Answers the Zib that the card belonged to before, 0 for none. */
+  setCard(id: number, node: CardNode): number {
+    const before = this.cards.zib[id]!;
+    this.version++;
+    this.cards.setZib(id, node.zib);
+    this.cards.write(id, node);
+    return before;
+  }
+
+  /** Makes everything that points at one Zib point at another, to which nothing points yet. */
+  redirect(from: number, to: number): void {
+    this.structureChanged();
+    this.links.redirect(from, to);
+    for (let child = this.forest.firstChild[from]!; child !== 0; child = this.forest.firstChild[from]!)
+      this.setParent(child, to);
+    this.cards.redirect(from, to);
+  }
+
+  /** Whether a node that is not present may give its id away: nobody names it. */
+  canTurnZibIntoHole(id: number): boolean {
+    return (
+      this.zibs.status[id] === NodeStatus.MISSING &&
+      !this.links.hasIncoming(id) &&
+      !this.forest.hasChildren(id) &&
+      !this.cards.hasCards(id)
+    );
+  }
+
+  kind(id: number): ZibKind {
+    return this.kinds.kinds[this.kindOf[id] ?? 0]!;
+  }
+
+  /** The present Zibs of the kinds that pass the test, by number id. */
+  zibsOfKind(test: KindTest): number[] {
+    const selected = this.kinds.select(test);
+    const zibs: number[] = [];
+    for (let id = 1; id <= this.zibs.last; id++)
+      if (selected[this.kindOf[id]!] === 1 && this.zibs.isPresent(id)) zibs.push(id);
+    return zibs;
+  }
+
+  /** The present Zibs at the other end of the links of a type, forward or reverse. */
+  linkedZibs(id: number, type: number): number[] {
+    if (!(id > 0 && id <= this.zibs.last)) return [];
+    if (type === LinkType.CHILDREN) return this.forest.unorderedChildren(id);
+    const linked = type === LinkType.PARENT ? [this.forest.parent[id]!] : this.links.linked(id, type);
+    return linked.filter((zib) => this.zibs.isPresent(zib));
+  }
+
+  /** The memory of all columns. */
+  byteLength(): number {
+    const tables = [this, this.zibs, this.cards, this.cards.ids, this.links, this.forest, this.preorder];
+    const columns = tables.flatMap((table) => Object.values(table).flat()).filter((value) => ArrayBuffer.isView(value));
+    return columns.reduce((sum, column) => sum + column.byteLength, 0);
+  }
+
+  private structureChanged(): void {
+    this.version++;
+    this.structureVersion++;
+  }
+
+  private setParent(zib: number, parent: number): LinkChange {
+    const before = this.forest.parent[zib]!;
+    if (before === parent) return noLinkChange;
+    this.forest.setParent(zib, parent);
+    this.preorder.parentChanged(zib);
+    return { gained: parent === 0 ? [] : [parent], lost: before === 0 ? [] : [before] };
+  }
+}

@@ -1,0 +1,367 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { surroundings } from "../locks/needs.ts";
+import { storageRole } from "../needs.ts";
+import type { Graph } from "./core/graph.ts";
+import { CardFlag, DeckActiveStatus } from "./graph_codes.ts";
+import { practiceTimes } from "./needs.ts";
+import { NoteQuestions } from "./note_questions.ts";
+import {
+  cardsWhere,
+  countCards,
+  countDeck,
+  type DueTimes,
+  isDue,
+  isNew,
+  isToBeLearned,
+  type MasteryCounts,
+  nextPracticeTime,
+  practisedPerDay,
+  wasPractisedOn,
+} from "./queries/cards.ts";
+import { type DeckScope, DeckScopes } from "./queries/deck_scope.ts";
+import { DeckStatuses } from "./queries/deck_statuses.ts";
+import { hasPowerup } from "./queries/kind_tests.ts";
+import { learningContentSources, learningProjectDocuments, lessonCardDocuments } from "./queries/learning_project.ts";
+import { descendantsInOrder } from "./queries/tree.ts";
+import { minuteOf } from "./query_cache.ts";
+
+/** Callers give times in milliseconds, the graph keeps seconds. */
+export type Time = number | Date;
+export const toSeconds = (time: Time) => Math.floor(Number(time) / 1000);
+const toDate = (seconds: number) => new Date(seconds * 1000);
+const DAY_SECONDS = 24 * 3600;
+
+interface LearningProject {
+  documents: { documentZibId: string; pathZibIds: string[]; cards: { cardId: string; isLearned: boolean }[] }[];
+}
+
+/** What was worked out about decks, and for which state of the graph. */
+interface KeptDecks {
+  graph: Graph;
+  structureVersion: number;
+  numbering: number;
+  scopes: DeckScopes;
+  statuses?: DeckStatuses;
+}
+
+/** The questions about decks. A deck is named by its Zib's number id, whatever its status: any Zib can be practised as a deck. */
+export class DeckQuestions extends NoteQuestions {
+  /** Starts building the graph anew. Set by whoever keeps the graphs. */
+  requestRebuild: (reason: string) => void = (reason) => console.error(reason);
+
+  private decks?: KeptDecks;
+
+  /** With the cards of documents that lessons made for the deck, if their numbers are given. */
+  computeActiveDueAndMasteryCountsForDeck(deck: number, extraDocuments: readonly number[] = []) {
+    const times = { cutoff: this.endOfDay(), now: practiceTimes().queueCutoffSeconds() };
+    const key = `deckCounts-${deck}-${times.cutoff}-${minuteOf(times.now)}-${extraDocuments.join()}`;
+    return this.cacheValueUntilModify(key, () => {
+      const { active, due, mastery } = countDeck(this.graph, this.scopeWith(deck, extraDocuments), times);
+      return { activeCardsCount: active, dueCardsCount: due, masteryLevelCounts: mastery };
+    });
+  }
+
+  computeMasteryLevelForDeck(deck: number, extraDocuments: readonly number[] = []): MasteryCounts {
+    return this.computeActiveDueAndMasteryCountsForDeck(deck, extraDocuments).masteryLevelCounts;
+  }
+
+  todaysPracticeCountsForDeck(deck: number, options: { allowMainThread?: boolean } = {}) {
+    if (!storageRole().ownsLocalStore && !options.allowMainThread)
+      throw new Error("todaysPracticeCountsForDeck only in worker");
+    const times = this.dueNow();
+    const endOfDay = this.endOfDay();
+    return this.cacheValueUntilModify(`todaysPracticeCountsForDeck-${deck}-${minuteOf(times.now)}`, () => {
+      const scope = this.scopeOf(deck);
+      const practiced = countCards(this.graph, scope, (card) => wasPractisedOn(this.graph, card, endOfDay));
+      const total = countCards(
+        this.graph,
+        scope,
+        (card) => wasPractisedOn(this.graph, card, endOfDay) || isDue(this.graph, card, times),
+      );
+      return { practiced, total };
+    });
+  }
+
+  async getCardsInDeck(
+    deck: number,
+    onlyDueCards: boolean,
+    includeNeedToLearnCards: boolean,
+    cutoff: Time,
+    nowSeconds: number,
+    options: { includeDisabled?: boolean } = {},
+  ): Promise<(string | undefined)[]> {
+    const times = { cutoff: toSeconds(cutoff), now: nowSeconds };
+    const takesPart = this.cardTest(onlyDueCards, includeNeedToLearnCards, times, options.includeDisabled);
+    const cards = cardsWhere(this.graph, this.scopeOf(deck), takesPart);
+    return this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards, "getCardsInDeck");
+  }
+
+  getCardsInDeckCount(
+    deck: number,
+    onlyDueCards: boolean,
+    includeNeedToLearnCards: boolean,
+    cutoff: Time = practiceTimes().endOfDay(),
+    nowSeconds = practiceTimes().queueCutoffSeconds(),
+    ignoreNewCards = false,
+  ): number {
+    const times = { cutoff: toSeconds(cutoff), now: nowSeconds };
+    const takesPart = this.cardTest(onlyDueCards, includeNeedToLearnCards, times);
+    return countCards(
+      this.graph,
+      this.scopeOf(deck),
+      (card) => takesPart(card) && !(ignoreNewCards && isNew(this.graph, card)),
+    );
+  }
+
+  /** One count over several decks: a card in two of them counts once. */
+  async getCardsInDecksCount(
+    deckIds: readonly string[],
+    onlyDueCards: boolean,
+    includeNeedToLearnCards: boolean,
+    cutoff: Time = practiceTimes().endOfDay(),
+    nowSeconds = practiceTimes().queueCutoffSeconds(),
+    ignoreNewCards = false,
+  ): Promise<number> {
+    const decks = await this.zibIdToNumberIdMapper.getPresentNumberIdsAsync(deckIds);
+    const takesPart = this.cardTest(onlyDueCards, includeNeedToLearnCards, {
+      cutoff: toSeconds(cutoff),
+      now: nowSeconds,
+    });
+    const cards = new Set<number>();
+    for (const deck of decks) {
+      if (deck === undefined) continue;
+      for (const card of cardsWhere(this.graph, this.scopeOf(deck), takesPart))
+        if (!ignoreNewCards || !isNew(this.graph, card)) cards.add(card);
+    }
+    return cards.size;
+  }
+
+  countCardsInDeckInQueue(deck: number, options: { includeNeedToLearnCards: boolean }): number {
+    return this.getCardsInDeckCount(deck, true, options.includeNeedToLearnCards);
+  }
+
+  /** A card is paused when its Zib still makes it and only the decks around it keep it from being practised. */
+  countCardsInDeckIncludePausedCards(deck: number): number {
+    const { cards } = this.graph;
+    const statuses = this.deckStatuses();
+    return countCards(this.graph, this.scopeOf(deck), (card) => {
+      if (cards.isActive(card)) return true;
+      return cards.has(card, CardFlag.WANTED) && statuses.ofCard(card) === DeckActiveStatus.OnlyInPaused;
+    });
+  }
+
+  countCardsScheduledInDeckBetween(deck: number, from: Time, to: Time): number {
+    const { cards } = this.graph;
+    const [start, end] = [toSeconds(from), toSeconds(to)];
+    return countCards(
+      this.graph,
+      this.scopeOf(deck),
+      (card) => cards.isActive(card) && cards.nextTime[card]! >= start && cards.nextTime[card]! <= end,
+    );
+  }
+
+  countEditLaterInDeck(deck: number): number {
+    let count = 0;
+    this.scopeOf(deck).forEachZib((zib) => {
+      if (this.graph.zibs.isPresent(zib) && hasPowerup(this.graph.kind(zib), BuiltInPowerupCode.EditLater)) count++;
+    });
+    return count;
+  }
+
+  deckNextPracticeTime(deck: number, alreadyDue: number): number | undefined {
+    return nextPracticeTime(this.graph, this.scopeOf(deck), alreadyDue);
+  }
+
+  async getNotYetLearnedCardIdsInDeck(deck: number): Promise<string[]> {
+    return this.cardIds(this.notYetLearnedCardsIn(deck), "G");
+  }
+
+  getNotYetLearnedCardCountInDeck(deck: number): number {
+    return this.notYetLearnedCardsIn(deck).length;
+  }
+
+  /** The earlier learning day on which most cards were practised, and the last three days against the goal. */
+  mostPracticedPriorDayForCardsInDeck(deck: number, goal: number, date: Time = practiceTimes().endOfDay()) {
+    const endOfToday = toSeconds(date);
+    return this.cacheValueUntilModify(`mostPracticedPriorDayForCardsInDeck-${deck}-${goal}-${endOfToday}`, () => {
+      const perDay = practisedPerDay(this.graph, this.scopeOf(deck), endOfToday);
+      const best = [...perDay].reduce((most, day) => (day[1] > most[1] ? day : most), [0, 0]);
+      const missed = [1, 2, 3].filter((daysAgo) => (perDay.get(daysAgo) ?? 0) < goal);
+      const dayOf = (daysAgo: number) => toDate(endOfToday - daysAgo * DAY_SECONDS);
+      return {
+        mostPracticedPriorDay: best[1] > 0 ? { date: dayOf(best[0]), count: best[1] } : undefined,
+        didHitGoalEachDayLastThreeDays: missed.length === 0,
+        datesUserDidNotHitGoalInTime: perDay.size === 0 ? [] : missed.map(dayOf),
+      };
+    });
+  }
+
+  /** For the card cache of the phone. An entry is empty where the card has gone meanwhile. */
+  async getQueueCardsInDeckLimitForPhoneSkipsUncachableCards(
+    deck: number,
+    limit: number,
+    date: Time = currentTimeMs(),
+    nowSeconds = practiceTimes().queueCutoffSeconds(),
+    _options: { allowBeautifulTableClusterCards?: boolean } = {},
+  ): Promise<(string | undefined)[]> {
+    if (limit <= 0) return [];
+    const times = { cutoff: toSeconds(date), now: nowSeconds };
+    const cards = cardsWhere(
+      this.graph,
+      this.scopeOf(deck),
+      (card) => isDue(this.graph, card, times) && this.graph.cards.has(card, CardFlag.WORKS_OFFLINE),
+    );
+    cards.sort((one, other) => this.graph.cards.nextTime[one]! - this.graph.cards.nextTime[other]! || one - other);
+    return this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards.slice(0, limit), "cards for the phone");
+  }
+
+  /** The queue's name for the same. */
+  getQueueCardsInDeckLimitForNativeQueueSkipsUncachableCards(
+    ...args: Parameters<DeckQuestions["getQueueCardsInDeckLimitForPhoneSkipsUncachableCards"]>
+  ): Promise<(string | undefined)[]> {
+    return this.getQueueCardsInDeckLimitForPhoneSkipsUncachableCards(...args);
+  }
+
+  /** The decks that hold the Zib. */
+  getDecksInAsync(zib: number): Promise<string[]> {
+    const scopes = this.deckScopes();
+    const decks = this.deckStatuses().decks.map((deck) => deck.zib);
+    const holding = decks.filter((deck) => deck !== zib && scopes.scopeOf(deck).has(zib));
+    return this.presentIds(holding, "getDecksInAsync");
+  }
+
+  /** The Zib objects of decks with the status of an exam, whatever its date. */
+  async getDecksMarkedAsExamsAsync(): Promise<any[]> {
+    const decks = this.deckStatuses().decks.filter((deck) => deck.status === DeckActiveStatus.InAnyExam);
+    const collection = this.zibIdToNumberIdMapper.collection;
+    return collection ? collection.findManyFromNumberIdsAsync(decks.map((deck) => deck.zib)) : [];
+  }
+
+  /** A `DeckActiveStatus` for each Zib, by number id. */
+  getAllDeckStatuses(): Uint8Array {
+    return this.deckStatuses().ofZib;
+  }
+
+  getLessonCardDocumentNumberIds(deck: number): number[] {
+    return lessonCardDocuments(this.graph, deck);
+  }
+
+  // Learning projects
+
+  getLearningProjectContentSourceZibIds(zibIds: readonly string[]): Promise<string[]> {
+    return this.cacheValueUntilModify(`getLearningProjectContentSourceZibIds-${zibIds.join()}`, async () => {
+      const zibs = await this.zibIdToNumberIdMapper.getPresentNumberIdsAsync(zibIds);
+      const sources = learningContentSources(
+        this.graph,
+        zibs.filter((zib) => zib !== undefined),
+      );
+      return this.presentIds(sources, "getLearningProjectContentSourceZibIds");
+    });
+  }
+
+  getLearningProjectDocuments(projectId: string): Promise<LearningProject> {
+    return this.cacheValueUntilModify(`getLearningProjectDocuments-${projectId}`, () =>
+      this.getLearningProjectDocumentsUncached(projectId),
+    );
+  }
+
+  async getLearningProjectDocumentsUncached(projectId: string): Promise<LearningProject> {
+    const project = await this.zibIdToNumberIdMapper.getPresentNumberIdAsync(projectId);
+    if (project === undefined) return { documents: [] };
+    const found = learningProjectDocuments(this.graph, project, this.scopeOf(project));
+    const zibs = [...new Set(found.flatMap((each) => [each.document_number_id, ...each.path_number_ids]))];
+    const cards = [...new Set(found.flatMap((each) => each.cards.map((card) => card.card_number_id)))];
+    const reason = "getLearningProjectDocuments";
+    const zibIds = await this.zibIdToNumberIdMapper.getPresentStringIdsAsync(zibs, reason);
+    const cardIds = await this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards, reason);
+    const zibIdByNumber = new Map(zibs.map((zib, index) => [zib, zibIds[index]]));
+    const cardIdByNumber = new Map(cards.map((card, index) => [card, cardIds[index]]));
+    const documents = found.flatMap((each) => {
+      const documentZibId = zibIdByNumber.get(each.document_number_id);
+      if (documentZibId === undefined) return [];
+      return {
+        documentZibId,
+        pathZibIds: each.path_number_ids.flatMap((zib) => zibIdByNumber.get(zib) ?? []),
+        cards: each.cards.flatMap((card) => {
+          const cardId = cardIdByNumber.get(card.card_number_id);
+          return cardId === undefined ? [] : [{ cardId, isLearned: card.is_learned }];
+        }),
+      };
+    });
+    return { documents };
+  }
+
+  private deckScopes(): DeckScopes {
+    return this.keptDecks().scopes;
+  }
+
+  protected deckStatuses(): DeckStatuses {
+    const decks = this.keptDecks();
+    decks.statuses ??= new DeckStatuses(this.graph, decks.scopes);
+    return decks.statuses;
+  }
+
+  private keptDecks(): KeptDecks {
+    const { graph } = this;
+    const isCurrent =
+      this.decks?.graph === graph &&
+      this.decks.structureVersion === graph.structureVersion &&
+      this.decks.numbering === graph.preorder.numbering;
+    if (!isCurrent) {
+      // Making the scopes may number the forest anew.
+      const scopes = new DeckScopes(graph);
+      const { structureVersion, preorder } = graph;
+      this.decks = { graph, structureVersion, numbering: preorder.numbering, scopes };
+    }
+    return this.decks!;
+  }
+
+  protected scopeOf(deck: number): DeckScope {
+    return this.deckScopes().scopeOf(deck);
+  }
+
+  private scopeWith(deck: number, extraDocuments: readonly number[]): DeckScope {
+    const scope = this.scopeOf(deck);
+    const extra = extraDocuments.flatMap((document) => [document, ...descendantsInOrder(this.graph, document)]);
+    return extra.length > 0 ? scope.with(extra) : scope;
+  }
+
+  private notYetLearnedCardsIn(deck: number): number[] {
+    return cardsWhere(this.graph, this.scopeOf(deck), (card) => this.graph.cards.has(card, CardFlag.NOT_YET_LEARNED));
+  }
+
+  private cardTest(onlyDue: boolean, includeNeedToLearn: boolean, times: DueTimes, includeDisabled = false) {
+    const { cards } = this.graph;
+    return (card: number) => {
+      if (cards.has(card, CardFlag.NOT_YET_LEARNED))
+        return includeNeedToLearn && (includeDisabled || isToBeLearned(this.graph, card));
+      if (onlyDue) return isDue(this.graph, card, times);
+      return includeDisabled || cards.isActive(card);
+    };
+  }
+
+  protected dueUntil(until: Time): DueTimes {
+    return { cutoff: toSeconds(until), now: practiceTimes().queueCutoffSeconds() };
+  }
+
+  protected dueNow(): DueTimes {
+    return this.dueUntil(currentTimeMs());
+  }
+
+  protected endOfDay(): number {
+    return toSeconds(practiceTimes().endOfDay());
+  }
+
+  /** The letter names the question in reports. A card that was removed meanwhile is left out. */
+  protected async cardIds(cards: readonly number[], letter: string): Promise<string[]> {
+    const ids = await this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards, `cards ${letter}`);
+    const isLost = cards.some((card, index) => ids[index] === undefined && this.graph.cards.ids.isPresent(card));
+    if (isLost) {
+      if (letter === "C" || letter === "D") surroundings().showErrorToast("Couldn't find some cards");
+      this.requestRebuild(`Couldn't find some cards ${letter}.`);
+      throw new Error(`Couldn't find some cards. (${letter})`);
+    }
+    return ids.filter((id) => id !== undefined);
+  }
+}

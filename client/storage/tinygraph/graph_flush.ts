@@ -1,0 +1,79 @@
+import { withLock } from "#client/runtime/named_locks.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
+import { hasDatabaseError } from "../jobs/database_error.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
+import { getExclusiveWriteLockConsumerTimestamp } from "../locks/exclusive_moment.ts";
+import { registerOnNextWriteGuaranteeEndsCallback, writeGuarantee } from "../locks/write_guarantee.ts";
+import { storageRole } from "../needs.ts";
+import { setTinyGraphMetadataValue } from "./metadata.ts";
+import { canStoreSnapshots } from "./snapshot_store.ts";
+import { storeSnapshot } from "./stored_snapshots.ts";
+import type { GraphSnapshot, TinyGraph } from "./tiny_graph.ts";
+
+const FLUSH_INTERVAL_MS = 60_000;
+/**
+ * When a heavy worker dies, windows hand over again what it had not stored, with the old times. The next start therefore
+ * reads a little more than what has changed since the snapshot.
+ */
+const OVERLAP_MS = 5 * 60_000;
+
+/** Stores the graph a minute after it first needs it, in the thread that owns the local store. Answers the end of that. */
+export function startPeriodicFlush(graph: TinyGraph): () => void {
+  if (!storageRole().ownsLocalStore || !canStoreSnapshots) return () => {};
+  const timer = new NamedTimer(
+    `flushTinyGraph-${graph.knowledgeBaseId}`,
+    async () => {
+      await flushTinyGraph(graph).catch(() => {});
+      if (graph.needToFlush()) timer.startIfNotRunning();
+    },
+    FLUSH_INTERVAL_MS,
+  );
+  const stopListening = graph.onNeedsFlush(() => timer.startIfNotRunning());
+  return () => {
+    stopListening();
+    timer.cancel();
+  };
+}
+
+/**
+ * Stores a snapshot of the graph. The documents go first, then the time up to which both are complete, then the snapshot:
+ * whenever the process dies, no stored snapshot knows more than the documents do.
+ */
+export async function flushTinyGraph(graph: TinyGraph): Promise<void> {
+  if (!storageRole().ownsLocalStore) throw new Error("Only flushTinyGraph in the worker");
+  if (!canStoreSnapshots) return;
+  await graph.waitUntilLoaded();
+  await runJob(JobCategory.GRAPH, "flushTinyGraph", async () => {
+    const flushTime = (await getExclusiveWriteLockConsumerTimestamp()) - OVERLAP_MS;
+    const snapshot = await atQuietMoment(() => {
+      if (hasDatabaseError()) return undefined;
+      graph.setLastFlushedTime(flushTime);
+      return graph.needToFlush() ? graph.snapshot() : undefined;
+    });
+    await withLock("flushTinyGraphLock", () => store(graph, flushTime, snapshot));
+  });
+}
+
+async function store(graph: TinyGraph, flushTime: number, snapshot: GraphSnapshot | undefined): Promise<void> {
+  if (hasDatabaseError()) return;
+  await getDatabaseCache().flushToDatabaseStore("tiny_graph_cache.flushTinyGraph");
+  await setTinyGraphMetadataValue(graph.knowledgeBaseId, "lastFlushedTime", String(flushTime));
+  if (snapshot && !hasDatabaseError()) await storeSnapshot(graph, snapshot);
+}
+
+/** Runs the function when no write is half done. */
+async function atQuietMoment<T>(run: () => T): Promise<T> {
+  const result = new Promise<T>((resolve, reject) => {
+    registerOnNextWriteGuaranteeEndsCallback(() => {
+      try {
+        resolve(run());
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+  await writeGuarantee("acquireWriteLock", () => {});
+  return result;
+}

@@ -1,0 +1,64 @@
+import { generateKeyBetween } from "fractional-indexing";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { nowSeconds } from "#client/runtime/app_clock.ts";
+import { service } from "#libs/shared/service.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+
+/** What the graph keeps of a card document. Times in milliseconds. */
+export interface CardDescription {
+  zibId?: string;
+  /** Practised now: it has an active next time. */
+  isActive: boolean;
+  /** Active, and its practice needs no network. */
+  worksOffline: boolean;
+  /** Its Zib still makes this card. */
+  isWanted: boolean;
+  /** No successful answer since the history began or was reset. */
+  isNew: boolean;
+  isNotYetLearned: boolean;
+  /** A name of `masteryLevels`. */
+  masteryLevel: string;
+  nextTime?: number;
+  staleTime?: number;
+  lastRepetitionTime?: number;
+}
+
+/** Reads card documents. Whoever makes the card collection provides it, in windows and in the heavy worker. */
+export const cardReader = service<{
+  describeCard(document: StoredDocument): CardDescription;
+  /** The Zib that a card document, or a `$set` record for one, names. */
+  zibIdOfCard(documentOrChanges: Record<string, unknown>): string | undefined;
+}>("cardReader");
+
+/** When cards count as due. The fallback knows the default settings only. */
+export const practiceTimes = service<{
+  /** The end of today's learning day, in milliseconds. */
+  endOfDay(): number;
+  /** Now plus the time by which cards may be practised early, in seconds. */
+  queueCutoffSeconds(): number;
+}>("practiceTimes", {
+  endOfDay() {
+    const end = new Date();
+    end.setHours(end.getHours() - 4);
+    end.setHours(27, 59, 59, 999);
+    return end.getTime();
+  },
+  queueCutoffSeconds: () => nowSeconds() + 15 * 60,
+});
+
+/** The order key before the first document at the top level, or the first one ever. */
+export const documentOrder = service<{ fractionalIndexForNewFirstDocument(first: string | undefined): string }>(
+  "documentOrder",
+  { fractionalIndexForNewFirstDocument: (first) => generateKeyBetween(null, first ?? null) },
+);
+
+/** Where plugins hear that what others say of a Zib has changed. */
+export const zibChanges = service<{ emitZibChanged(zibId: string): void }>("zibChanges", { emitZibChanged() {} });
+
+/** Hands out number ids, so that all windows use the same for a document and never one for two. */
+export interface IdSource {
+  /** Numbers for new documents, for the caller alone. */
+  nextBatch(owner: KnowledgeBaseId, collection: string): Promise<number[]>;
+  /** The number of a document that is only named so far: the same for everybody who asks. */
+  missingId(owner: KnowledgeBaseId, collection: string, id: string): Promise<number>;
+}

@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys as Z, type ZibDocument } from "#client/records/zib_fields.ts";
+import { makeGraph, type TestZib } from "./test_graph.ts";
+
+const document: TestZib = { powerups: [BuiltInPowerupCode.Document] };
+const portal = (items: Record<string, string>, expanded: string[], states: Record<string, PortalHiddenState> = {}) =>
+  ({
+    [Z.TYPE]: ZibType.PORTAL,
+    [Z.PORTAL_TYPE]: PortalType.PORTAL,
+    [Z.PORTAL_DIRECTLY_INCLUDED_ZIB]: Object.fromEntries(Object.entries(items).map(([id, d]) => [id, { d }])),
+    [Z.PORTAL_EXPANDED_ZIB]: Object.fromEntries(expanded.map((id) => [id, { e: true }])),
+    [Z.PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE]: Object.fromEntries(
+      Object.entries(states).map(([id, h]) => [id, { h }]),
+    ),
+  }) as Partial<ZibDocument>;
+
+const outline: Record<string, TestZib> = {
+  notes: document,
+  open: { parent: "notes", orderKey: "a0" },
+  "open 1": { parent: "open", orderKey: "a0" },
+  "open 2": {
+    parent: "open",
+    orderKey: "a1",
+    fields: { [Z.HIDDEN_EXPLICTLY_INCLUDED_STATE]: PortalHiddenState.HIDDEN },
+  },
+  "open 3": { parent: "open", orderKey: "a2" },
+  closed: { parent: "notes", orderKey: "a1", fields: { [Z.IS_COLLAPSED]: true } },
+  "closed 1": { parent: "closed", orderKey: "a0" },
+  "closed 1 1": { parent: "closed 1" },
+  elsewhere: document,
+  portal: { parent: "elsewhere", fields: portal({ closed: "a1", open: "a0" }, ["closed"]) },
+  top: {},
+  partly: {
+    parent: "top",
+    fields: portal({ open: "a0" }, ["open"], { "open 3": PortalHiddenState.EXPLICITLY_INCLUDED }),
+  },
+};
+
+test("each outline shows what is open and not hidden in it", async () => {
+  const { graph, numberOf } = await makeGraph(outline);
+  const cases: [string, string[]][] = [
+    ["notes", ["notes", "open", "open 1", "open 3", "closed"]],
+    ["closed", ["closed", "closed 1", "closed 1 1"]],
+    ["portal", ["portal", "open", "closed", "closed 1"]],
+    ["partly", ["partly", "open", "open 3"]],
+    ["elsewhere", ["elsewhere", "portal"]],
+  ];
+  for (const [root, expected] of cases) {
+    const { nodesInView } = graph.fetchZibForBuildTreeOfZibsNumberIds(numberOf(root));
+    expect(graph.zibIdToNumberIdMapper.getOnlyPresentStringIdsFromCache(nodesInView), root).toEqual(expected);
+  }
+});
+
+test("a Zib is opened in the nearest page that shows it, else through a portal, else below the top Zib that shows it", async () => {
+  const children = Array.from({ length: 10 }, (_, index) => [`line ${index}`, { parent: "long" }]);
+  const { graph, numberOf } = await makeGraph({
+    ...outline,
+    long: { parent: "open" },
+    ...Object.fromEntries(children),
+  });
+  const cases: [string, string, string][] = [
+    ["notes", "notes", "notes"],
+    ["open 1", "notes", "notes"],
+    ["long", "long", "long"],
+    ["closed 1", "elsewhere", "portal"],
+    ["closed 1 1", "closed", "closed"],
+    ["partly", "top", "top"],
+  ];
+  for (const [zib, documentId, portalId] of cases)
+    expect(await graph.getDocumentZoomInformation(numberOf(zib)), zib).toEqual({ documentId, portalId });
+});

@@ -1,0 +1,166 @@
+import type { Graph } from "../core/graph.ts";
+import { NodeStatus } from "../core/node_ids.ts";
+import { CardFlag, masteryLevels } from "../graph_codes.ts";
+import type { DeckScope } from "./deck_scope.ts";
+
+/** Until when cards count as due, and the present time with what may be practised early, both in seconds. */
+export interface DueTimes {
+  cutoff: number;
+  now: number;
+}
+
+/** A card that comes back this soon was just answered: it waits for its own time, not for its day. */
+const SAME_DAY_SECONDS = 12 * 3600;
+const DAY_SECONDS = 24 * 3600;
+
+export function isDue(graph: Graph, card: number, { cutoff, now }: DueTimes): boolean {
+  const { cards } = graph;
+  if ((cards.flags[card]! & (CardFlag.ACTIVE | CardFlag.NOT_YET_LEARNED)) !== CardFlag.ACTIVE) return false;
+  const next = cards.nextTime[card]!;
+  if (next <= now) return true;
+  return next <= cutoff && next - cards.lastRepetitionTime[card]! >= SAME_DAY_SECONDS;
+}
+
+/** A card made to be learnt first takes part only when somebody asks for such cards. */
+export function isToBeLearned(graph: Graph, card: number): boolean {
+  const wanted = CardFlag.ACTIVE | CardFlag.NOT_YET_LEARNED;
+  return (graph.cards.flags[card]! & wanted) === wanted;
+}
+
+export function isNew(graph: Graph, card: number): boolean {
+  return graph.cards.has(card, CardFlag.NEW);
+}
+
+export function isStale(graph: Graph, card: number, now: number): boolean {
+  const { staleTime } = graph.cards;
+  return !isNew(graph, card) && staleTime[card] !== 0 && staleTime[card]! < now;
+}
+
+/** Only the last repetition of a card is known: an earlier day loses a card that was practised again since. */
+export function wasPractisedOn(graph: Graph, card: number, endOfDay: number): boolean {
+  const last = graph.cards.lastRepetitionTime[card]!;
+  return last > endOfDay - DAY_SECONDS && last <= endOfDay;
+}
+
+/** The present cards of present Zibs, of a deck or of everything. */
+export function forEachCard(graph: Graph, scope: DeckScope | undefined, visit: (card: number) => void): void {
+  const { cards, zibs } = graph;
+  const { status } = cards.ids;
+  const { zib } = cards;
+  if (!scope) {
+    for (let card = 1; card <= cards.ids.last; card++)
+      if (status[card] === NodeStatus.PRESENT && zibs.status[zib[card]!] === NodeStatus.PRESENT) visit(card);
+    return;
+  }
+  // Walking the Zibs of a deck jumps about in memory, which a pass over all cards does not.
+  if (scope.size < cards.ids.last / 16) {
+    scope.forEachZib((each) => {
+      if (zibs.isPresent(each)) for (const card of cards.ofZib(each)) visit(card);
+    });
+    return;
+  }
+  const { position, length } = graph.preorder;
+  const inRange = new Uint8Array(length);
+  scope.mark(inRange, 1);
+  const isSingle = new Uint8Array(zibs.last + 1);
+  for (const each of scope.single) isSingle[each] = 1;
+  for (let card = 1; card <= cards.ids.last; card++) {
+    const owner = zib[card]!;
+    if (inRange[position[owner]!] === 0 && isSingle[owner] === 0) continue;
+    if (status[card] === NodeStatus.PRESENT && zibs.status[owner] === NodeStatus.PRESENT) visit(card);
+  }
+}
+
+export function countCards(graph: Graph, scope: DeckScope | undefined, test: (card: number) => boolean): number {
+  let count = 0;
+  forEachCard(graph, scope, (card) => {
+    if (test(card)) count++;
+  });
+  return count;
+}
+
+export function cardsWhere(graph: Graph, scope: DeckScope | undefined, test: (card: number) => boolean): number[] {
+  const found: number[] = [];
+  forEachCard(graph, scope, (card) => {
+    if (test(card)) found.push(card);
+  });
+  return found;
+}
+
+/** The number of cards at each mastery level, by the level's name. */
+export type MasteryCounts = Record<string, number>;
+
+export interface DeckCounts {
+  active: number;
+  due: number;
+  mastery: MasteryCounts;
+}
+
+/** Over the active cards, or only those that pass the test. */
+export function countDeck(
+  graph: Graph,
+  scope: DeckScope | undefined,
+  times: DueTimes,
+  test: (card: number) => boolean = () => true,
+): DeckCounts {
+  const byLevel = new Array<number>(masteryLevels.length).fill(0);
+  const stale = masteryLevels.indexOf("Stale");
+  const notYetLearned = masteryLevels.indexOf("NotYetLearned");
+  let active = 0;
+  let due = 0;
+  forEachCard(graph, scope, (card) => {
+    if (!graph.cards.isActive(card) || !test(card)) return;
+    active++;
+    if (graph.cards.has(card, CardFlag.NOT_YET_LEARNED)) byLevel[notYetLearned]!++;
+    else byLevel[isStale(graph, card, times.now) ? stale : graph.cards.mastery[card]!]!++;
+    if (isDue(graph, card, times)) due++;
+  });
+  const mastery = Object.fromEntries(masteryLevels.slice(1).map((level, index) => [level, byLevel[index + 1]!]));
+  return { active, due, mastery };
+}
+
+/** The time at which more than that many cards are due, in milliseconds. */
+export function nextPracticeTime(graph: Graph, scope: DeckScope | undefined, alreadyDue: number): number | undefined {
+  const times = new Uint32Array(graph.cards.ids.count(NodeStatus.PRESENT));
+  let count = 0;
+  forEachCard(graph, scope, (card) => {
+    if (graph.cards.isActive(card) && !graph.cards.has(card, CardFlag.NOT_YET_LEARNED))
+      times[count++] = graph.cards.nextTime[card]!;
+  });
+  return alreadyDue < count ? nthSmallest(times.subarray(0, count), alreadyDue) * 1000 : undefined;
+}
+
+/** How many cards of the deck were last practised on each learning day before today: 1 for yesterday. */
+export function practisedPerDay(graph: Graph, scope: DeckScope | undefined, endOfToday: number): Map<number, number> {
+  const counts = new Map<number, number>();
+  forEachCard(graph, scope, (card) => {
+    const last = graph.cards.lastRepetitionTime[card]!;
+    if (last === 0) return;
+    const daysAgo = Math.floor((endOfToday - last) / DAY_SECONDS);
+    if (daysAgo > 0) counts.set(daysAgo, (counts.get(daysAgo) ?? 0) + 1);
+  });
+  return counts;
+}
+
+/** Partly sorts the numbers, as far as the answer needs. */
+function nthSmallest(numbers: Uint32Array, n: number): number {
+  let low = 0;
+  let high = numbers.length - 1;
+  while (low < high) {
+    const pivot = numbers[(low + high) >> 1]!;
+    let left = low;
+    let right = high;
+    while (left <= right) {
+      while (numbers[left]! < pivot) left++;
+      while (numbers[right]! > pivot) right--;
+      if (left > right) break;
+      [numbers[left], numbers[right]] = [numbers[right]!, numbers[left]!];
+      left++;
+      right--;
+    }
+    if (n <= right) high = right;
+    else if (n >= left) low = left;
+    else return pivot;
+  }
+  return numbers[n]!;
+}

@@ -1,0 +1,53 @@
+import type { Graph } from "../core/graph.ts";
+import { LinkType } from "../graph_codes.ts";
+import { isEmbeddedSearch, isSearchPortal, isSlot, isTemplate } from "./kind_tests.ts";
+import { descendantsInOrder, slotOfPropertyChild } from "./tree.ts";
+
+export function templatesOfTag(graph: Graph, tag: number): number[] {
+  return graph.forest.orderedChildren(tag).filter((child) => isTemplate(graph.kind(child)));
+}
+
+/** The properties that a tag declares: slots below it and below its templates, with the slots below those unless told not. */
+export function slotsOfTag(graph: Graph, tag: number, onlyFirstLevel: boolean): number[] {
+  const slots = descendantsInOrder(graph, tag, (zib) => {
+    const kind = graph.kind(zib);
+    if (zib === tag || isTemplate(kind)) return true;
+    if (isEmbeddedSearch(kind)) return false;
+    // The children of a slot are its options; only its own slots matter, and only beyond the first level.
+    return isSlot(kind) ? !onlyFirstLevel : isInsideTemplate(graph, zib, tag);
+  });
+  return slots.filter((zib) => isSlot(graph.kind(zib)));
+}
+
+/** Which Zib below the instance was made from which template item, and the values of properties among them. */
+export function templateInstances(
+  graph: Graph,
+  instance: number,
+): { template_instance_map: [number, number][]; present_slot_instances: number[] } {
+  const template_instance_map: [number, number][] = [];
+  const present_slot_instances: number[] = [];
+  for (const zib of descendantsInOrder(graph, instance)) {
+    const slot = slotOfPropertyChild(graph, zib);
+    const source = graph.links.linked(zib, LinkType.TEMPLATE_SOURCE)[0] ?? slot;
+    if (slot !== 0) present_slot_instances.push(zib);
+    if (source !== 0) template_instance_map.push([source, zib]);
+  }
+  return { template_instance_map, present_slot_instances };
+}
+
+/** The search portals that list the Zib and are about one of the Zibs that it is linked to by the types. */
+export function searchPortalsListing(graph: Graph, zib: number, types: readonly number[]): number[] {
+  const about = new Set(types.flatMap((type) => graph.links.linked(zib, type)));
+  return graph.linkedZibs(zib, LinkType.PORTALS_WITH_THIS).filter((portal) => {
+    if (!isSearchPortal(graph.kind(portal))) return false;
+    const named = [LinkType.TAG, LinkType.KEY_REFERENCE, LinkType.SLOT_REFERENCE].flatMap((type) =>
+      graph.links.linked(portal, type),
+    );
+    return [graph.forest.parent[portal]!, ...named].some((subject) => about.has(subject));
+  });
+}
+
+function isInsideTemplate(graph: Graph, zib: number, tag: number): boolean {
+  const path = graph.forest.path(zib);
+  return path.slice(path.indexOf(tag) + 1).some((ancestor) => isTemplate(graph.kind(ancestor)));
+}

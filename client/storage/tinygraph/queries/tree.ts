@@ -1,0 +1,88 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { Graph } from "../core/graph.ts";
+import { ZibMark } from "../core/zib_kinds.ts";
+import { LinkType } from "../graph_codes.ts";
+import { hasMark, hasPowerup, isEmbeddedSearch } from "./kind_tests.ts";
+
+/** Every present Zib below, parents before children and siblings in order, without the Zib itself. */
+export function descendantsInOrder(
+  graph: Graph,
+  zib: number,
+  goesBelow: (zib: number) => boolean = () => true,
+): number[] {
+  const descendants: number[] = [];
+  const seen = new Set([zib]);
+  const waiting = [zib];
+  while (waiting.length > 0) {
+    const current = waiting.pop()!;
+    if (current !== zib) descendants.push(current);
+    if (!goesBelow(current)) continue;
+    const children = graph.forest.orderedChildren(current);
+    for (let index = children.length - 1; index >= 0; index--) {
+      const child = children[index]!;
+      if (!seen.has(child)) waiting.push(child);
+      seen.add(child);
+    }
+  }
+  return descendants;
+}
+
+export function countDescendants(graph: Graph, zib: number): number {
+  if (!graph.forest.hasChildren(zib)) return 0;
+  let count = -1;
+  graph.preorder.forEachIn(graph.preorder.rangeOf(zib), (node) => {
+    if (node === zib || graph.zibs.isPresent(node)) count++;
+  });
+  return count;
+}
+
+/** The given Zibs that lie in the document, as a reader meets them. */
+export function inDocumentOrder(graph: Graph, document: number, zibs: readonly number[]): number[] {
+  const isBefore = (one: number[], other: number[]) => {
+    const fork = one.findIndex((zib, depth) => zib !== other[depth]);
+    if (fork < 0 || fork >= other.length) return one.length - other.length;
+    const siblings = graph.forest.orderedChildren(one[fork - 1]!);
+    return siblings.indexOf(one[fork]!) - siblings.indexOf(other[fork]!);
+  };
+  return [...new Set(zibs)]
+    .map((zib) => ({ zib, path: graph.forest.path(zib) }))
+    .filter(({ path }) => path.includes(document))
+    .map(({ zib, path }) => ({ zib, path: path.slice(path.indexOf(document)) }))
+    .sort((one, other) => isBefore(one.path, other.path))
+    .map(({ zib }) => zib);
+}
+
+export function nearestAncestor(graph: Graph, zib: number, test: (ancestor: number) => boolean): number {
+  const path = graph.forest.path(zib);
+  for (let depth = path.length - 2; depth >= 0; depth--) if (test(path[depth]!)) return path[depth]!;
+  return 0;
+}
+
+/** The property that a Zib holds the value of for its parent, 0 for none. */
+export function slotOfPropertyChild(graph: Graph, zib: number): number {
+  if (!hasMark(graph.kind(zib), ZibMark.KEY_IS_ONE_REFERENCE)) return 0;
+  const slot = graph.links.linked(zib, LinkType.KEY_REFERENCE)[0] ?? 0;
+  const kind = graph.kind(slot);
+  return hasPowerup(kind, BuiltInPowerupCode.Slot) || hasMark(kind, ZibMark.REPRESENTS_POWERUP_SLOT) ? slot : 0;
+}
+
+/** Whether a Zib stands for a slot of a powerup that its parent has. */
+export function isPowerupProperty(graph: Graph, zib: number): boolean {
+  if (hasMark(graph.kind(zib), ZibMark.POWERUP_PROPERTY)) return true;
+  const slot = slotOfPropertyChild(graph, zib);
+  return slot !== 0 && hasMark(graph.kind(slot), ZibMark.REPRESENTS_POWERUP_SLOT);
+}
+
+/** Children as the outline counts them. Each exclusion comes on top of powerup properties, which never count. */
+export function countOutlineChildren(
+  graph: Graph,
+  zib: number,
+  without: { embeddedSearches?: boolean; drawingItems?: boolean } = {},
+): number {
+  return graph.forest.unorderedChildren(zib).filter((child) => {
+    const kind = graph.kind(child);
+    if (without.embeddedSearches && isEmbeddedSearch(kind)) return false;
+    if (without.drawingItems && hasPowerup(kind, BuiltInPowerupCode.DrawingItems)) return false;
+    return !isPowerupProperty(graph, child);
+  }).length;
+}

@@ -1,0 +1,104 @@
+import "fake-indexeddb/auto";
+import { Dexie } from "dexie";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { openStorage } from "../documents/test_storage.ts";
+import { startThread } from "./test_thread.ts";
+
+let server: TestServer;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  server = await TestServer.start();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  return server.stop();
+});
+const HOUR = 3_600_000;
+
+const start = () => startThread(server);
+
+/** What the graph answers, with everything by string id. */
+async function answers({ graph, numberOf }: Awaited<ReturnType<typeof start>>) {
+  const top = await numberOf("top");
+  const elsewhere = (await graph.zibIdToNumberIdMapper.getPossiblyMissingNumberIdAsync__DANGEROUS__("elsewhere"))!;
+  await graph.getUnsortedChildrenAsync(top);
+  return {
+    children: graph.orderedChildren(top),
+    tagged: await graph.getTagChildrenAsync(elsewhere),
+    cards: await graph.getCardsInDeck(top, false, false, 0, 0),
+    missing: graph.getZibNodeIdLoadStatus(elsewhere),
+  };
+}
+
+test("after a restart the graph is what it was, whatever has become of its snapshot", async () => {
+  const first = await start();
+  await first.insertZib("top", {});
+  await first.insertZib("a", { parent: "top", tags: ["elsewhere"] });
+  await first.insertZib("b", { parent: "top", orderKey: "Zz" });
+  await first.insertCard("card", { zibId: "b" });
+  vi.setSystemTime(Date.now() + HOUR);
+  await first.flushGraph();
+  await first.insertZib("c", { parent: "top", tags: ["elsewhere"] });
+  await first.insertCard("other card", { zibId: "c" });
+  await first.zibs.remove("a");
+  await first.flush();
+  const expected = {
+    children: ["b", "c"],
+    tagged: ["c"],
+    cards: ["card", "other card"],
+    missing: "Missing",
+  };
+  expect(await answers(first)).toEqual(expected);
+
+  const snapshots = (await new Dexie("tinygraph").open()).table("blobs");
+  const stored = await snapshots.toArray();
+  const flushTime = first.graph.getLastFlushedTime();
+  const changed = (change: (bytes: Uint8Array<ArrayBuffer>) => Uint8Array<ArrayBuffer>) =>
+    Promise.all(
+      stored.map(async (record) => {
+        if (!record.blob) return record;
+        const bytes = new Uint8Array(await record.blob.arrayBuffer());
+        return { ...record, blob: new Blob([change(bytes)]) };
+      }),
+    );
+  const setDatabaseFlushTime = (time: number) =>
+    server.query("kessaro-userA", `UPDATE tiny_graph_metadata SET value = '${time}' WHERE key = 'lastFlushedTime'`);
+  const cases: [string, unknown[], number, number][] = [
+    ["as it was stored", stored, flushTime, flushTime],
+    ["lost", [], flushTime, 0],
+    ["damaged", await changed((bytes) => bytes.fill(7, bytes.length - 20)), flushTime, 0],
+    ["cut off", await changed((bytes) => bytes.subarray(0, bytes.length / 2)), flushTime, 0],
+    ["newer than the database", stored, flushTime - 1, 0],
+  ];
+  for (const [name, records, databaseFlushTime, startedFrom] of cases) {
+    await snapshots.clear();
+    await snapshots.bulkPut(records);
+    await setDatabaseFlushTime(databaseFlushTime);
+    const next = await start();
+    expect(next.graph.getLastFlushedTime(), name).toBe(startedFrom);
+    expect(await answers(next), name).toEqual(expected);
+    await next.insertZib(`new after ${name}`, {});
+    await next.flushGraph();
+  }
+  const numbers = await server.query(
+    "kessaro-userA",
+    "SELECT x FROM quanta UNION ALL SELECT x FROM missing_ids_quanta",
+  );
+  expect(new Set(numbers.map((row) => row.x)).size).toBe(numbers.length);
+});
+
+test("documents from before there was a graph get numbers and links at the first start", async () => {
+  const storage = await openStorage(server);
+  const { describeTestCard, zibDocument } = await import("./test_graph.ts");
+  const zibs = storage.notes("quanta");
+  await zibs.insert(zibDocument("top", {}));
+  await zibs.insert(zibDocument("b", { parent: "top", tags: ["elsewhere"] }));
+  await zibs.insert(zibDocument("a", { parent: "top" }));
+  await storage.notes("cards").insert({ _id: "card", ...describeTestCard({ zibId: "a" }) });
+  await storage.flush();
+
+  const expected = { children: ["a", "b"], tagged: ["b"], cards: ["card"], missing: "Missing" };
+  expect(await answers(await start())).toEqual(expected);
+  expect(await answers(await start())).toEqual(expected);
+});

@@ -1,0 +1,39 @@
+import { ownsLocalStore } from "../locks/storage_mode.ts";
+import { getHeavyWorker } from "./heavy_worker_client.ts";
+import { waitUntilElected } from "./leader_election.ts";
+import { heavyFunctionModules } from "./needs.ts";
+import { waitForWorkerWrites } from "./wait_for_worker_writes.ts";
+
+export interface HeavyFunctionOptions {
+  startAfterElection?: boolean;
+  /** The calling window gets the result only when it shows what the function has written. */
+  waitForWorkerWrites?: boolean;
+}
+
+const optionsByName = new Map<string, HeavyFunctionOptions>();
+
+/** Names a function that always runs in the heavy worker, and answers the way to call it from anywhere. */
+export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
+  name: string,
+  options: HeavyFunctionOptions = {},
+): (...args: A) => Promise<R> {
+  optionsByName.set(name, options);
+  return (...args) => runHeavyWorkerFunction(name, args) as Promise<R>;
+}
+
+export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
+  if (ownsLocalStore) return runHeavyFunctionHere(name, args);
+  const worker = await getHeavyWorker();
+  const { result } = await worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
+  if (optionsByName.get(name)?.waitForWorkerWrites) await waitForWorkerWrites();
+  return result;
+}
+
+/** In the heavy worker. */
+export async function runHeavyFunctionHere(name: string, args: unknown[]): Promise<unknown> {
+  const modules = heavyFunctionModules();
+  if (!Object.hasOwn(modules, name)) throw new Error(`Nobody provides the heavy function "${name}"`);
+  if (optionsByName.get(name)?.startAfterElection) await waitUntilElected();
+  const run = await modules[name]();
+  return run(...args);
+}

@@ -1,0 +1,124 @@
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
+import { setDatabaseError } from "../jobs/database_error.ts";
+import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
+import { getSqliteServerState, sqliteServerStateChanged } from "../sqlite/server_state.ts";
+import { type CommandHandlers, type CommandsOf, Gigalink } from "./gigalink.ts";
+import type { HeavyWorkerCommands } from "./heavy_worker_runtime.ts";
+import { HEAVY_WORKER_NAME } from "./linker_messages.ts";
+import { SharedWorkerClientLinker, WorkerGoneError } from "./shared_worker_client_linker.ts";
+import { markStartupPhase, reportStartupFailure } from "./startup_phases.ts";
+import { forgetValuesOfEndedWorker, rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
+import { runTabFunction } from "./window_functions.ts";
+import { reportWorkerError } from "./worker_error_report.ts";
+import { gatherWorkerFacts } from "./worker_facts.ts";
+
+const RETRY_MS = 100;
+const STARTUP_TIMEOUT_MS = 30_000;
+/** A worker that ends more often than this within a minute does not get better by being started again. */
+const MAX_RESTARTS_A_MINUTE = 3;
+
+/**
+ * `extendedLifetime`: when the last window closes, the worker lives on for some seconds and writes what it has just been
+ * given. Without it the edits of the last half second would be lost.
+ */
+const workerOptions = { type: "module", name: HEAVY_WORKER_NAME, extendedLifetime: true } as WorkerOptions;
+
+/** The commands of the heavy worker as functions, and the link below them. */
+export type HeavyWorkerClient = CommandsOf<HeavyWorkerCommands> & {
+  [command: string]: (...args: any[]) => Promise<any>;
+} & { readonly link: Gigalink<HeavyWorkerCommands> };
+
+/** Set once the worker answers. */
+export const heavyWorkerIsStartedFlag = new WaitableFlag("heavyWorkerIsStarted");
+/** Set once the worker knows what it needs from a window, and at once in threads that start none. */
+export const heavyWorkerInitFlag = new WaitableFlag("heavyWorkerInitFlag", isWorker || !useHeavyWorker);
+/** Told with each worker that this window gets to serve it, the first one too. */
+export const heavyWorkerReadyEvent = new EventHub<{ electionValue: string }>("heavyWorkerReady");
+
+let heavyWorkerClient: HeavyWorkerClient | undefined;
+
+/** In a window. Waits until `startHeavyWorkerClient` has been called. */
+export async function getHeavyWorker(): Promise<HeavyWorkerClient> {
+  if (isWorker) throw new Error("Tried getting HeavyWorker in worker. ");
+  for (let attempt = 1; !heavyWorkerClient; attempt++) {
+    console.log("Couldn't get heavy worker", attempt);
+    await sleep(RETRY_MS);
+  }
+  return heavyWorkerClient;
+}
+
+/** Links this window to the worker that serves all windows, and to another one whenever that ends. */
+export function startHeavyWorkerClient(address: string): void {
+  markStartupPhase("client-module-evaluated");
+  const restarts = new RestartLimit();
+  const handlers: CommandHandlers = {
+    runTabFunction: (_sender, routeKey, name, args) => runTabFunction(routeKey, name, args),
+    workerEnds: (_sender, message, restartSource) => restarts.noteReason(message, restartSource),
+  };
+  const linker = new SharedWorkerClientLinker(
+    HEAVY_WORKER_NAME,
+    () => new SharedWorker(withLaunchFacts(address), workerOptions),
+    {
+      onConnected: () => {
+        initialize().catch((error) => {
+          // The next worker is initialised anew.
+          if (!(error instanceof WorkerGoneError)) reportStartupFailure(error, linker.missedHeartbeats);
+        });
+      },
+      onLog: (entry) => reportWorkerError(HEAVY_WORKER_NAME, entry),
+      onError(text) {
+        addInMemoryLog("recent_worker_errors", text, { source: "worker_linker", workerName: HEAVY_WORKER_NAME });
+        if (!heavyWorkerIsStartedFlag.triggered) reportStartupFailure(new Error(text), linker.missedHeartbeats);
+      },
+    },
+  );
+  const link = new Gigalink<HeavyWorkerCommands>(handlers, linker);
+
+  async function initialize(): Promise<void> {
+    markStartupPhase("connected");
+    heavyWorkerIsStartedFlag.set(true);
+    const { electionValue, lifeLock } = await link.send.initialize(gatherWorkerFacts(), getSqliteServerState());
+    markStartupPhase("initialized");
+    // A new worker does not know what windows had set before.
+    rebroadcastAllTabSyncedReactiveVars();
+    heavyWorkerInitFlag.set(true);
+    heavyWorkerReadyEvent.dispatchEvent({ electionValue });
+    // The worker holds this lock for its whole life: we get it in the moment in which the worker is gone.
+    await navigator.locks.request(lifeLock, { mode: "shared" }, () => {});
+    forgetValuesOfEndedWorker();
+    if (restarts.mayRestart()) linker.restart("The worker ended");
+  }
+
+  heavyWorkerClient = Object.create(link.send, { link: { value: link } });
+  // A command that its worker's end overtakes is not missed: the next worker learns everything at its start.
+  const ignore = () => {};
+  sqliteServerStateChanged.addListener((state) => void link.send.setSqliteServerState(state).catch(ignore));
+  const tellFacts = () => void link.send.setWorkerFacts(gatherWorkerFacts()).catch(ignore);
+  Tracker.runOnDepsChange(gatherWorkerFacts, tellFacts, "workerFacts");
+  setTimeout(() => {
+    if (heavyWorkerIsStartedFlag.triggered) return;
+    reportStartupFailure(new Error(`Failed to start worker after ${STARTUP_TIMEOUT_MS} ms`), linker.missedHeartbeats);
+  }, STARTUP_TIMEOUT_MS);
+}
+
+class RestartLimit {
+  private times: number[] = [];
+  private reason = { message: "The heavy worker keeps ending", restartSource: "ended" };
+
+  noteReason(message: string, restartSource: string): void {
+    this.reason = { message, restartSource };
+  }
+
+  mayRestart(): boolean {
+    this.times = [...this.times.filter((time) => Date.now() - time < 60_000), Date.now()];
+    if (this.times.length <= MAX_RESTARTS_A_MINUTE) return true;
+    const { message, restartSource } = this.reason;
+    setDatabaseError(`Need to restart tab. ${message}`, undefined, undefined, { workerRestartSource: restartSource });
+    return false;
+  }
+}

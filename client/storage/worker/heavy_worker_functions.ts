@@ -1,0 +1,49 @@
+import { registerHeavyFunction } from "./heavy_functions.ts";
+
+/**
+ * Long or store-wide work of many features. It always runs in the heavy worker; what it runs there is named in
+ * `workers/heavy/function_modules.ts`. Call these from anywhere.
+ */
+const afterElection = { startAfterElection: true };
+const untilVisible = { waitForWorkerWrites: true };
+
+export const heavyWorkerFunctions = {
+  getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool"),
+  getZibIdsToDeckStatuses: registerHeavyFunction("getZibIdsToDeckStatuses"),
+  getSemesterFolderData: registerHeavyFunction("getSemesterFolderData"),
+  getSemesterFolderLastPracticedAt: registerHeavyFunction("getSemesterFolderLastPracticedAt"),
+  enableMCATCardsForZibIds: registerHeavyFunction("enableMCATCardsForZibIds"),
+  disableMCATCardsForZibIds: registerHeavyFunction("disableMCATCardsForZibIds"),
+  importKessaroJSONBackupRawInner: registerHeavyFunction("importKessaroJSONBackupRawInner"),
+  importKessaroJSONBackupFile: registerHeavyFunction("importKessaroJSONBackupFileInner"),
+  importKessaroRawDB: registerHeavyFunction("importKessaroRawDB"),
+  importKessaroJSON: registerHeavyFunction("importKessaroJSON"),
+  recomputeScheduleForAllCards: registerHeavyFunction("recomputeScheduleForAllCards"),
+  getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync"),
+  numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync"),
+  getWrappedStats: registerHeavyFunction("getWrappedStats"),
+  deleteLargeDeletedItemsInHeavyWorker: registerHeavyFunction("deleteLargeDeletedItemsInHeavyWorker"),
+  getZibsForTodaysCardsThatNeedInternet: registerHeavyFunction("getZibsForTodaysCardsThatNeedInternet"),
+  getTodaysActiveCardCount: registerHeavyFunction("getTodaysActiveCardCount", afterElection),
+  getTodaysExamDeckCardCount: registerHeavyFunction("getTodaysExamDeckCardCount", afterElection),
+  getTodaysCardMasteryLevels: registerHeavyFunction("getTodaysCardMasteryLevels", afterElection),
+  globalNextPracticeTime: registerHeavyFunction("globalNextPracticeTime", afterElection),
+  cancelCardsToCacheInWorker: registerHeavyFunction("cancelCardsToCacheInWorker"),
+  getCardsToCacheInWorker: registerHeavyFunction("getCardsToCacheInWorker"),
+  reloadSearchCache: registerHeavyFunction("reloadSearchCache"),
+  fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
+  fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),
+  tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),
+  saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker"),
+  saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker"),
+  runOnStartupWorkerForKB: registerHeavyFunction("runOnStartupWorkerForKB"),
+  ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: registerHeavyFunction(
+    "ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker",
+    untilVisible,
+  ),
+  may2026PowerupMigrationZibUpgradeInHeavyWorker: registerHeavyFunction(
+    "may2026PowerupMigrationZibUpgradeInHeavyWorker",
+    untilVisible,
+  ),
+  may2026UpgradeZibIdsBatchInHeavyWorker: registerHeavyFunction("may2026UpgradeZibIdsBatchInHeavyWorker", untilVisible),
+};

@@ -1,0 +1,144 @@
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
+import type { ClientCollection } from "../documents/client_collection.ts";
+import { getAllRegisteredClientCollectionCaches } from "../documents/client_collection_cache.ts";
+import { getDatabaseForOwner } from "../documents/database.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
+import type { MadeChanges } from "../documents/made_changes.ts";
+import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { OwnershipLevel } from "../ids/ownership.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
+import { findClientIdFlag, ownLockName } from "../locks/client_id.ts";
+import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts";
+import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
+import { collectionModules } from "../needs.ts";
+import { setSqliteServerState } from "../sqlite/server_state.ts";
+import type { CommandHandlers, LinkerRef } from "./gigalink.ts";
+import { runHeavyFunctionHere } from "./heavy_functions.ts";
+import { electionValue, waitUntilElected } from "./leader_election.ts";
+import { rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
+import { storedWindowBatch, type WindowBatch, WindowBatches } from "./window_batches.ts";
+import { takeWorkerFacts, type WorkerFacts } from "./worker_facts.ts";
+import { announceWorkerWrites, broadcastMergedChanges, getWorkerWriteBatchCounter } from "./worker_writes.ts";
+
+/** How long a window's changes may wait for the disk. Steady typing does not put it off. */
+const FLUSH_DELAY_MS = 500;
+
+const windowBatches = new WindowBatches();
+const flushTimer = new NamedTimer("storeWindowBatches", storeInBackground, FLUSH_DELAY_MS);
+/** Hand-overs reach their collections in the order in which they came, although finding one may take time. */
+let lastFound: Promise<unknown> = Promise.resolve();
+
+/** The job that writes puts this worker into the database-error state when it fails, and with that ends it. */
+function storeInBackground(): void {
+  storeWindowBatches("windowBatches").catch(() => {});
+}
+
+/** What windows can ask of the heavy worker before it serves. */
+const preparingCommands = {
+  async initialize(_window: LinkerRef, facts: WorkerFacts, sqliteServer: SqliteServerStateRecord | undefined) {
+    takeWorkerFacts(facts);
+    if (sqliteServer) setSqliteServerState(sqliteServer);
+    // A window that gets the lock takes it for the end of this worker, so we have to hold it first.
+    await findClientIdFlag.waitUntilTrue();
+    return { electionValue, lifeLock: ownLockName };
+  },
+
+  setWorkerFacts(_window: LinkerRef, facts: WorkerFacts): void {
+    takeWorkerFacts(facts);
+  },
+
+  /** Every restart of the server gives it another port. */
+  setSqliteServerState(_window: LinkerRef, state: SqliteServerStateRecord): void {
+    setSqliteServerState(state);
+  },
+};
+
+const servingCommands = {
+  /** Answers as soon as the changes are on their way into the collections: the window then gives its write lock back. */
+  async sendUpdatesAfterWriteGuarantee(_window: LinkerRef, name: string, madeChanges: MadeChanges[]) {
+    const batch = windowBatches.begin();
+    const found = lastFound.then(() =>
+      Promise.all(madeChanges.map((changes) => findCollection(changes.knowledgeBaseId, changes.collectionName))),
+    );
+    lastFound = found.catch(() => {});
+    void runWindowReceiver(async () => {
+      const collections = await found;
+      await runJob(JobCategory.WINDOW_SYNCING, `receivedMadeChanges.${name}`, () =>
+        Promise.all(collections.map((collection, index) => collection.applyMadeChanges(madeChanges[index]))),
+      );
+      broadcastMergedChanges(collections);
+      windowBatches.markProcessed(batch);
+      flushTimer.startIfNotRunning();
+    }).catch(() => {});
+    await found;
+    return batch;
+  },
+
+  /** Brings the database level with what this worker holds, for a window that is about to read it. */
+  loadNewTab(): Promise<string> {
+    return runJob(JobCategory.WORKER, "loadNewTab", async (setDebugState) => {
+      rebroadcastAllTabSyncedReactiveVars();
+      setDebugState("1");
+      await waitUntilDoneRunningWindowReceivers();
+      setDebugState("2");
+      await getDatabaseCache().flushToDatabaseStore("loadNewTab");
+      setDebugState("3");
+      return electionValue;
+    });
+  },
+
+  /** Resolves when everything that windows had handed over is in the database. */
+  async flushToDatabaseStore(_window: LinkerRef, reason: string): Promise<WindowBatch> {
+    await waitUntilDoneRunningWindowReceivers();
+    return storeWindowBatches(reason);
+  },
+
+  async runHeavyWorkerFunctionAndWaitForWrites(_window: LinkerRef, name: string, args: unknown[]) {
+    const result = await runHeavyFunctionHere(name, args);
+    return { result, workerWriteBatchCounter: getWorkerWriteBatchCounter() };
+  },
+
+  finishConsumerJobs: (_window: LinkerRef) => finishConsumerJobs(),
+  runConsumersOf: (_window: LinkerRef, owner: KnowledgeBaseId) => runConsumersOf(owner),
+
+  announceWorkerWrites: (_window: LinkerRef, keys: string[]) => announceWorkerWrites(keys),
+};
+
+/** What windows can ask of the heavy worker. Modules that live there too bring further commands. */
+export const HeavyWorkerRuntime = { ...preparingCommands, ...servingCommands };
+export type HeavyWorkerCommands = typeof HeavyWorkerRuntime;
+
+/** The table of handlers: all but the first few wait until this worker has won the election. */
+export function makeCommandHandlers(further: CommandHandlers): CommandHandlers {
+  const serving = Object.entries({ ...servingCommands, ...further } as CommandHandlers).map(([name, handler]) => [
+    name,
+    async (window: LinkerRef, ...args: unknown[]) => {
+      await waitUntilElected();
+      return handler(window, ...args);
+    },
+  ]);
+  return { ...preparingCommands, ...Object.fromEntries(serving) };
+}
+
+/** The collection of a knowledge base, which this worker opens if nobody has asked for it yet. */
+export async function findCollection(owner: KnowledgeBaseId, name: string): Promise<ClientCollection> {
+  const existing = getDatabaseForOwner(owner)?.getCollectionByName(name);
+  if (existing) return existing;
+  await collectionModules().load();
+  const cache = getAllRegisteredClientCollectionCaches().find(({ collectionName, ownershipLevel }) => {
+    return collectionName === name && (ownershipLevel === OwnershipLevel.BROWSER) === (owner === BROWSER_OWNER);
+  });
+  cache?.getOrCreateClientCollectionIfNotInProgress(owner);
+  const collection = getDatabaseForOwner(owner)?.getCollectionByName(name);
+  if (!collection) throw new Error("Collection not found");
+  return collection;
+}
+
+async function storeWindowBatches(reason: string): Promise<WindowBatch> {
+  const batch = windowBatches.processedUpTo;
+  await getDatabaseCache().flushToDatabaseStore(reason);
+  storedWindowBatch.set(batch);
+  return batch;
+}

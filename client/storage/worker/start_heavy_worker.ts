@@ -1,0 +1,57 @@
+import { setUpConsole } from "#client/diagnostics/console.ts";
+import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
+import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { provide } from "#libs/shared/service.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
+import { localStore, workerLife } from "../jobs/needs.ts";
+import { runConsumersNextTime } from "../locks/consumer_runner.ts";
+import { madeChanges, surroundings } from "../locks/needs.ts";
+import { consumerJobs } from "../needs.ts";
+import { type CommandHandlers, Gigalink } from "./gigalink.ts";
+import { makeCommandHandlers } from "./heavy_worker_runtime.ts";
+import { standForElection } from "./leader_election.ts";
+import { HEAVY_WORKER_NAME } from "./linker_messages.ts";
+import { openKnowledgeBases } from "./open_knowledge_bases.ts";
+import { SharedWorkerLinker } from "./shared_worker_linker.ts";
+import { setLinkToWindows, type WindowCommands } from "./window_calls.ts";
+import { broadcastMergedChanges } from "./worker_writes.ts";
+
+/** How long the windows get to hear why the worker ends. */
+const FAREWELL_MS = 50;
+
+/** Called by the heavy worker's entry in its first task: windows are connecting already. */
+export function startHeavyWorker(further: CommandHandlers = {}): void {
+  setUpConsole();
+  setUpErrorReports();
+  const windows = new Gigalink<WindowCommands>(makeCommandHandlers(further), new SharedWorkerLinker(HEAVY_WORKER_NAME));
+  setLinkToWindows(windows);
+
+  let isEnding = false;
+  const restartHeavyWorker = (message: string, { restartSource }: { restartSource: string }) => {
+    if (isEnding) return;
+    isEnding = true;
+    console.error("The heavy worker ends", message);
+    windows.sendToAll.workerEnds(message, restartSource).catch(() => {});
+    // The windows notice and start another, which gets everything again that this one has not stored.
+    setTimeout(() => globalThis.close(), FAREWELL_MS);
+  };
+  provide(workerLife, { restartHeavyWorker });
+  provide(surroundings, {
+    reloadPage: (reason) => restartHeavyWorker(reason, { restartSource: "reload" }),
+    showErrorToast: (text) => console.error(text),
+  });
+  provide(consumerJobs, { runConsumersNextTime });
+  provide(localStore, {
+    openKnowledgeBases,
+    flushToDatabaseStore: (reason) => getDatabaseCache().flushToDatabaseStore(reason),
+  });
+  provide(madeChanges, { handOver: tellWindows });
+  void standForElection(() => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }));
+}
+
+/** The worker's own writes. After a large import the windows read everything anew instead of being told. */
+async function tellWindows(name: string, { reloadAfterwards }: { reloadAfterwards: boolean }): Promise<void> {
+  if (!reloadAfterwards) return broadcastMergedChanges();
+  await getDatabaseCache().flushToDatabaseStore(name);
+  refreshOtherTabs(`afterWrite.${name}`);
+}

@@ -1,0 +1,17 @@
+import { ValueCell } from "#client/runtime/value_cell.ts";
+import { getHeavyWorker } from "./heavy_worker_client.ts";
+import { getWindowSyncModules } from "./window_sync_module.ts";
+
+/** In a window: resolves when everything that the heavy worker has written until now shows here. */
+export async function waitForWorkerWrites(): Promise<void> {
+  const modules = getWindowSyncModules();
+  const worker = await getHeavyWorker();
+  const { workerWriteBatchCounter, keys } = await worker.announceWorkerWrites([...modules.keys()]);
+  await Promise.all(
+    keys.map((key) =>
+      modules
+        .get(key)!
+        .latestInformedBatch.whenAndGet((batch) => (batch >= workerWriteBatchCounter ? true : ValueCell.UNKNOWN)),
+    ),
+  );
+}

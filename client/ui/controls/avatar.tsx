@@ -1,0 +1,28 @@
+import type { ReactElement } from "react";
+
+const hues = ["blue", "green", "orange", "purple", "red"];
+
+/** The picture of a person or of a knowledge base, or the first letter of its name. */
+export function Avatar({
+  name,
+  pictureUrl,
+  size = 20,
+}: {
+  name: string;
+  pictureUrl?: string;
+  size?: number;
+}): ReactElement {
+  const box = { width: size, height: size, borderRadius: Math.min(10, size * 0.3) };
+  if (pictureUrl) return <img src={pictureUrl} alt={name} className="shrink-0 object-cover" style={box} />;
+  const letter = [...name.trim()][0]?.toUpperCase() ?? "?";
+  const hue = hues[[...name].reduce((sum, each) => sum + each.codePointAt(0)!, 0) % hues.length];
+  return (
+    <span
+      aria-hidden
+      className="grid shrink-0 select-none place-items-center font-bold leading-none zq-clr-content-on-accent"
+      style={{ ...box, fontSize: size * 0.6, backgroundColor: `var(--hue-${hue})` }}
+    >
+      {letter}
+    </span>
+  );
+}

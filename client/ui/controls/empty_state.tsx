@@ -1,0 +1,33 @@
+import type { ReactElement, ReactNode } from "react";
+import type { Icon } from "../icons/make_icon.tsx";
+
+export interface EmptyStateProps {
+  icon?: Icon;
+  title: ReactNode;
+  /** What to do next, in one sentence, with the key that does it. */
+  children?: ReactNode;
+  /** A button that does it. */
+  action?: ReactNode;
+  className?: string;
+}
+
+export function EmptyState({
+  icon: IconHandle,
+  title,
+  children,
+  action,
+  className = "",
+}: EmptyStateProps): ReactElement {
+  return (
+    <div className={`mx-auto flex max-w-[360px] flex-col items-center px-4 py-12 text-center ${className}`}>
+      {IconHandle && (
+        <span className="mb-4 grid size-11 place-items-center rounded-full zq-clr-background-tertiary zq-clr-content-secondary">
+          <IconHandle size={20} />
+        </span>
+      )}
+      <div className="font-semibold text-base">{title}</div>
+      {children && <p className="mt-1 text-balance text-ui zq-clr-content-secondary">{children}</p>}
+      {action && <div className="mt-4">{action}</div>}
+    </div>
+  );
+}

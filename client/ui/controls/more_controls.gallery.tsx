@@ -1,0 +1,142 @@
+import { useState } from "react";
+import type { GalleryPage } from "../gallery/sample.ts";
+import { AlertTriangleIcon, MoonIcon, OfflineIcon, SunIcon } from "../icons/icons.ts";
+import { Avatar } from "./avatar.tsx";
+import { Banner, Callout } from "./banner.tsx";
+import { Button } from "./button.tsx";
+import { HorizontalDivider, LabeledDivider } from "./divider.tsx";
+import { ProgressBar, TimedProgressBar } from "./progress_bar.tsx";
+import { OptionCard, RadioGroup, RoundCheckIndicator } from "./radio.tsx";
+import { Select } from "./select.tsx";
+import { SettingGroup, SettingRow } from "./setting_row.tsx";
+import { SkeletonBar } from "./skeleton.tsx";
+import { Slider } from "./slider.tsx";
+import { Switch } from "./switch.tsx";
+import { Table } from "./table.tsx";
+
+export default {
+  title: "Settings and notices",
+  samples: [
+    { name: "Settings", show: Settings },
+    { name: "One of several", show: Choices },
+    {
+      name: "Notices",
+      show: () => (
+        <div className="flex flex-col gap-2">
+          <Banner icon={OfflineIcon} text="You are working without a connection." onClose={() => {}} />
+          <Banner
+            theme="warning"
+            icon={AlertTriangleIcon}
+            text="The clock of this computer is 14 hours off."
+            action={<Button size="small">Check</Button>}
+          />
+          <Callout theme="error" icon={AlertTriangleIcon} label="This file could not be read">
+            It may have been moved. The notes that you wrote about it are safe.
+          </Callout>
+          <Callout theme="success">All 42 cards are up to date.</Callout>
+        </div>
+      ),
+    },
+    {
+      name: "Progress and placeholders",
+      show: () => (
+        <div className="grid grid-cols-3 items-center gap-6">
+          <ProgressBar aria-label="Goal" percentage={62} color="success" />
+          <TimedProgressBar aria-label="Import" seconds={4} />
+          <div className="flex flex-col gap-2">
+            <SkeletonBar width="70%" />
+            <SkeletonBar />
+          </div>
+          <div className="flex items-center gap-2">
+            <Avatar name="My notes" />
+            <Avatar name="Biology" size={32} />
+            <Avatar name="Ada" size={44} />
+            <RoundCheckIndicator selected />
+            <RoundCheckIndicator selected={false} />
+          </div>
+          <LabeledDivider />
+          <HorizontalDivider />
+        </div>
+      ),
+    },
+    {
+      name: "Table",
+      show: () => (
+        <Table>
+          <thead>
+            <tr>
+              <Table.HeaderCell>Day</Table.HeaderCell>
+              <Table.HeaderCell>Cards</Table.HeaderCell>
+            </tr>
+          </thead>
+          <tbody>
+            <tr>
+              <Table.Cell>Monday</Table.Cell>
+              <Table.Cell>42</Table.Cell>
+            </tr>
+          </tbody>
+        </Table>
+      ),
+    },
+  ],
+} satisfies GalleryPage;
+
+function Settings() {
+  const [theme, setTheme] = useState("system");
+  const [isOn, setOn] = useState(true);
+  const [speed, setSpeed] = useState(1);
+  return (
+    <SettingGroup title="Look">
+      <SettingRow
+        title="Theme"
+        hint="Follows the computer unless you choose one."
+        control={(titleId) => (
+          <Select
+            aria-labelledby={titleId}
+            value={theme}
+            onChange={setTheme}
+            options={[
+              { value: "system", label: "As the computer" },
+              { value: "light", label: "Light", artwork: SunIcon },
+              { value: "dark", label: "Dark", artwork: MoonIcon },
+            ]}
+          />
+        )}
+      />
+      <SettingRow
+        title="Celebrate the daily goal"
+        control={(titleId) => <Switch aria-labelledby={titleId} checked={isOn} onChange={setOn} />}
+      />
+      <SettingRow
+        title="Speed of speech"
+        control={(titleId) => (
+          <Slider aria-labelledby={titleId} min={0.5} max={2} step={0.1} value={speed} onChange={setSpeed} />
+        )}
+      />
+    </SettingGroup>
+  );
+}
+
+function Choices() {
+  const [value, setValue] = useState("short");
+  return (
+    <div className="grid grid-cols-2 gap-8">
+      <RadioGroup.Group aria-label="Answers" value={value} onChange={setValue}>
+        <RadioGroup.Button value="short" label="Short answers" hint="A few words" />
+        <RadioGroup.Button value="long" label="Whole sentences" />
+      </RadioGroup.Group>
+      <div className="flex flex-col gap-2">
+        {["short", "long"].map((each) => (
+          <OptionCard
+            key={each}
+            title={each === "short" ? "Until the exam" : "For years"}
+            subtitle={each === "short" ? "More cards a day, none afterwards" : "Longer and longer pauses"}
+            rightSideInfo={each === "short" ? "18 a day" : "6 a day"}
+            isSelected={value === each}
+            onSelect={() => setValue(each)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+import { useLatestRef } from "./use_latest_ref.ts";
+
+/** Calls `onResize` whenever the element's box changes its size, while the component is shown. */
+export function useResizeObserver(target: Element | null | RefObject<Element | null>, onResize: () => void): void {
+  const latest = useLatestRef(onResize);
+  useEffect(() => {
+    const element = target && "current" in target ? target.current : target;
+    if (!element) return;
+    const observer = new ResizeObserver(() => latest.current());
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [target, latest]);
+}
+
+/** A reference to attach to an element, and the element's size: 0 by 0 until it has been measured. */
+export function useElementSize<E extends HTMLElement>(): [RefObject<E | null>, { width: number; height: number }] {
+  const ref = useRef<E>(null);
+  const [size, setSize] = useState({ width: 0, height: 0 });
+  useResizeObserver(ref, () => {
+    const { offsetWidth: width, offsetHeight: height } = ref.current!;
+    setSize((before) => (before.width === width && before.height === height ? before : { width, height }));
+  });
+  return [ref, size];
+}

@@ -1,0 +1,21 @@
+import type { GalleryPage } from "../gallery/sample.ts";
+import * as icons from "./icons.ts";
+
+export default {
+  title: "Icons",
+  samples: [
+    {
+      name: `${Object.keys(icons).length} icons`,
+      show: () => (
+        <div className="grid grid-cols-[repeat(auto-fill,minmax(104px,1fr))] gap-1 text-xs">
+          {Object.entries(icons).map(([name, Icon]) => (
+            <div key={name} title={name} className="flex flex-col items-center gap-1 rounded-sm px-1 py-2">
+              <Icon size={20} />
+              <span className="w-full truncate text-center zq-clr-content-tertiary">{name.replace(/Icon$/, "")}</span>
+            </div>
+          ))}
+        </div>
+      ),
+    },
+  ],
+} satisfies GalleryPage;

@@ -1,0 +1,110 @@
+import type { ReactElement, ReactNode } from "react";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button, type ButtonKind } from "../controls/button.tsx";
+import { useReactive } from "../hooks/use_reactive.ts";
+import { Dialog } from "./dialog.tsx";
+
+export interface ConfirmOptions {
+  title?: string;
+  /** In quiet letters under the question. */
+  hint?: string;
+  acceptButtonLabel?: string;
+  cancelButtonLabel?: string;
+  /** "danger" for what cannot be taken back: Enter then cancels. */
+  buttonKind?: Extract<ButtonKind, "primary" | "danger">;
+  /** Further ways out; each closes the question as declined and then runs. */
+  extraButtons?: readonly { label: string; action(): void }[];
+  /** Shown in place of the question. */
+  overrideDialogMainSection?: ReactNode;
+  className?: string;
+}
+
+interface Question extends ConfirmOptions {
+  message: string;
+  answer(isAccepted: boolean): void;
+}
+
+const openQuestions = new ReactiveVar<readonly Question[]>([], Object.is, "openQuestions");
+
+/** Asks and resolves to true when the person accepts. */
+export function confirmUser(message: string, options: ConfirmOptions = {}): Promise<boolean> {
+  return new Promise((resolve) => {
+    const question: Question = {
+      ...options,
+      message,
+      answer(isAccepted) {
+        openQuestions.set(openQuestions.getNonReactive().filter((each) => each !== question));
+        resolve(isAccepted);
+      },
+    };
+    openQuestions.set([...openQuestions.getNonReactive(), question]);
+  });
+}
+
+export function OpenQuestions(): ReactElement {
+  const questions = useReactive(() => openQuestions.get(), [], "OpenQuestions");
+  return (
+    <>
+      {questions.map((question, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: questions are a stack
+        <QuestionDialog key={index} {...question} />
+      ))}
+    </>
+  );
+}
+
+function QuestionDialog({
+  message,
+  title,
+  hint,
+  acceptButtonLabel = translate("OK"),
+  cancelButtonLabel = translate("Cancel"),
+  buttonKind = "primary",
+  extraButtons = [],
+  overrideDialogMainSection,
+  className,
+  answer,
+}: Question): ReactElement {
+  const isDangerous = buttonKind === "danger";
+  return (
+    <Dialog
+      size="sm"
+      title={title ?? message}
+      hasCloseButton={false}
+      onClose={() => answer(false)}
+      className={className}
+      data-test="confirm-dialog"
+      footer={
+        <>
+          {extraButtons.map(({ label, action }) => (
+            <Button
+              key={label}
+              kind="quiet"
+              onClick={() => {
+                answer(false);
+                action();
+              }}
+            >
+              {label}
+            </Button>
+          ))}
+          <Button data-autofocus={isDangerous || undefined} data-test="confirm-cancel" onClick={() => answer(false)}>
+            {cancelButtonLabel}
+          </Button>
+          <Button
+            kind={buttonKind}
+            data-autofocus={!isDangerous || undefined}
+            data-test="confirm-accept"
+            onClick={() => answer(true)}
+          >
+            {acceptButtonLabel}
+          </Button>
+        </>
+      }
+    >
+      {overrideDialogMainSection ?? (title && <p className="text-ui zq-clr-content-secondary">{message}</p>)}
+      {hint && <p className="mt-1 text-sm zq-clr-content-tertiary">{hint}</p>}
+    </Dialog>
+  );
+}

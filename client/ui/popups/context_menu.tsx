@@ -1,0 +1,35 @@
+import type { ReactElement } from "react";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { useReactive } from "../hooks/use_reactive.ts";
+import { type MenuEntry, MenuPopup } from "./menu.tsx";
+import type { PopupAnchor } from "./popup.tsx";
+
+interface MenuAtPlace {
+  anchor: PopupAnchor;
+  options: readonly MenuEntry[];
+}
+
+const shownMenu = new ReactiveVar<MenuAtPlace | undefined>(undefined, Object.is, "shownMenu");
+
+/**
+ * Opens a menu from an event: at the pointer for a right click, below the element when the keyboard asked for it.
+ * It takes the place of the browser's own menu.
+ */
+export function showContextMenu(
+  event: { clientX: number; clientY: number; preventDefault(): void; currentTarget: EventTarget | null },
+  options: readonly MenuEntry[],
+): void {
+  event.preventDefault();
+  const isFromKeyboard = event.clientX === 0 && event.clientY === 0 && event.currentTarget instanceof Element;
+  showMenu(isFromKeyboard ? (event.currentTarget as Element) : { x: event.clientX, y: event.clientY }, options);
+}
+
+/** Opens a menu beside an element or a point, for code that draws without components. */
+export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[]): void {
+  shownMenu.set({ anchor, options });
+}
+
+export function ShownMenu(): ReactElement | null {
+  const menu = useReactive(() => shownMenu.get(), [], "ShownMenu");
+  return menu ? <MenuPopup {...menu} gap={2} onClose={() => shownMenu.set(undefined)} /> : null;
+}

@@ -1,0 +1,38 @@
+import { useEffect } from "react";
+import { useLatestRef } from "../hooks/use_latest_ref.ts";
+
+/** What Escape closes, the topmost last. */
+const handlers: (() => void)[] = [];
+
+export function pushEscapeHandler(handler: () => void): void {
+  if (handlers.length === 0) document.addEventListener("keydown", onKeyDown);
+  handlers.push(handler);
+}
+
+/** Removes the last registration of the handler. */
+export function removeEscapeHandler(handler: () => void): void {
+  const index = handlers.lastIndexOf(handler);
+  if (index < 0) return;
+  handlers.splice(index, 1);
+  if (handlers.length === 0) document.removeEventListener("keydown", onKeyDown);
+}
+
+export function runTopEscapeHandler(): void {
+  handlers.at(-1)?.();
+}
+
+/** While the component is shown, Escape runs `handler`, unless something that opened later takes the key. */
+export function useEscapeHandler(handler: () => void): void {
+  const latest = useLatestRef(handler);
+  useEffect(() => {
+    const run = () => latest.current();
+    pushEscapeHandler(run);
+    return () => removeEscapeHandler(run);
+  }, [latest]);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+  event.preventDefault();
+  runTopEscapeHandler();
+}

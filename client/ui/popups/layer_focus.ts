@@ -1,0 +1,107 @@
+import { type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { useLatestRef } from "../hooks/use_latest_ref.ts";
+
+const textFields = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable="true"]';
+const focusable =
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
+
+/**
+ * Moves the keyboard focus into a layer when it opens: to the element marked `data-autofocus`, else to the first text
+ * field, else to the dialog itself or the first element of a menu. When the layer goes, the focus goes back.
+ */
+export function useFocusInLayer(layer: RefObject<HTMLElement | null>, isEnabled: boolean): void {
+  useLayoutEffect(() => {
+    const element = layer.current;
+    if (!isEnabled || !element) return;
+    const before = document.activeElement;
+    if (!element.contains(before)) {
+      const target =
+        element.querySelector<HTMLElement>("[data-autofocus]") ??
+        focusableIn(element).find((each) => each.matches(textFields)) ??
+        element.querySelector<HTMLElement>("[role=dialog]") ??
+        focusableIn(element)[0];
+      (target ?? element).focus({ preventScroll: true });
+    }
+    return () => {
+      // Whoever has taken the focus elsewhere meanwhile keeps it.
+      const isFree = element.contains(document.activeElement) || document.activeElement === document.body;
+      if (isFree && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    };
+  }, [layer, isEnabled]);
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/**
+ * Handlers for the element of a layer. What happens in it would otherwise also reach the components that it was opened
+ * from: a choice in the menu of a row would click the row.
+ */
+export const layerEvents = {
+  onClick: stop,
+  onDoubleClick: stop,
+  onContextMenu: stop,
+  onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    keepTabInside(event);
+    // Escape and the shortcuts of the application are heard further out.
+    if (event.key !== "Escape" && !event.ctrlKey && !event.metaKey) event.stopPropagation();
+  },
+};
+
+/** Tab goes round inside the layer. */
+function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== "Tab" || event.defaultPrevented) return;
+  const elements = focusableIn(event.currentTarget);
+  const edge = event.shiftKey ? elements[0] : elements.at(-1);
+  const isAtEdge = !edge || document.activeElement === edge || document.activeElement === event.currentTarget;
+  if (!isAtEdge) return;
+  event.preventDefault();
+  (event.shiftKey ? elements.at(-1) : elements[0])?.focus();
+}
+
+/**
+ * Calls `onPress` when the pointer goes down outside of a layer. Attach the handler that it answers to the layer:
+ * presses in menus and popups that were opened from inside reach it through the component tree and count as inside.
+ */
+export function useOutsidePress(onPress: (event: PointerEvent) => void): () => void {
+  const latest = useLatestRef(onPress);
+  const isInside = useRef(false);
+  useEffect(() => {
+    const onPointerDown = (event: PointerEvent) => {
+      if (!isInside.current) latest.current(event);
+      isInside.current = false;
+    };
+    document.addEventListener("pointerdown", onPointerDown);
+    return () => document.removeEventListener("pointerdown", onPointerDown);
+  }, [latest]);
+  return () => {
+    isInside.current = true;
+  };
+}
+
+/** Everything around a dialog is out of reach while it is open: for the pointer, the keyboard and screen readers. */
+export function useInertSurroundings(layer: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = layer.current;
+    if (!element) return;
+    const others = [...document.body.children].filter(
+      (child): child is HTMLElement =>
+        child instanceof HTMLElement && !child.contains(element) && !("staysReachable" in child.dataset),
+    );
+    for (const other of others) block(other, 1);
+    return () => {
+      for (const other of others) block(other, -1);
+    };
+  }, [layer]);
+}
+
+/** Dialogs may close in any order: an element is in reach again when the last one lets go of it. */
+function block(element: HTMLElement, change: 1 | -1): void {
+  const count = (blockersByElement.get(element) ?? 0) + change;
+  blockersByElement.set(element, count);
+  element.inert = count > 0;
+}
+const blockersByElement = new WeakMap<HTMLElement, number>();
+
+function focusableIn(element: HTMLElement): HTMLElement[] {
+  return [...element.querySelectorAll<HTMLElement>(focusable)].filter((each) => each.checkVisibility());
+}

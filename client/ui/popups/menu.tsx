@@ -1,0 +1,229 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { ChevronRightIcon } from "../icons/icons.ts";
+import { carriedElement } from "./carried_element.ts";
+import { MenuHeading, RowContent, type RowTexts, rowLook } from "./menu_row.tsx";
+import { Popup, type PopupAnchor, type PopupProps } from "./popup.tsx";
+
+export interface MenuOption extends RowTexts {
+  action?(event: MouseEvent): void;
+  disabled?: boolean;
+  /** For an option that explains why it cannot be used. The menu stays open. */
+  runActionIfDisabled?: boolean;
+  /** What it does cannot be taken back. */
+  isDangerous?: boolean;
+  /** The menu stays open, for options that are switched one after the other. */
+  preventTriggerCloseOnClick?: boolean;
+  /** Opens a further menu beside this one. */
+  options?: readonly MenuEntry[];
+  dataTest?: string;
+}
+
+export type MenuEntry = MenuOption | { heading: ReactNode } | "divider";
+
+export interface MenuProps extends Pick<PopupProps, "placement" | "matchesAnchorWidth"> {
+  options: readonly MenuEntry[] | (() => readonly MenuEntry[]);
+  onOpen?(): void;
+  /** The button that opens the menu. */
+  children: ReactNode;
+}
+
+export function Menu({ options, children, onOpen, ...popup }: MenuProps): ReactElement {
+  const carrier = useRef<HTMLSpanElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const trigger = carriedElement(carrier.current);
+
+  useEffect(() => {
+    const element = carriedElement(carrier.current);
+    element?.setAttribute("aria-haspopup", "menu");
+    element?.setAttribute("aria-expanded", String(isOpen));
+  }, [isOpen]);
+
+  const open = () => {
+    onOpen?.();
+    setOpen(true);
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the button that it carries */}
+      <span
+        ref={carrier}
+        className="contents"
+        onClick={() => (isOpen ? setOpen(false) : open())}
+        onKeyDown={(event) => {
+          if (event.key !== "ArrowDown" || isOpen) return;
+          event.preventDefault();
+          open();
+        }}
+      >
+        {children}
+      </span>
+      {isOpen && (
+        <MenuPopup
+          anchor={trigger}
+          options={typeof options === "function" ? options() : options}
+          onClose={() => setOpen(false)}
+          {...popup}
+        />
+      )}
+    </>
+  );
+}
+
+export interface MenuPopupProps extends Pick<PopupProps, "placement" | "matchesAnchorWidth" | "gap"> {
+  anchor: PopupAnchor;
+  options: readonly MenuEntry[];
+  /** Closes this menu. */
+  onClose(): void;
+  /** Closes this menu and those that it was opened from. */
+  onCloseAll?(): void;
+}
+
+const SUBMENU_HOVER_MS = 120;
+
+/** An open menu. Arrow keys, Home, End and typed letters move through it; Enter and Space choose. */
+export function MenuPopup({ options, onClose, onCloseAll = onClose, ...popup }: MenuPopupProps): ReactElement {
+  const list = useRef<HTMLDivElement>(null);
+  const typed = useRef({ text: "", at: 0 });
+  const hoverTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const [openSubmenu, setOpenSubmenu] = useState<{ option: MenuOption; anchor: Element }>();
+  const hasPictures = options.some((entry) => isOption(entry) && (entry.artwork || entry.isSelected !== undefined));
+
+  useEffect(() => () => clearTimeout(hoverTimer.current), []);
+
+  const rows = () => [...(list.current?.querySelectorAll<HTMLElement>(":scope > [role^=menuitem]") ?? [])];
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    // Keys pressed in a submenu come up through the component tree.
+    if (!(event.target instanceof Node && list.current?.parentElement?.contains(event.target))) return;
+    const all = rows();
+    const current = all.indexOf(document.activeElement as HTMLElement);
+    const target = rowForKey(event, all, current, typed.current);
+    if (event.key === "Tab") onCloseAll();
+    else if (event.key === "ArrowRight" && all[current]?.ariaHasPopup) all[current].click();
+    else if (event.key === "ArrowLeft" && onCloseAll !== onClose) onClose();
+    else if (!target) return;
+    else target.focus();
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  const choose = (option: MenuOption, event: MouseEvent) => {
+    if (option.options && !option.disabled) {
+      setOpenSubmenu({ option, anchor: event.currentTarget as Element });
+      return;
+    }
+    if (!option.disabled || option.runActionIfDisabled) option.action?.(event);
+    if (!option.disabled && !option.preventTriggerCloseOnClick) onCloseAll();
+  };
+
+  return (
+    <Popup role="menu" onClose={onClose} onKeyDown={onKeyDown} className="min-w-[180px] p-1.5" {...popup}>
+      <div ref={list}>
+        {options.map((entry, index) => {
+          // biome-ignore-start lint/suspicious/noArrayIndexKey: the entries of an open menu keep their places
+          if (entry === "divider") return <div key={index} className="mx-2 my-1.5 border-t" />;
+          if (!isOption(entry)) return <MenuHeading key={index}>{entry.heading}</MenuHeading>;
+          return (
+            <MenuRow
+              key={index}
+              option={entry}
+              hasPictureColumn={hasPictures}
+              isExpanded={entry.options && openSubmenu?.option === entry}
+              onChoose={(event) => choose(entry, event)}
+              onHover={(row) => {
+                row.focus({ preventScroll: true });
+                clearTimeout(hoverTimer.current);
+                hoverTimer.current = setTimeout(
+                  () => setOpenSubmenu(entry.options && !entry.disabled ? { option: entry, anchor: row } : undefined),
+                  SUBMENU_HOVER_MS,
+                );
+              }}
+            />
+          );
+          // biome-ignore-end lint/suspicious/noArrayIndexKey: see above
+        })}
+      </div>
+      {openSubmenu?.option.options && (
+        <MenuPopup
+          anchor={openSubmenu.anchor}
+          placement="right-start"
+          gap={2}
+          options={openSubmenu.option.options}
+          onClose={() => setOpenSubmenu(undefined)}
+          onCloseAll={onCloseAll}
+        />
+      )}
+    </Popup>
+  );
+}
+
+interface MenuRowProps {
+  option: MenuOption;
+  hasPictureColumn: boolean;
+  isExpanded?: boolean;
+  onChoose(event: MouseEvent): void;
+  onHover(row: HTMLElement): void;
+}
+
+function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: MenuRowProps): ReactElement {
+  const { disabled, isSelected, isDangerous } = option;
+  const role = isSelected === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": isSelected };
+  return (
+    <button
+      type="button"
+      {...role}
+      aria-disabled={disabled}
+      aria-haspopup={option.options ? "menu" : undefined}
+      aria-expanded={isExpanded}
+      data-test={option.dataTest}
+      tabIndex={-1}
+      onPointerMove={(event) => {
+        if (document.activeElement !== event.currentTarget) onHover(event.currentTarget);
+      }}
+      onClick={onChoose}
+      className={`w-full aria-disabled:cursor-default aria-disabled:opacity-50 ${rowLook} ${isDangerous ? "zq-clr-content-danger focus:zq-clr-background-danger" : "focus:zq-clr-background-accent focus:zq-clr-content-accent aria-expanded:zq-clr-background-accent"}`}
+    >
+      <RowContent {...option} hasPictureColumn={hasPictureColumn} />
+      {option.options && <ChevronRightIcon size={14} className="zq-clr-content-tertiary" />}
+    </button>
+  );
+}
+
+function isOption(entry: MenuEntry): entry is MenuOption {
+  return entry !== "divider" && !("heading" in entry);
+}
+
+const TYPING_PAUSE_MS = 700;
+
+function rowForKey(
+  event: KeyboardEvent,
+  rows: readonly HTMLElement[],
+  current: number,
+  typed: { text: string; at: number },
+): HTMLElement | undefined {
+  const enabled = rows.filter((row) => row.ariaDisabled !== "true");
+  const index = enabled.indexOf(rows[current]);
+  switch (event.key) {
+    case "ArrowDown":
+      return enabled[(index + 1) % enabled.length];
+    case "ArrowUp":
+      return enabled.at(index <= 0 ? -1 : index - 1);
+    case "Home":
+      return enabled[0];
+    case "End":
+      return enabled.at(-1);
+  }
+  if (event.key.length !== 1 || event.ctrlKey || event.metaKey || event.altKey) return undefined;
+  typed.text = event.timeStamp - typed.at > TYPING_PAUSE_MS ? event.key : typed.text + event.key;
+  typed.at = event.timeStamp;
+  const sought = typed.text.toLowerCase();
+  return enabled.find((row) => row.textContent?.trim().toLowerCase().startsWith(sought));
+}

@@ -1,0 +1,120 @@
+import { isValidElement, type ReactNode } from "react";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import type { FocusId, FocusProps } from "../focus/focus_id.ts";
+import { FocusManager } from "../focus/focus_manager.ts";
+import { confirmUser } from "./confirm_user.tsx";
+import type { DialogSize } from "./dialog.tsx";
+
+/** Several hosts can be open at once; each shows one content. */
+export const PopupHostId = {
+  GLOBAL: "global",
+  DOCUMENT_POPUP: "documentPopup",
+  AI_GENERATION: "aiGeneration",
+  DECK_EXAM_SCHEDULER_CONFIG: "deckExamSchedulerConfig",
+  INLINE_DRAWING_POPUP: "inlineDrawingPopup",
+} as const;
+export type PopupHostId = (typeof PopupHostId)[keyof typeof PopupHostId];
+
+export interface PopupOptions {
+  title?: ReactNode;
+  size?: DialogSize;
+  /** Its buttons, at the lower right. */
+  footer?: ReactNode;
+  allowClickOutsideToCancel?: boolean;
+  allowCloseButtonToCancel?: boolean;
+  className?: string;
+  "aria-label"?: string;
+  "data-test"?: string;
+  /** Called once, whichever way the popup goes. */
+  onClose?(how: { closedWithCancel: boolean }): void;
+  /** Called once, before `onClose`. */
+  onContentRemoved?(): void;
+  /** What has the focus afterwards, in place of what had it when the popup opened. */
+  preOpenWindowId?: FocusId;
+}
+
+export interface OpenPopup {
+  content: ReactNode;
+  options: PopupOptions;
+  preOpenWindowId?: FocusId;
+  preOpenWindowProps?: FocusProps;
+  /** Asked before the popup closes: there is something to lose. */
+  closeQuestion?: string;
+}
+
+export const openPopups = new ReactiveMap<PopupHostId, OpenPopup>();
+
+/** Shows `content` in a dialog. What the host showed before is cancelled. */
+export function setPopupContent(
+  content: ReactNode,
+  options: PopupOptions = {},
+  hostId: PopupHostId = PopupHostId.GLOBAL,
+): void {
+  Tracker.nonreactive(() => {
+    const replaced = openPopups.get(hostId);
+    const opened = {
+      content,
+      options,
+      preOpenWindowId: options.preOpenWindowId ?? replaced?.preOpenWindowId ?? FocusManager.getFocusedElementId(),
+      preOpenWindowProps: replaced ? replaced.preOpenWindowProps : FocusManager.getFocusProps(),
+    };
+    openPopups.set(hostId, opened);
+    if (replaced) tellRemoved(replaced, true);
+  });
+}
+
+/**
+ * Closes a host, after the question that its content has set with `setCloseQuestion`. `restoresFocus` gives the focus
+ * back to what had it before.
+ */
+export async function closePopup(
+  restoresFocus = false,
+  isCancelled = false,
+  hostId: PopupHostId = PopupHostId.GLOBAL,
+): Promise<void> {
+  const open = openPopups.getNonReactive(hostId);
+  if (!open) return;
+  if (open.closeQuestion) {
+    const isAccepted = await confirmUser(open.closeQuestion);
+    // Another content may stand there by now.
+    if (!isAccepted || openPopups.getNonReactive(hostId) !== open) return;
+  }
+  // Gone before its callbacks run: one of them may close the popup again.
+  openPopups.delete(hostId);
+  try {
+    tellRemoved(open, isCancelled);
+  } finally {
+    if (restoresFocus) {
+      FocusManager.setFocusedElementProps(open.preOpenWindowProps);
+      FocusManager.setFocusedElementId(open.preOpenWindowId);
+    }
+  }
+}
+
+/** Closes the popup that opened last, as its close button does. */
+export async function dismissPopup(): Promise<void> {
+  const hostId = Tracker.nonreactive(() => openPopups.keys().at(-1));
+  if (hostId) await closePopup(false, true, hostId);
+}
+
+/** Sets or clears what the user is asked before the popup closes. */
+export function setCloseQuestion(question: string | undefined, hostId: PopupHostId = PopupHostId.GLOBAL): void {
+  const open = openPopups.getNonReactive(hostId);
+  if (open) open.closeQuestion = question;
+}
+
+export function isPopupOpen(): boolean {
+  return openPopups.size > 0;
+}
+
+/** Whether the global host shows content made by this component. */
+export function isComponentShownInPopup(component: unknown): boolean {
+  const content = openPopups.get(PopupHostId.GLOBAL)?.content;
+  return isValidElement(content) && content.type === component;
+}
+
+function tellRemoved({ options }: OpenPopup, closedWithCancel: boolean): void {
+  options.onContentRemoved?.();
+  options.onClose?.({ closedWithCancel });
+}

@@ -1,0 +1,20 @@
+import { createElement, Fragment, isValidElement, type ReactNode } from "react";
+import { toasts } from "#client/model/needs.ts";
+import { translatedParts } from "#client/runtime/needs.ts";
+import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
+import { provide } from "#libs/shared/service.ts";
+import { useReactive } from "./hooks/use_reactive.ts";
+import { toast } from "./popups/toast.ts";
+
+/** What the kit does for the rows below it. The page calls it once, before its first render. */
+export function provideUiServices(): void {
+  setTrackerHookImplementation(useReactive);
+  provide(toasts, toast);
+  provide(translatedParts, { join: joinParts });
+}
+
+/** Text stays text as long as no part of it is an element. */
+function joinParts(parts: unknown[]): ReactNode {
+  if (!parts.some(isValidElement)) return parts.join("");
+  return createElement(Fragment, null, ...(parts as ReactNode[]));
+}

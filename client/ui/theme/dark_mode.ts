@@ -1,0 +1,33 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { useReactive } from "../hooks/use_reactive.ts";
+
+export type Theme = "light" | "dark" | "system";
+
+const theme = new ReactiveVar<Theme>("system", Object.is, "theme");
+const isSystemDark = new ReactiveVar<boolean>(false, Object.is, "isSystemDark");
+
+/** Shows the light theme while it is set, whatever the user's theme: for printing. */
+export const forceLightTheme = new ReactiveVar<boolean>(false, Object.is, "forceLightTheme");
+
+export function isDarkMode(): boolean {
+  if (forceLightTheme.get()) return false;
+  return theme.get() === "system" ? isSystemDark.get() : theme.get() === "dark";
+}
+
+export function useIsDarkMode(): boolean {
+  return useReactive(isDarkMode, [], "useIsDarkMode");
+}
+
+export function setTheme(value: Theme): void {
+  theme.set(value);
+}
+
+if (typeof matchMedia === "function") {
+  const query = matchMedia("(prefers-color-scheme: dark)");
+  isSystemDark.set(query.matches);
+  query.addEventListener("change", () => isSystemDark.set(query.matches));
+}
+if (typeof document !== "undefined") {
+  Tracker.autorun(() => document.documentElement.classList.toggle("dark", isDarkMode()), "themeClass");
+}

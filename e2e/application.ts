@@ -1,0 +1,180 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+const root = path.dirname(import.meta.dirname);
+const pageOrigin = "http://js.kessaro.localhost";
+
+export interface StartOptions {
+  /** Words on the command line, such as a deep link. */
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+/**
+ * The built application with empty folders of its own, driven through its real windows.
+ *
+ *     const application = await Application.start();
+ *     const page = await application.window();   // a Playwright page
+ *     await application.restart();               // as after a crash, with the same files
+ *     await application.stop();                  // in `afterAll`
+ *
+ * It needs a display; `npm test -- e2e/some.test.ts` brings one. With `KESSARO_TEST_LOG=1` it says what it does.
+ */
+export class Application {
+  readonly userDataFolder: string;
+  readonly homeFolder: string;
+  /** What went wrong in the pages' scripts without being caught. */
+  readonly pageErrors: Error[] = [];
+  private readonly program: string;
+  private browser?: Browser;
+  private output = "";
+
+  private constructor(private readonly folder: string) {
+    this.userDataFolder = path.join(folder, "user_data");
+    this.homeFolder = path.join(folder, "home");
+    this.program = path.join(folder, "program", "desktop", "main.js");
+  }
+
+  static async start(options?: StartOptions): Promise<Application> {
+    if (!process.env.DISPLAY) throw new Error("There is no display. `npm test` brings one.");
+    await buildIfNeeded();
+    const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-"));
+    // A copy: a build that somebody starts meanwhile empties the folder.
+    for (const part of ["desktop", "sqlite_server", "page"]) {
+      cpSync(path.join(root, "dist", part), path.join(folder, "program", part), { recursive: true });
+    }
+    symlinkSync(path.join(root, "node_modules"), path.join(folder, "node_modules"), "junction");
+    const application = new Application(folder);
+    try {
+      await application.open(options);
+      return application;
+    } catch (error) {
+      await application.stop();
+      throw error;
+    }
+  }
+
+  /** The window with this number, in order of opening, once its page has loaded. */
+  async window(number = 0): Promise<Page> {
+    return (await this.windows(number + 1))[number];
+  }
+
+  /** Waits for at least so many windows. */
+  async windows(count = 0): Promise<Page[]> {
+    const find = () => {
+      const pages = this.browser?.contexts()[0]?.pages() ?? [];
+      return pages.filter((page) => page.url().startsWith(pageOrigin));
+    };
+    await until(
+      () => find().length >= count,
+      () => `There are ${find().length} windows instead of ${count}`,
+    );
+    const pages = find();
+    await Promise.all(pages.map((page) => page.waitForLoadState("load")));
+    return pages;
+  }
+
+  /** Starts it once more while it runs. Answers the exit code of the second process, which hands over to the first. */
+  async startAgain(options?: StartOptions): Promise<number | null> {
+    const second = this.spawn(options);
+    const [code] = await once(second, "exit");
+    return code;
+  }
+
+  /** Ends the main process and answers once everything else has ended too. */
+  async kill(signal: NodeJS.Signals = "SIGKILL"): Promise<void> {
+    await this.browser?.close().catch(() => {});
+    for (const { id, command } of this.processes()) {
+      if (command.includes(this.program)) process.kill(id, signal);
+    }
+    const commands = () => this.processes().map(({ command }) => command);
+    await until(
+      () => commands().length === 0,
+      () => `Still running: ${commands().join("\n")}`,
+    );
+  }
+
+  async restart(options?: StartOptions & { signal?: NodeJS.Signals }): Promise<void> {
+    await this.kill(options?.signal);
+    await this.open(options);
+  }
+
+  async stop(): Promise<void> {
+    await this.kill("SIGTERM").finally(() => rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 }));
+  }
+
+  /** All processes that belong to it. */
+  processes(): { id: number; command: string }[] {
+    return readdirSync("/proc")
+      .filter((entry) => /^\d+$/.test(entry))
+      .map((entry) => ({ id: Number(entry), command: readText(`/proc/${entry}/cmdline`).replaceAll("\0", " ") }))
+      .filter(({ command }) => command.includes(this.folder));
+  }
+
+  /** What the main process has written to its log. */
+  debugLog(): string {
+    return readText(path.join(this.userDataFolder, "logs", "debug.log"));
+  }
+
+  private async open(options?: StartOptions): Promise<void> {
+    // The browser picks a free port and leaves a note of it in its profile.
+    const note = path.join(this.userDataFolder, "browser", "DevToolsActivePort");
+    rmSync(note, { force: true });
+    this.output = "";
+    const started = this.spawn(options);
+    const hasNote = () => {
+      if (started.exitCode !== null) throw new Error(`The application has ended (${started.exitCode}): ${this.output}`);
+      return existsSync(note) && readText(note).includes("\n");
+    };
+    await until(hasNote, () => `The browser has not started: ${this.output}`);
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${readText(note).split("\n")[0]}`);
+    this.browser.contexts()[0].on("weberror", (event) => this.pageErrors.push(event.error()));
+    await this.window();
+  }
+
+  private spawn({ args = [], env }: StartOptions = {}): ChildProcess {
+    const child = spawn(process.execPath, [this.program, ...args], {
+      env: {
+        ...process.env,
+        KESSARO_USER_DATA: this.userDataFolder,
+        KESSARO_HOME: this.homeFolder,
+        KESSARO_DEBUG_PORT: "0",
+        ...env,
+      },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on("data", (text: Buffer) => {
+        this.output += text;
+        if (process.env.KESSARO_TEST_LOG) process.stderr.write(text);
+      });
+    }
+    return child;
+  }
+}
+
+async function buildIfNeeded(): Promise<void> {
+  const script = path.join(root, "scripts", "prepare.mjs");
+  const { build } = await import(script);
+  build();
+}
+
+async function until(isSo: () => boolean, complaint: () => string): Promise<void> {
+  for (const deadline = Date.now() + 30_000; !isSo(); ) {
+    if (Date.now() > deadline) throw new Error(complaint());
+    await sleep(20);
+  }
+}
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}

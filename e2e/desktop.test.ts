@@ -1,0 +1,77 @@
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { IPC_CHANNEL, NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import type { PageBridge } from "#libs/shared/page_bridge.ts";
+import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
+import { Application } from "./application.ts";
+
+declare const kessaroShell: PageBridge;
+
+let application: Application;
+beforeAll(async () => {
+  application = await Application.start();
+});
+afterAll(() => application.stop());
+
+test("started twice it is one application with two windows, which share what they store", async () => {
+  const first = await application.window();
+  await first.evaluate(() => localStorage.setItem("seen", "yes"));
+  expect(await application.startAgain()).toBe(0);
+  const second = await application.window(1);
+  expect(await second.evaluate(() => localStorage.getItem("seen"))).toBe("yes");
+  expect(application.processes().filter(({ command }) => command.includes("sqlite_server"))).toHaveLength(1);
+
+  await first.close();
+  await application.startAgain({ args: ["kessaro://document/1"] });
+  const link = await second.evaluate(
+    (channel) => new Promise((resolve) => kessaroShell.on(channel, resolve)),
+    NOTIFICATION_CHANNEL.ipcListenOnDeepLink,
+  );
+  expect(link).toBe("document/1");
+  expect(await application.windows()).toHaveLength(1);
+});
+
+test("the page reaches its files and its database, also after the database server was killed", async () => {
+  const page = await application.window();
+  const file = path.join(application.homeFolder, "kessaro/kessaro-a/files/100% C#.txt");
+  const served = await page.evaluate(
+    async ([name, write]) => {
+      await kessaroShell.invoke(write, name, "content");
+      const address = `http://local-files.kessaro.localhost/${encodeURIComponent(name)}`;
+      return (await fetch(address, { credentials: "include" })).text();
+    },
+    [file, IPC_CHANNEL.WRITE_FILE],
+  );
+  expect(served).toBe("content");
+
+  const nextServer = (previous?: number): Promise<Extract<SqliteServerStateRecord, { type: "started" }>> =>
+    page.evaluate(
+      ([state, request, pid]) =>
+        new Promise((resolve) => {
+          const stop = kessaroShell.on(state, (record) => {
+            if (record.type !== "started" || record.pid === pid) return;
+            stop();
+            resolve(record);
+          });
+          kessaroShell.send(request);
+        }),
+      [NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE, previous] as const,
+    );
+  const server = await nextServer();
+  process.kill(server.pid, "SIGKILL");
+  const { port, authToken } = await nextServer(server.pid);
+  expect(authToken).toBe(server.authToken);
+  const status = await page.evaluate(
+    async (address) => (await fetch(address)).status,
+    `http://127.0.0.1:${port}/health`,
+  );
+  expect(status).toBe(200);
+  expect(application.debugLog()).not.toContain(authToken);
+});
+
+test("killed, it leaves nothing behind and starts again with what it had", async () => {
+  await application.restart();
+  const page = await application.window();
+  expect(await page.evaluate(() => localStorage.getItem("seen"))).toBe("yes");
+  expect(application.pageErrors).toEqual([]);
+});

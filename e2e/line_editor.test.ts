@@ -1,0 +1,426 @@
+import path from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { build, type Rollup } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
+
+let browser: Browser;
+let page: Page;
+const address = "http://localhost/";
+
+beforeAll(async () => {
+  const root = path.join(import.meta.dirname, "line_editor");
+  const { output } = (await build({
+    root,
+    configFile: false,
+    logLevel: "warn",
+    build: { write: false },
+  })) as Rollup.RollupOutput;
+  browser = await chromium.launch({
+    executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
+  page = await context.newPage();
+  page.on("pageerror", (error) => failures.push(error));
+  await page.route(`${address}**`, (route) => {
+    const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
+    const file = output.find(({ fileName }) => fileName === name);
+    if (!file) return route.fulfill({ status: 404 });
+    const contentType = name.endsWith(".js") ? "text/javascript" : name.endsWith(".css") ? "text/css" : "text/html";
+    return route.fulfill({ contentType, body: file.type === "chunk" ? file.code : Buffer.from(file.source) });
+  });
+  await page.goto(address);
+});
+afterAll(() => browser?.close());
+
+const failures: Error[] = [];
+beforeEach(() => {
+  failures.length = 0;
+});
+
+const zib = { i: "q", _id: "cell" } as const;
+const bold = (text: string) => ({ i: "m", text, [RichTextMark.BOLD]: true }) as const;
+
+test.each<
+  [name: string, text: RichText, caret: number | [number, number], keys: string[], after: RichText, caretAfter: number]
+>([
+  ["into an empty line", [], 0, ["a", "b", "c"], ["abc"], 3],
+  ["inside a text", ["helo"], 3, ["l"], ["hello"], 4],
+  ["beside a reference", [zib], 0, ["a", "End", "b"], ["a", zib, "b"], 3],
+  ["between two references", [zib, zib], 1, [",", "Space"], [zib, ", ", zib], 3],
+  ["at the end of bold text", [bold("ab"), "cd"], 2, ["x"], [bold("abx"), "cd"], 3],
+  ["after a line break at the end", ["ab"], 2, ["Shift+Enter", "c"], ["ab\nc"], 4],
+  ["over a selection with a reference", ["ab", zib, "cd"], [1, 4], ["x"], ["axd"], 2],
+  ["over everything", [bold("ab"), "cd"], [0, 4], ["x", "y"], [bold("xy")], 2],
+  ["Backspace after a reference", ["a", zib], 2, ["Backspace"], ["a"], 1],
+  ["Backspace to an empty line, then on", ["a"], 1, ["Backspace", "b"], ["b"], 1],
+  ["Backspace of an emoji", ["a👨‍👩‍👧"], 9, ["Backspace"], ["a"], 1],
+  ["a word back", ["one two"], 7, ["Control+Backspace"], ["one "], 4],
+  ["a word forward", ["one two"], 0, ["Control+Delete"], [" two"], 0],
+  [
+    "arrows step over a reference once",
+    ["a", zib, zib, "b"],
+    0,
+    ["ArrowRight", "ArrowRight", "ArrowRight", "x"],
+    ["a", zib, zib, "xb"],
+    4,
+  ],
+  ["arrows back", ["a", zib, "b"], 3, ["ArrowLeft", "ArrowLeft", "x"], ["ax", zib, "b"], 2],
+  ["a selection by keys over a reference", ["a", zib, "b"], 0, ["ArrowRight", "Shift+ArrowRight", "Delete"], ["ab"], 1],
+  ["bold by key", ["ab"], 2, ["Control+b", "c", "d", "Control+b", "e"], ["ab", bold("cd"), "e"], 5],
+  ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
+])("typing: %s", async (_, text, caret, keys, after, caretAfter) => {
+  await show(text);
+  await select(caret);
+  for (const key of keys) await page.keyboard.press(key);
+  expect(await stored()).toEqual(after);
+  expect(await caretOffset()).toBe(caretAfter);
+  // What stands there is what a fresh drawing of the stored text shows.
+  expect(await shownText()).toBe(await freshlyDrawnText(after));
+  expect(failures).toEqual([]);
+});
+
+const cloze = (text: string) => ({ i: "m", text, [RichTextMark.CLOZE]: "id" }) as const;
+
+test.each<[name: string, text: RichText, caret: number | [number, number], after: RichText, caretAfter: number]>([
+  ["inside a text", ["ab"], 1, ["a日本b"], 3],
+  ["in an empty line", [], 0, ["日本"], 2],
+  ["between two references", [zib, zib], 1, [zib, "日本", zib], 3],
+  ["over a selection with a reference", ["ab", zib, "cd"], [1, 4], ["a日本d"], 3],
+  ["over a whole bold text", [bold("ab")], [0, 2], ["日本"], 2],
+])("composes %s", async (_, text, caret, after, caretAfter) => {
+  await show(text);
+  await select(caret);
+  const input = await page.context().newCDPSession(page);
+  await input.send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });
+  await input.send("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 });
+  await input.send("Input.insertText", { text: "日本" });
+  expect(await stored()).toEqual(after);
+  expect(await caretOffset()).toBe(caretAfter);
+  await page.keyboard.type("x");
+  expect(JSON.stringify(await stored())).toContain("日本x");
+  expect(failures).toEqual([]);
+});
+
+test("an edit by code during a composition first ends it, and no letter strays", async () => {
+  await show(["ab"]);
+  await select(1);
+  const input = await page.context().newCDPSession(page);
+  await input.send("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 });
+  await page.evaluate(async () => {
+    const line = window.linePage.editors[0];
+    await line.endCurrentActiveComposition();
+    window.linePage.transforms.insertNode(line.core, { i: "q", _id: "cell", elementId: "new" });
+  });
+  expect(await stored()).toEqual(["aにほ", zib, "b"]);
+  await page.keyboard.type("x");
+  expect(await stored()).toEqual(["aにほ", zib, "xb"]);
+});
+
+test("a static line turns live under the pointer: nothing moves, and the caret is where the click was", async () => {
+  await show(["some words ", bold("that wrap"), " over the width of ", zib, " the page, and more"], [zib], []);
+  const boxes = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("#lines *")].map((element) => JSON.stringify(element.getBoundingClientRect())),
+    );
+  const before = { boxes: await boxes(), picture: await page.screenshot({ caret: "hide" }) };
+  const place = await page.evaluate(() => {
+    const text = document.querySelector("#line-0 .linear-editor-item")!.firstChild!;
+    const range = document.createRange();
+    range.setStart(text, 7);
+    return range.getBoundingClientRect().toJSON() as DOMRect;
+  });
+  await page.mouse.click(place.x + 1, place.y + 5);
+  expect(await boxes()).toEqual(before.boxes);
+  expect((await page.screenshot({ caret: "hide" })).equals(before.picture)).toBe(true);
+  expect(await caretOffset()).toBe(7);
+  await page.keyboard.type("X");
+  expect((await stored())[0]).toBe("some woXrds ");
+});
+
+test("copies, cuts and pastes elements between lines, and plain words to others", async () => {
+  await show(["ab", bold("cd"), zib, "ef"], ["one two"]);
+  await select([1, 6]);
+  await page.keyboard.press("Control+x");
+  expect(await stored()).toEqual(["af"]);
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("bcdref celle");
+  await select([4, 7], 1);
+  await page.keyboard.press("Control+v");
+  expect(await stored(1)).toEqual(["one b", bold("cd"), zib, "e"]);
+  await page.evaluate(() => navigator.clipboard.writeText("plain"));
+  await page.keyboard.press("Control+v");
+  expect(await stored(1)).toEqual(["one b", bold("cd"), zib, "eplain"]);
+});
+
+test("undoes and redoes by key: a run of typing is one step", async () => {
+  await show(["a"]);
+  await select(1);
+  await page.keyboard.type("bcd");
+  await page.waitForTimeout(800);
+  await page.keyboard.press("Control+b");
+  await page.keyboard.type("e");
+  await page.keyboard.press("Control+z");
+  expect(await stored()).toEqual(["abcd"]);
+  await page.keyboard.press("Control+z");
+  expect(await stored()).toEqual(["a"]);
+  await page.keyboard.press("Control+Shift+z");
+  await page.keyboard.press("Control+y");
+  expect(await stored()).toEqual(["abcd", bold("e")]);
+  expect(await caretOffset()).toBe(5);
+});
+
+test.each<[name: string, text: RichText, caret: number, keys: string[], calls: string[]]>([
+  ["Enter", ["ab"], 1, ["Enter"], ["enter"]],
+  ["Backspace at the start", ["ab"], 0, ["Backspace"], ["merge -1"]],
+  ["Delete at the end", ["ab"], 2, ["Delete"], ["merge 1"]],
+  ["a word back at the start", ["ab"], 0, ["Control+Backspace"], ["merge -1"]],
+  ["arrows in a single line", ["ab"], 1, ["ArrowUp", "ArrowDown"], ["leave up", "leave down"]],
+  ["arrows out at both ends", ["a"], 0, ["ArrowLeft", "ArrowRight", "ArrowRight"], ["leave left", "leave right"]],
+  ["arrows in a wrapped line", ["word ".repeat(30).trim()], 0, ["ArrowDown", "ArrowUp", "ArrowUp"], ["leave up"]],
+])("hands its owner %s", async (_, text, caret, keys, calls) => {
+  await show(text);
+  await select(caret);
+  for (const key of keys) await page.keyboard.press(key);
+  expect(await page.evaluate(() => window.linePage.calls)).toEqual(calls);
+  expect(await stored()).toEqual(text);
+});
+
+test("a focused line keeps its text until the version changes, and then its caret", async () => {
+  await show(["one"], ["two"]);
+  await select(2);
+  await page.keyboard.type("x");
+  const update = (text: RichText, externalTextUpdateVersion?: number) =>
+    page.evaluate(
+      ([next, version]) => {
+        const [editor] = window.linePage.editors;
+        editor.update({ ...editor.inputs, text: next, externalTextUpdateVersion: version });
+        return editor.richText;
+      },
+      [text, externalTextUpdateVersion] as const,
+    );
+  expect(await update(["older"])).toEqual(["onxe"]);
+  expect(await update(["changed"], 1)).toEqual(["changed"]);
+  expect(await caretOffset()).toBe(3);
+  await select(0, 1);
+  expect(await update(["while away"], 1)).toEqual(["while away"]);
+});
+
+test("a text from outside ends a composition first and leaves the elements it does not change", async () => {
+  await show([zib, " ab"]);
+  await select(2);
+  const input = await page.context().newCDPSession(page);
+  await input.send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });
+  const isSameReference = await page.evaluate(
+    async (text) => {
+      const [editor] = window.linePage.editors;
+      const reference = editor.element.children[1];
+      editor.update({ ...editor.inputs, text, externalTextUpdateVersion: 1 });
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return editor.element.children[1] === reference;
+    },
+    [zib, " changed"],
+  );
+  expect(isSameReference).toBe(true);
+  await page.keyboard.type("x");
+  expect(await stored()).toEqual([zib, " cxhanged"]);
+});
+
+test("takes the caret back from the page while the application has the focus here", async () => {
+  await show(["ab"]);
+  await select(1);
+  const focusAfterPress = (attribute: string) =>
+    page.evaluate(async (mark) => {
+      const [editor] = window.linePage.editors;
+      const focus = { isInFocus: () => true, getOffsets: () => ({ anchor: 2, focus: 2 }), mayLeave: () => false };
+      editor.update({ ...editor.inputs, focus });
+      const button = document.querySelector("#lines")!.appendChild(document.createElement("button"));
+      button.setAttribute(mark, "true");
+      button.focus();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      return document.activeElement === button ? "button" : `line ${editor.core.selectionOffsets()?.focus}`;
+    }, attribute);
+  expect(await focusAfterPress("data-other")).toBe("line 2");
+  expect(await focusAfterPress("data-prevent-editor-refocus")).toBe("button");
+});
+
+test("moves by the lines that are seen", async () => {
+  await show(["word ".repeat(40).trim()]);
+  await select(3);
+  const moves = await page.evaluate(() => {
+    const { core } = window.linePage.editors[0];
+    const { moveByVisualLines, moveToVisualLineBoundary } = window.linePage.visualMoves;
+    const lines = core.view!.lineWrapDetailsForEditor().map(({ nodes }) => nodes.at(-1)!.range[1]);
+    const offset = () => {
+      window.linePage.editors[0].captureSelection();
+      return core.selectionOffsets()!.focus;
+    };
+    const isUp = moveByVisualLines(core, -1);
+    const isDown = moveByVisualLines(core, 1);
+    const below = offset() - lines[0];
+    moveToVisualLineBoundary(core, "end", { jump: true });
+    const isAtLineEnd = lines[1] - offset() <= 1;
+    moveToVisualLineBoundary(core, "end", { jump: true });
+    return { isUp, isDown, below, isAtLineEnd, isAtTextEnd: offset() === core.length };
+  });
+  expect(moves).toEqual({ isUp: false, isDown: true, below: 3, isAtLineEnd: true, isAtTextEnd: true });
+});
+
+test("what something else changed in the element is dropped, and typing goes on", async () => {
+  await show(["ab", bold("cd")]);
+  await select(1);
+  await page.evaluate(() => {
+    const line = document.querySelector("#line-0")!;
+    line.querySelector(".mark-bold")!.innerHTML = "<font>c</font>d";
+    line.append("stray");
+  });
+  await page.keyboard.type("xy");
+  expect(await stored()).toEqual(["ab", bold("cdy")]);
+  expect(await shownText()).toBe("abcdy");
+});
+
+test.each<[name: string, text: RichText, caret: number, typed: string, after: RichText]>([
+  [
+    "a cloze and its hint",
+    ["say "],
+    4,
+    "{{hola((hello",
+    ["say ", cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }],
+  ],
+  ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
+  ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
+  ["one delimiter only", [], 0, "a::b>>c", ["a", { i: "s" }, "b>>c"]],
+  ["the bullet of a line without one", [], 0, "- a", ["a"]],
+  ["a minus elsewhere", ["a"], 1, " - b", ["a - b"]],
+  ["fractions, dates and addresses", [], 0, "1/2 https://a.example/b", ["1/2 https://a.example/b"]],
+])("typing makes %s", async (_, text, caret, typed, after) => {
+  await show(text);
+  await select(caret);
+  await page.keyboard.type(typed);
+  const plain = (value: unknown) => JSON.parse(JSON.stringify(value).replace(/"cId":"[^"]+"/g, '"cId":"id"'));
+  expect(plain(await stored())).toEqual(plain(after));
+  expect(failures).toEqual([]);
+});
+
+test("a reference is looked up in the line and takes the marks around it", async () => {
+  await show([bold("see ")]);
+  await select(4);
+  await page.keyboard.type("[[mito");
+  await expect
+    .poll(() => page.evaluate(() => window.linePage.shownLookup))
+    .toMatchObject({ trigger: "[[", query: "mito" });
+  expect(await stored()).toEqual([bold("see mito")]);
+  await page.evaluate(() => window.linePage.lookup!.insertReference({ _id: "cell" }));
+  await page.keyboard.type("!");
+  expect(await stored()).toEqual([bold("see "), { ...zib, [RichTextMark.BOLD]: true }, "!"]);
+});
+
+test("a command leaves nothing in the text, and is never stored", async () => {
+  await show(["Title"]);
+  await select(5);
+  await page.keyboard.type("/h1");
+  await expect
+    .poll(() => page.evaluate(() => window.linePage.shownLookup))
+    .toMatchObject({ trigger: "/", query: "h1" });
+  expect(await stored()).toEqual(["Title"]);
+  await page.evaluate(() => window.linePage.lookup!.take());
+  expect(await shownText()).toBe("Title");
+  expect(await caretOffset()).toBe(5);
+});
+
+test.each([
+  ["Escape", ["Escape"], "ab [[x"],
+  ["leaving it", ["Home", "c"], "cab [[x"],
+  ["a space without results", ["Space", "y"], "ab [[x y"],
+  ["typing on without results", ["y", "z", "1", "2"], "ab [[xyz12"],
+])("a lookup ends as plain text after %s", async (_, keys, after) => {
+  await show(["ab "]);
+  await select(3);
+  await page.keyboard.type("[[x");
+  await page.evaluate(() => {
+    window.linePage.hasResults = false;
+  });
+  for (const key of keys) await page.keyboard.press(key);
+  await expect.poll(() => stored()).toEqual([after]);
+  expect(await shownText()).toBe(after);
+  await expect.poll(() => page.evaluate(() => window.linePage.shownLookup)).toBeUndefined();
+});
+
+test("decorations follow the typing, across items, and go with the editor", async () => {
+  const found = () => page.evaluate(() => [...(CSS.highlights.get("found") ?? [])].map((range) => String(range)));
+  await show(["a ", zib, bold("ma"), "rk"]);
+  await select(0);
+  expect(await found()).toEqual(["mark"]);
+  await page.keyboard.type("x");
+  await expect.poll(found).toEqual(["mark"]);
+  await page.keyboard.press("End");
+  await page.keyboard.press("Backspace");
+  expect(await found()).toEqual([]);
+  await page.keyboard.type("k");
+  await expect.poll(found).toEqual(["mark"]);
+  await show([]);
+  expect(await found()).toEqual([]);
+});
+
+test("in a React view, React draws inside items and never in the text that is typed", async () => {
+  const image = { i: "i", url: "a.png" } as const;
+  const complaints: string[] = [];
+  page.on("console", (message) => complaints.push(message.text()));
+  await page.evaluate((text) => window.linePage.showInReact(text), [image]);
+  await page.evaluate(() => window.linePage.editors[0].focus());
+  await page.keyboard.type("one");
+  await page.keyboard.press("Shift+Home");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("two");
+  expect(await stored()).toEqual(["two", { ...image, [RichTextMark.BOLD]: true }, bold("one")]);
+  expect(await page.innerText("label")).toBe("twoa.pngone\n3 items");
+  expect([complaints, failures]).toEqual([[], []]);
+});
+
+test("the spelling checker's word takes the place of the wrong one, marks and caret included", async () => {
+  await show(["a ", bold("wrnog"), " word"]);
+  await select(3);
+  await page.evaluate(() => {
+    const line = document.querySelector("#line-0")!;
+    const word = line.querySelector(".mark-bold")!.firstChild!;
+    const target = new StaticRange({ startContainer: word, startOffset: 0, endContainer: word, endOffset: 5 });
+    const init = { inputType: "insertReplacementText", data: "wrong", targetRanges: [target], cancelable: true };
+    line.dispatchEvent(new InputEvent("beforeinput", init));
+  });
+  expect(await stored()).toEqual(["a ", bold("wrong"), " word"]);
+  expect(await caretOffset()).toBe(7);
+});
+
+function show(...texts: RichText[]): Promise<void> {
+  return page.evaluate((shown) => window.linePage.show(shown), texts);
+}
+
+function stored(line = 0): Promise<RichText> {
+  return page.evaluate((index) => window.linePage.stored[index], line);
+}
+
+/** Focuses the line's editor with this selection. */
+function select(caret: number | [number, number], line = 0): Promise<void> {
+  const [anchor, focus] = typeof caret === "number" ? [caret, caret] : caret;
+  return page.evaluate(
+    ([index, from, to]) => window.linePage.mount(index).focus({ anchor: from, focus: to }),
+    [line, anchor, focus],
+  );
+}
+
+function caretOffset(line = 0): Promise<number | undefined> {
+  return page.evaluate((index) => {
+    const editor = window.linePage.editors[index];
+    editor.captureSelection();
+    return editor.core.selectionOffsets()?.focus;
+  }, line);
+}
+
+function shownText(line = 0): Promise<string> {
+  return page.evaluate((index) => document.querySelector(`#line-${index}`)!.textContent, line);
+}
+
+function freshlyDrawnText(text: RichText): Promise<string> {
+  return page.evaluate((drawn) => window.linePage.draw(drawn).textContent, text);
+}

@@ -1,0 +1,35 @@
+import { getFirstDatabaseErrorInfo } from "#client/storage/jobs/database_error.ts";
+import { getNumOpenTabs } from "#client/storage/locks/client_id.ts";
+import { SharedLock } from "#client/storage/locks/shared_lock.ts";
+import { tabWriteSharedLock, tinyGraphInitializeIdsSharedLock } from "#client/storage/locks/storage_locks.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
+import { sql } from "#client/storage/sqlite/sql.ts";
+import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
+import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { notes, writeInWorker } from "./notes.ts";
+import heavyWorkerAddress from "./worker.ts?sharedworker&url";
+
+startWindowStorage(heavyWorkerAddress);
+
+export const storage = {
+  SharedLock,
+  TabSyncedSession,
+  execQuery,
+  getFirstDatabaseErrorInfo,
+  getHeavyWorker,
+  getNumOpenTabs,
+  notes,
+  setSqliteServerState,
+  sql,
+  tabWriteSharedLock,
+  tinyGraphInitializeIdsSharedLock,
+  waitUntilChangesAreStored,
+  writeGuarantee,
+  writeInWorker,
+};
+
+Object.assign(globalThis, { storage });

@@ -1,0 +1,171 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { StorageBrowser } from "./storage_browser.ts";
+
+let server: TestServer;
+let browser: StorageBrowser;
+beforeAll(async () => {
+  server = await TestServer.start();
+  browser = await StorageBrowser.start(server);
+});
+beforeEach(() => browser.reset());
+afterAll(async () => {
+  await browser?.stop();
+  await server?.stop();
+});
+
+test("an edit shows in the other windows and stands in the database", async () => {
+  const [first, second] = [await browser.openWindow(), await browser.openWindow()];
+  await first.evaluate(async () => {
+    await storage.notes.lookup("kb1").insert({ _id: "note", text: "hello", count: 1 });
+  });
+  await second.waitForFunction(() => storage.notes.lookup("kb1").findOne("note")?.text === "hello");
+  await Promise.all([
+    first.evaluate(() => storage.notes.lookup("kb1").update("note", { $set: { text: "bye" } })),
+    second.evaluate(() => storage.notes.lookup("kb1").update("note", { $set: { count: 2 } })),
+  ]);
+  const merged = { text: "bye", count: 2 };
+  for (const window of [first, second]) {
+    await window.waitForFunction(() => {
+      const { text, count } = storage.notes.lookup("kb1").findOne("note")!;
+      return text === "bye" && count === 2;
+    });
+    await window.evaluate(() => storage.waitUntilChangesAreStored("test"));
+  }
+  const [{ doc }] = await server.query("kessaro-kb1", "SELECT doc FROM notes");
+  expect(JSON.parse(doc as string)).toMatchObject(merged);
+});
+
+test("an edit survives that its window, the last one, is closed or reloaded at once", async () => {
+  const edit = (_id: string) =>
+    storage.notes
+      .lookup("kb4")
+      .insert({ _id })
+      .then(() => {});
+  const window = await browser.openWindow();
+  await window.evaluate(edit, "reloaded");
+  await window.reload();
+  await browser.tellOfServer(window);
+  expect(await window.evaluate(() => storage.notes.lookup("kb4").findOneAsync("reloaded"))).toBeTruthy();
+  await window.evaluate(edit, "closed");
+  await window.close();
+  await expect
+    .poll(() => server.query("kessaro-kb4", "SELECT _id FROM notes ORDER BY _id"))
+    .toEqual([{ _id: "closed" }, { _id: "reloaded" }]);
+});
+
+test("when no window holds the write lock, the worker has everything that was written before", async () => {
+  const windows = [await browser.openWindow(), await browser.openWindow(), await browser.openWindow()];
+  const writing = windows.map((window) =>
+    window.evaluate(async () => {
+      const stamps: Record<string, number> = {};
+      const text = "x".repeat(100_000);
+      const end = Date.now() + 3000;
+      while (Date.now() < end) {
+        const _id = `${Math.random()}`;
+        // Large and inside a slow write: the hand-over comes long after the stamp and takes its time.
+        await storage.writeGuarantee("slow", async () => {
+          await storage.notes.lookup("kb2").insert({ _id, text });
+          stamps[_id] = storage.notes.lookup("kb2").findOneRaw(_id)!.y as number;
+          await new Promise((resolve) => setTimeout(resolve, 5));
+        });
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+      return stamps;
+    }),
+  );
+  const stocks = await windows[0].evaluate(async () => {
+    const worker = await storage.getHeavyWorker();
+    const stocks: { time: number; ids: string[] }[] = [];
+    for (const end = Date.now() + 3000; Date.now() < end; ) stocks.push(await worker.takeStock("kb2"));
+    return stocks;
+  });
+  const stamps = Object.entries(Object.assign({}, ...(await Promise.all(writing)))) as [string, number][];
+  expect(stamps.filter(([, stamp]) => stamp > 0).length).toBeGreaterThan(50);
+  expect(stocks.at(-1)!.ids.length).toBeGreaterThan(0);
+  for (const { time, ids } of stocks) {
+    const known = new Set(ids);
+    expect(stamps.filter(([id, stamp]) => stamp < time && !known.has(id))).toEqual([]);
+  }
+});
+
+test("nothing is lost when the heavy worker ends while windows write", async () => {
+  const windows = [await browser.openWindow(), await browser.openWindow()];
+  const writing = windows.map((window, number) =>
+    window.evaluate(async (number) => {
+      const notes = storage.notes.lookup("kb3");
+      for (let count = 0; count < 200; count++) {
+        await notes.insert({ _id: `${number}.${count}`, count });
+        await notes.update(`${number}.0`, { $set: { count } });
+        await new Promise((resolve) => setTimeout(resolve, 10));
+      }
+      await storage.waitUntilChangesAreStored("test");
+    }, number),
+  );
+  for (let ends = 0; ends < 2; ends++) {
+    await new Promise((resolve) => setTimeout(resolve, 800));
+    await windows[0].evaluate(() => new BroadcastChannel("heavy-worker").postMessage("die"));
+  }
+  await Promise.all(writing);
+  const { generation } = await windows[0].evaluate(async () => (await storage.getHeavyWorker()).link.debugInfo());
+  expect(generation).toBeGreaterThanOrEqual(3);
+  const rows = await server.query("kessaro-kb3", "SELECT _id, json_extract(doc, '$.count') AS count FROM notes");
+  expect(rows).toHaveLength(400);
+  expect(rows.filter(({ _id }) => /\.0$/.test(_id as string)).map(({ count }) => count)).toEqual([199, 199]);
+});
+
+test("a window that calls the heavy worker's functions sees at once what they wrote", async () => {
+  const window = await browser.openWindow();
+  const seen = await window.evaluate(async () => {
+    const notes = storage.notes.lookup("kb5");
+    await notes.hasInitialized.waitUntilTrue();
+    const results: unknown[] = [];
+    for (const id of ["a", "b", "c"]) {
+      results.push(await storage.writeInWorker("kb5", id), notes.findOne(id)?._id);
+    }
+    return results;
+  });
+  expect(seen).toEqual(["wrote a", "a", "wrote b", "b", "wrote c", "c"]);
+});
+
+test("shared values reach every window; what the heavy worker says of its work ends with it", async () => {
+  const read = () => [storage.TabSyncedSession.loggingOut.get(), storage.TabSyncedSession.searchLoading.get()];
+  const first = await browser.openWindow();
+  await first.evaluate(async () => {
+    storage.TabSyncedSession.loggingOut.set(true);
+    storage.TabSyncedSession.searchLoading.set(true);
+  });
+  expect(await first.evaluate(read)).toEqual([true, false]);
+  await first.evaluate(() => storage.writeInWorker("kb6", "a"));
+  const second = await browser.openWindow();
+  await second.evaluate(() => void storage.notes.lookup("kb6"));
+  for (const window of [first, second]) await expect.poll(() => window.evaluate(read)).toEqual([true, true]);
+  await first.evaluate(() => new BroadcastChannel("heavy-worker").postMessage("die"));
+  for (const window of [first, second]) await expect.poll(() => window.evaluate(read)).toEqual([true, false]);
+});
+
+test("a database that refuses a write stops the windows, and serves again after a reload when it is mended", async () => {
+  const window = await browser.openWindow();
+  const write = (_id: string) =>
+    storage.notes
+      .lookup("kb7")
+      .insert({ _id })
+      .then(() => storage.waitUntilChangesAreStored("test"));
+  const stored = () => server.query("kessaro-kb7", "SELECT _id FROM notes ORDER BY _id DESC");
+  await window.evaluate(write, "before");
+  await server.query(
+    "kessaro-kb7",
+    "CREATE TRIGGER refuse BEFORE INSERT ON notes BEGIN SELECT RAISE(ABORT, 'no'); END",
+  );
+  window.evaluate(write, "refused").catch(() => {});
+  await expect
+    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind), { timeout: 20_000 })
+    .toBe("worker_restart");
+  expect(await stored()).toEqual([{ _id: "before" }]);
+
+  await server.query("kessaro-kb7", "DROP TRIGGER refuse");
+  await window.reload();
+  await browser.tellOfServer(window);
+  await window.evaluate(write, "after");
+  expect(await stored()).toEqual([{ _id: "before" }, { _id: "after" }]);
+});

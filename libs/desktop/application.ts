@@ -1,0 +1,286 @@
+import path from "node:path";
+import { nanoid } from "nanoid";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
+import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
+import { AssistantBridge } from "./assistant_bridge/assistant_bridge.ts";
+import { askMainPage } from "./assistant_bridge/page_questions.ts";
+import {
+  prepareFileOriginLocalStorageMigration,
+  registerFileOriginMigrationOperations,
+} from "./file_origin_migration.ts";
+import { FileAccessPolicy } from "./files/file_access_policy.ts";
+import { registerFileOperations } from "./files/file_operations.ts";
+import { Links } from "./links.ts";
+import { DebugLog } from "./logs/debug_log.ts";
+import { reportError, setErrorReportTag } from "./logs/error_reports.ts";
+import { registerRequestErrorLogging } from "./logs/request_errors.ts";
+import { PageIpc } from "./page_ipc.ts";
+import { serveAppFiles } from "./schemes/app_scheme.ts";
+import { serveLocalFiles } from "./schemes/local_scheme.ts";
+import { SettingsStore } from "./settings_store.ts";
+import { storeUpdaterUser } from "./signed_in_user.ts";
+import { SqliteProcessManager } from "./sqlite_process/sqlite_process_manager.ts";
+import { registerSystemOperations } from "./system_operations.ts";
+import { JsBundleUpdater } from "./updater/js_bundle_updater.ts";
+import { NativeUpdater } from "./updater/native_updater.ts";
+import { PageBuilds } from "./updater/page_builds.ts";
+import { registerUpdaterOperations } from "./updater/updater_operations.ts";
+import { AppWindows } from "./windows/app_windows.ts";
+import { GlobalShortcuts } from "./windows/global_shortcuts.ts";
+import { Menus } from "./windows/menus.ts";
+import { NativeHistory } from "./windows/native_history.ts";
+import { registerWindowOperations } from "./windows/window_operations.ts";
+
+export interface ApplicationOptions {
+  shell: Shell;
+  /** Holds the page's build, `page`, and the SQLite server's, `sqlite_server`. */
+  programFolder: string;
+  /** Under which the knowledge bases lie. */
+  homeFolder: string;
+  /** Address of the page's development server, with "/" at the end. */
+  developmentServer?: string;
+  /** Address with "/" at the end from which new versions of the application come. */
+  releaseFeed?: string;
+  /** The one file that holds the whole program, where it is installed so. */
+  programFile?: string;
+}
+
+const DEEP_LINK = "kessaro://";
+
+/** Starts the application, or hands over to the instance that runs already. */
+export async function startApplication(options: ApplicationOptions): Promise<void> {
+  const { app } = options.shell;
+  // Without the lock nothing may be written: the files belong to the other instance.
+  if (!(await app.lock())) return app.exit();
+  const log = new DebugLog(app.path("logs"));
+  log.captureConsole();
+  console.log(`Kessaro ${app.version} on Node ${process.versions.node}`);
+  // The terminal may go before the application does.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+  // One failed request must not take all windows with it.
+  for (const event of ["uncaughtException", "unhandledRejection"] as const) {
+    process.on(event, (error: unknown) => {
+      console.error(event, error);
+      reportError(error);
+    });
+  }
+  await new Application(options, log).open();
+}
+
+/** The main process: what it holds, and how its parts know of each other. */
+class Application {
+  private readonly shell: Shell;
+  private readonly settings: SettingsStore;
+  private readonly windows: AppWindows;
+  private readonly menus: Menus;
+  private readonly shortcuts: GlobalShortcuts;
+  private readonly links: Links;
+  private readonly policy: FileAccessPolicy;
+  private readonly builds: PageBuilds;
+  private readonly native: NativeUpdater;
+  private readonly updater: JsBundleUpdater;
+  private readonly assistantBridge: AssistantBridge;
+  private readonly sqlite: SqliteProcessManager;
+  private readonly pageAddress: string;
+  private readonly desktopSessionId = nanoid();
+  private isOpen = false;
+  private isQuitting = false;
+
+  constructor(
+    private readonly options: ApplicationOptions,
+    private readonly log: DebugLog,
+  ) {
+    const { shell, programFolder, homeFolder, developmentServer } = options;
+    this.shell = shell;
+    setErrorReportTag("sessionId", this.desktopSessionId);
+    setErrorReportTag("version", shell.app.version);
+
+    this.pageAddress = developmentServer ? new URL("index.html", developmentServer).href : "app://js/index.html";
+    this.settings = new SettingsStore(path.join(shell.app.path("userData"), "settings.json"));
+    this.links = new Links(shell);
+    this.policy = new FileAccessPolicy(homeFolder, this.settings);
+    const nativeHistory = new NativeHistory(this.settings);
+    this.windows = new AppWindows({
+      shell,
+      settings: this.settings,
+      nativeHistory,
+      pageAddress: this.pageAddress,
+      globals: { kessaroLaunch: { ...launchFacts, desktopSessionId: this.desktopSessionId } },
+      developerTools: Boolean(developmentServer) && !launchFacts.isAutomatedRun,
+      prepare: (window) => {
+        this.menus.listenToKeys(window);
+        this.updater.chooseBuild();
+      },
+      greet: (window) => this.greet(window),
+      isOwnPage: (address) => this.isOwnPage(address),
+      openOutside: (address, window) => this.openOutside(address, window),
+    });
+    this.menus = new Menus(shell, this.windows);
+    this.shortcuts = new GlobalShortcuts(shell, this.settings, this.windows);
+    this.builds = new PageBuilds({
+      packagedFolder: path.join(programFolder, "page"),
+      packagedVersion: shell.app.version,
+      downloadsFolder: path.join(shell.app.path("userData"), "build_overrides"),
+    });
+    this.native = new NativeUpdater({
+      feedUrl: options.releaseFeed ?? "",
+      currentVersion: shell.app.version,
+      programFile: options.programFile,
+    });
+    const { settings, windows, builds, native } = this;
+    this.updater = new JsBundleUpdater({ shell, settings, windows, builds, native });
+    // Before the browser: they start side by side.
+    this.sqlite = this.startSqliteServer();
+    const ipc = new PageIpc(shell.ipc, this.pageAddress);
+    this.assistantBridge = new AssistantBridge({
+      ipc,
+      settings,
+      askPage: (request, allowWrites) => askMainPage(ipc, windows, request, allowWrites),
+    });
+    this.registerOperations(ipc, nativeHistory);
+    this.listenToSystem();
+  }
+
+  async open(): Promise<void> {
+    const { shell, windows } = this;
+    const { developmentServer } = this.options;
+    shell.session.serve(
+      "app",
+      serveAppFiles({
+        folders: () => this.builds.folders(),
+        isUsingDownloadedBundle: () => this.builds.isUsingDownloadedBundle(),
+        giveUpDownloadedBundle: () => this.updater.giveUpDownloadedBundle(),
+      }),
+    );
+    shell.session.serve("local", serveLocalFiles(this.policy, this.pageAddress));
+    registerRequestErrorLogging(shell.session, backendBaseUrl ? [backendBaseUrl] : []);
+    await shell.app.start();
+    this.menus.install();
+    if (!developmentServer) await prepareFileOriginLocalStorageMigration(shell, this.settings);
+    windows.create();
+    this.isOpen = true;
+    void this.assistantBridge.startIfEnabled();
+    void this.shortcuts.register();
+    // Tests leave the system's settings alone.
+    if (!developmentServer && !launchFacts.isAutomatedRun) {
+      const succeeded = await shell.app.claimScheme("kessaro").catch((error: Error) => error.message);
+      console.log("succeededSetProtocol", succeeded);
+    }
+  }
+
+  private startSqliteServer(): SqliteProcessManager {
+    const sqlite = new SqliteProcessManager({
+      program: path.join(this.options.programFolder, "sqlite_server", "main.js"),
+      homeFolder: this.options.homeFolder,
+      desktopSessionId: this.desktopSessionId,
+      appVersion: this.shell.app.version,
+      allowDiagnosticErrorToasts: Boolean(this.options.developmentServer),
+      onError: (message) => {
+        console.error("[SQLite Error]:", message);
+        this.windows.broadcast("ipcListenOnErrorToast", message);
+      },
+      reportError,
+    });
+    sqlite.state.subscribe((state) => {
+      // The token may appear in no log.
+      const { authToken: _secret, ...told } = { authToken: "", ...state };
+      console.log(`SQLite state changed: ${JSON.stringify(told)} for managerId=${sqlite.managerId}`);
+      this.windows.broadcast("ipcListenOnSqliteServerState", sqlite.stateRecord());
+    });
+    return sqlite;
+  }
+
+  private registerOperations(ipc: PageIpc, nativeHistory: NativeHistory): void {
+    const { shell, settings, windows, menus, shortcuts, links, policy, sqlite } = this;
+    const { homeFolder, developmentServer } = this.options;
+    registerFileOperations({ ipc, shell, policy });
+    registerWindowOperations({
+      ipc,
+      shell,
+      settings,
+      windows,
+      menus,
+      shortcuts,
+      nativeHistory,
+      isQuitting: () => this.isQuitting,
+    });
+    registerSystemOperations({
+      ipc,
+      shell,
+      links,
+      windows,
+      homeFolder,
+      databasesFolder: path.join(homeFolder, developmentServer ? "kessaro-dev" : "kessaro"),
+      debugLogFile: this.log.file,
+    });
+    registerUpdaterOperations({ ipc, shell, settings, windows, updater: this.updater, native: this.native });
+    registerFileOriginMigrationOperations(ipc, settings);
+    ipc.on("requestSqliteServerState", ({ window }) => this.tellSqliteState(window));
+    ipc.on("reportSignedInUser", (_sender, userId, userCreatedAt) => {
+      console.log("The signed-in user goes to the SQLite server");
+      setErrorReportTag("userId", userId);
+      sqlite.setErrorReportTags({ userId });
+      storeUpdaterUser(settings, userId, userCreatedAt);
+    });
+    ipc.on("reportUpdaterUser", (_sender, userId, userCreatedAt) => storeUpdaterUser(settings, userId, userCreatedAt));
+  }
+
+  private listenToSystem(): void {
+    const { app } = this.shell;
+    const isMac = process.platform === "darwin";
+    app.on("second-start", (args) => this.startedAgain(args));
+    app.on("open-url", (address) => this.openDeepLink(address));
+    app.on("activate", () => this.isOpen && this.windows.createIfMissing());
+    app.on("all-closed", () => !isMac && app.quit());
+    app.on("before-quit", () => {
+      this.isQuitting = true;
+    });
+    app.on("quit", () => this.sqlite.handleExit());
+  }
+
+  /** A start while the first window is still coming is answered by that window. */
+  private startedAgain(args: string[]): void {
+    const link = args.find((word) => word.startsWith(DEEP_LINK));
+    console.log("Second instance", args.map(withoutQuery));
+    if (!this.isOpen) return;
+    if (!link) return void this.windows.create();
+    this.windows.bringToFront();
+    this.openDeepLink(link);
+  }
+
+  /** A link that finds no window is lost. */
+  private openDeepLink(address: string): void {
+    const link = address.replace(DEEP_LINK, "");
+    console.log("Open URL", withoutQuery(link));
+    this.windows.notifyMain("ipcListenOnDeepLink", link);
+  }
+
+  private greet(window: ShellWindow): void {
+    this.windows.notify(window, "ipcListenOnSessionId", this.desktopSessionId);
+    this.windows.notify(window, "ipcListenOnJsUpdaterEnabled", this.updater.isEnabled());
+    this.tellSqliteState(window);
+  }
+
+  private tellSqliteState(window: ShellWindow): void {
+    this.windows.notify(window, "ipcListenOnSqliteServerState", this.sqlite.stateRecord());
+  }
+
+  private isOwnPage(address: string): boolean {
+    const { developmentServer } = this.options;
+    return address.startsWith("app://") || (developmentServer !== undefined && address.startsWith(developmentServer));
+  }
+
+  private openOutside(address: string, window: ShellWindow): void {
+    // A page cannot play the system's part and hand the application one of its own links.
+    if (this.isOwnPage(address) || address.startsWith("kessaro:")) return;
+    this.links.openPersonalLink(address, window).catch((error) => {
+      console.warn("Failed to open external URL ", withoutQuery(address), error);
+    });
+  }
+}
+
+/** What follows may be a sign-in session or a signature. */
+function withoutQuery(address: string): string {
+  return address.split(/[?#]/, 1)[0];
+}

@@ -1,0 +1,98 @@
+import { copyFile, mkdir, readdir, readFile, rename, stat, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { lookup } from "mime-types";
+import type { FileStatus } from "#libs/shared/ipc_channels.ts";
+import type { Shell } from "#libs/shell/shell.ts";
+import type { PageIpc } from "../page_ipc.ts";
+import { download } from "./download.ts";
+import type { FileAccessPolicy } from "./file_access_policy.ts";
+import { fetchRemoteFile } from "./remote_file.ts";
+import { replaceFile } from "./replace_file.ts";
+
+export interface FileOperationsOptions {
+  ipc: PageIpc;
+  shell: Pick<Shell, "app" | "dialogs" | "session" | "system">;
+  policy: FileAccessPolicy;
+}
+
+const RENAME_RETRIES = 2;
+
+/** What the page may do with files. Paths that it names pass the policy; what the user picks in a dialog joins it. */
+export function registerFileOperations({ ipc, shell, policy }: FileOperationsOptions): void {
+  const allowed = (file: string) => policy.getAllowedLocalPath(file);
+  const allowedAddress = (file: string) => allowed(file.replace("local://", ""));
+
+  ipc.handle("READ_FILE", async (_sender, file) => readFile(await allowedAddress(file)));
+  ipc.handle("EXISTS", async (_sender, file) => (await readStatus(await allowedAddress(file))).exists);
+  ipc.handle("STAT", async (_sender, file) => readStatus(await allowedAddress(file)));
+  ipc.handle("READ_DIR", async (_sender, folder) => readdir(await allowed(folder)));
+  ipc.handle("MKDIR", async (_sender, folder, options) => mkdir(await allowed(folder), options));
+  ipc.handle("PATH_JOIN", (_sender, ...parts) => path.join(...parts));
+  ipc.handle("RENAME_FILE", async (_sender, from, to) => {
+    const [source, target] = [await allowedAddress(from), await allowedAddress(to)];
+    console.log("Rename", source, target);
+    await renamePatiently(source, target);
+  });
+  ipc.handle("COPY_FILE", async (_sender, from, to) => {
+    const [source, target] = [await allowed(from), await allowed(to)];
+    await makeFolderFor(target);
+    await replaceFile(target, (temporary) => copyFile(source, temporary));
+  });
+  ipc.handle("WRITE_FILE", async (_sender, file, data: string | Uint8Array) => {
+    const target = await allowed(file);
+    await makeFolderFor(target);
+    await replaceFile(target, (temporary) => writeFile(temporary, data));
+  });
+  ipc.handle("GET_DATA_URL_FOR_FILE", async (_sender, encodedPath) => {
+    try {
+      const file = await allowed(decodeURIComponent(encodedPath));
+      const type = lookup(file) || "application/octet-stream";
+      return `data:${type};base64,${await readFile(file, "base64")}`;
+    } catch (error) {
+      console.warn("Failed to convert file to data URL", error);
+      throw error;
+    }
+  });
+  ipc.handle("FETCH_HTTP_FILE", (_sender, address) => fetchRemoteFile(address));
+
+  ipc.handle("DOWNLOAD_FILE", ({ window }, address) => download(address, { shell, policy, window }));
+  ipc.handle("SHOW_OPEN_DIALOG", async ({ window }, { title, properties }) => {
+    const result = await shell.dialogs.open({ title, properties }, window);
+    console.log("showOpenDialog", { title, properties }, result);
+    policy.allowPickedPaths(result.filePaths, properties?.includes("openDirectory"));
+    return result;
+  });
+  ipc.handle("SHOW_SAVE_DIALOG", async ({ window }, { title, defaultPath, filters }) => {
+    const result = await shell.dialogs.save({ title, defaultPath, filters }, window);
+    policy.allowPickedPaths([result.filePath]);
+    return result;
+  });
+}
+
+async function readStatus(file: string): Promise<FileStatus> {
+  return stat(file).then(
+    ({ size }) => ({ exists: true, size }),
+    () => ({ exists: false }),
+  );
+}
+
+/** On Windows, a virus scanner or a sync program often holds a file for a moment. */
+async function renamePatiently(from: string, to: string): Promise<void> {
+  for (let retry = 0; ; retry++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (retry >= RENAME_RETRIES || (code !== "EBUSY" && code !== "EPERM")) throw error;
+      await sleep(100 + 200 * retry);
+    }
+  }
+}
+
+/** A failure shows again, with a better message, when the file itself is written. */
+async function makeFolderFor(file: string): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true }).catch((error) => {
+    console.warn("Failed to create folder for file: ", file, error);
+  });
+}

@@ -1,0 +1,65 @@
+import { createWriteStream } from "node:fs";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
+import { MAX_REMOTE_FILE_BYTES, type RemoteFile } from "#libs/shared/ipc_channels.ts";
+
+const MAX_REDIRECTS = 20;
+const HEADERS_TIMEOUT_MS = 1000;
+const TOO_LARGE = "Remote file exceeds the 300 MB upload limit.";
+
+/** Fetches a web file into memory. It never leaves the web, wherever the server sends it. */
+export async function fetchRemoteFile(address: string): Promise<RemoteFile> {
+  const request = new AbortController();
+  try {
+    const response = await followRedirects(new URL(address), request.signal);
+    if (!response.ok) throw new Error(`Failed to fetch file: ${response.status}`);
+    if (Number(response.headers.get("content-length")) > MAX_REMOTE_FILE_BYTES) throw new Error(TOO_LARGE);
+    const data = await readBody(response.body as ReadableStream<Uint8Array> | null);
+    return { data, contentType: response.headers.get("content-type") ?? "" };
+  } catch (error) {
+    request.abort();
+    throw error;
+  }
+}
+
+async function followRedirects(address: URL, signal: AbortSignal): Promise<Response> {
+  let url = address;
+  for (let redirects = 0; ; redirects++) {
+    if (!/^https?:$/.test(url.protocol)) throw new Error("Remote files must use HTTP or HTTPS.");
+    if (redirects > MAX_REDIRECTS) throw new Error("Too many remote file redirects.");
+    const response = await fetch(url, { redirect: "manual", signal });
+    const target = response.headers.get("location");
+    if (response.status < 300 || response.status > 399 || !target) return response;
+    await response.body?.cancel();
+    url = new URL(target, url);
+  }
+}
+
+async function readBody(body: ReadableStream<Uint8Array> | null): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.byteLength;
+    if (size > MAX_REMOTE_FILE_BYTES) throw new Error(TOO_LARGE);
+    chunks.push(chunk);
+  }
+  return new Uint8Array(Buffer.concat(chunks, size));
+}
+
+/** Saves a web file of any size. The server has a second to answer and all the time it needs to send. */
+export async function saveRemoteFile(address: string, file: string): Promise<void> {
+  const request = new AbortController();
+  const timer = setTimeout(() => request.abort(new Error("The server did not answer in time")), HEADERS_TIMEOUT_MS);
+  const response = await fetch(address, { signal: request.signal }).finally(() => clearTimeout(timer));
+  await saveResponse(response, file);
+}
+
+export async function saveResponse(response: Response, file: string): Promise<void> {
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`Failed to download file: ${response.status}`);
+  }
+  const body = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);
+  await pipeline(body, createWriteStream(file));
+}

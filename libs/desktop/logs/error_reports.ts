@@ -1,0 +1,42 @@
+import { AppVersion } from "#libs/shared/app_version.ts";
+import { type CaptureContext, ErrorService } from "#libs/shared/error_service.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
+
+/** Messages of failures that come from the computer or its network and tell nothing about the application. */
+const ignoredMessages = [
+  "ERR_INTERNET_DISCONNECTED",
+  "ERR_NETWORK_CHANGED",
+  "ERR_NETWORK_IO_SUSPENDED",
+  "Script failed to execute",
+  "powershell.exe",
+  "Simulated Exception",
+  "EXCEPTION_ACCESS_VIOLATION_READ",
+  "Failed to open: The system",
+  "write EPIPE",
+  "Cannot update while running on a read-only volume",
+  "'GPU' process exited",
+  "Invalid URL",
+  "URI malformed",
+  "null byte is not allowed in input",
+];
+
+const tags: Record<string, string> = {};
+
+const service = new ErrorService({
+  dsn: launchFacts.errorReportDsn,
+  release: AppVersion,
+  tags,
+  beforeSend: async ({ exception }) =>
+    !exception.values.some(({ value }) => ignoredMessages.some((message) => value.includes(message))),
+});
+
+/** Every later report carries the tag. */
+export function setErrorReportTag(name: string, value: string | undefined): void {
+  if (value === undefined) delete tags[name];
+  else tags[name] = value;
+}
+
+/** Sent nowhere unless an error-report service is configured. */
+export function reportError(error: unknown, context?: CaptureContext): void {
+  service.captureException(error, context);
+}

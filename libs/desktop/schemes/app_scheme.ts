@@ -1,0 +1,83 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { fileResponse } from "#libs/shell/file_response.ts";
+import type { SchemeRequest } from "#libs/shell/shell.ts";
+import { logAppProtocolError } from "../logs/request_errors.ts";
+
+/** The builds of the page on this computer. */
+export interface ServedBuilds {
+  /** The one for new pages, then those on which older pages of this run still stand. */
+  folders(): string[];
+  /** The first of them was downloaded, so a file missing in it can be had back by doing without it. */
+  isUsingDownloadedBundle(): boolean;
+  /** A script or style of the downloaded build is missing: no page can run on it. */
+  giveUpDownloadedBundle(): void;
+}
+
+const BUNDLE_HOSTS = new Set(["js", "static", "css", "offline_assets"]);
+
+/**
+ * Serves the application's own files, `app://HOST/PATH`: the host is the first folder inside the build. The page itself is
+ * `app://js/index.html`, so what it asks for relative to itself comes with a "js/" that the build may not have, and a reload
+ * of one of its routes asks for a file that never existed.
+ */
+export function serveAppFiles(builds: ServedBuilds) {
+  return async (request: SchemeRequest): Promise<Response> => {
+    const folders = builds.folders().map((folder) => path.resolve(folder));
+    const name = decode(request.url.slice("app://".length).split(/[?#]/, 1)[0]);
+    if (name.split(/[\\/]/).includes("..") || name.includes("\0")) return notFound();
+
+    const names = name.startsWith("js/") ? [name, name.slice("js/".length)] : [name];
+    const candidates = folders.flatMap((folder) => names.map((candidate) => path.join(folder, candidate)));
+    const file = await findFile(candidates);
+    if (!file && isPageRoute(name, request)) return fileResponse(path.join(folders[0], "index.html"), request);
+    try {
+      const response = await fileResponse(file ?? candidates[0], request);
+      response.headers.set("access-control-allow-origin", "app://js");
+      return response;
+    } catch (error) {
+      const isCorrupt =
+        builds.isUsingDownloadedBundle() && shouldClearBuildOverridesForMissingAppPath(candidates[0], request.url);
+      logAppProtocolError(error, isCorrupt);
+      if (isCorrupt) builds.giveUpDownloadedBundle();
+      throw error;
+    }
+  };
+}
+
+/** Whether a missing file is part of the program. Pictures and the user's content are missing for reasons of their own. */
+export function shouldClearBuildOverridesForMissingAppPath(resolvedPath: string, requestUrl: string): boolean {
+  const [, host, rest] = /^app:\/\/([^/?#]*)\/?([^?#]*)/.exec(requestUrl) ?? [];
+  return (
+    (BUNDLE_HOSTS.has(host) || rest === "") &&
+    /\.(js|mjs|css|html|wasm)$/.test(resolvedPath) &&
+    !resolvedPath.includes("%LOCAL_FILE%")
+  );
+}
+
+function isPageRoute(name: string, request: SchemeRequest): boolean {
+  if (!name.startsWith("js/")) return false;
+  return Boolean(request.headers.get("accept")?.includes("text/html")) || !path.posix.basename(name).includes(".");
+}
+
+async function findFile(candidates: string[]): Promise<string | undefined> {
+  for (const file of candidates) {
+    const isFile = await stat(file).then(
+      (found) => found.isFile(),
+      () => false,
+    );
+    if (isFile) return file;
+  }
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+function notFound(): Response {
+  return new Response("Not found", { status: 404 });
+}

@@ -1,0 +1,65 @@
+import { createHash } from "node:crypto";
+import { chmod, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
+
+export type ReleaseChannel = "latest" | "beta" | "alpha";
+
+/** What a release feed says in `<channel>-<system>.json`. */
+interface Release {
+  version: string;
+  /** Relative to the feed. */
+  file: string;
+  /** Of the file, in Base64. */
+  sha512: string;
+}
+
+export interface NativeUpdaterOptions {
+  /** Address of the release feed with "/" at the end; empty: there is none. */
+  feedUrl: string;
+  currentVersion: string;
+  /** The program file that an update replaces. None when a package manager, or nobody, looks after this installation. */
+  programFile?: string;
+}
+
+/** Updates the application itself. What it has downloaded is installed only when the user asks for it. */
+export class NativeUpdater {
+  channel: ReleaseChannel = "latest";
+  private readonly lock = new SimpleFlag("nativeUpdateLock");
+  private downloadedFile?: string;
+
+  constructor(private readonly options: NativeUpdaterOptions) {}
+
+  /** Downloads what the channel offers and answers whether it did. The channel may also offer an older version. */
+  async download(): Promise<boolean> {
+    // One that has to wait must not look into a channel that was chosen meanwhile.
+    const { channel } = this;
+    return this.lock.withLock(async () => {
+      const { feedUrl, currentVersion, programFile } = this.options;
+      if (!feedUrl || !programFile) throw new Error("This installation cannot update itself");
+      const release: Release = await (await request(`${feedUrl}${channel}-${process.platform}.json`)).json();
+      if (release.version === currentVersion) return false;
+      const content = Buffer.from(await (await request(new URL(release.file, feedUrl).href)).arrayBuffer());
+      const checksum = createHash("sha512").update(content).digest("base64");
+      if (checksum !== release.sha512) throw new Error("The downloaded update is damaged");
+      const file = path.join(path.dirname(programFile), `.${path.basename(programFile)}.update`);
+      await writeFile(file, content);
+      await chmod(file, 0o755);
+      this.downloadedFile = file;
+      return true;
+    });
+  }
+
+  /** Puts the downloaded program in place of the running one. The next start runs it. */
+  async install(): Promise<void> {
+    if (!this.downloadedFile) throw new Error("No update has been downloaded");
+    await rename(this.downloadedFile, this.options.programFile!);
+    this.downloadedFile = undefined;
+  }
+}
+
+async function request(url: string): Promise<Response> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`The release feed answered ${response.status}`);
+  return response;
+}

@@ -1,0 +1,51 @@
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import type { Shell } from "#libs/shell/shell.ts";
+import type { PageIpc } from "../page_ipc.ts";
+import type { SettingsStore } from "../settings_store.ts";
+import { storeUpdaterUser } from "../signed_in_user.ts";
+import type { AppWindows } from "../windows/app_windows.ts";
+import type { JsBundleUpdater } from "./js_bundle_updater.ts";
+import type { NativeUpdater } from "./native_updater.ts";
+
+export interface UpdaterOperationsOptions {
+  ipc: PageIpc;
+  shell: Pick<Shell, "app">;
+  settings: SettingsStore;
+  windows: AppWindows;
+  updater: JsBundleUpdater;
+  native: NativeUpdater;
+}
+
+/** The backend that offers builds to people who try out the next ones. */
+const betaBackendUrl = process.env.KESSARO_BETA_BACKEND || backendBaseUrl;
+
+/** What the page may ask of the updaters. */
+export function registerUpdaterOperations(options: UpdaterOperationsOptions): void {
+  const { ipc, shell, settings, windows, updater, native } = options;
+
+  ipc.on("requestUpdateCheck", async ({ window }) => {
+    const result = await updater.checkForUpdates();
+    console.log("checkForUpdates result jsUpdater", result);
+    if (result === "none") windows.notify(window, "ipcListenOnUpdateNotAvailable");
+    if (result === "failed") windows.notify(window, "ipcListenOnUpdateError");
+  });
+  ipc.on("requestQuitAndInstall", () => updater.quitAndInstall());
+  ipc.on("setJsUpdaterEnabled", (_sender, isEnabled) => {
+    updater.setEnabled(isEnabled);
+    void shell.app.relaunch();
+  });
+
+  // Only on macOS can a program have been made for another processor than the computer's.
+  ipc.on("requestMacArchitectureCheck", ({ window }) => windows.notify(window, "ipcListenOnMacArchitecture", false));
+
+  ipc.on("applyDesktopAppChannel", async (_sender, betaSwitch, channel, isForced, userId, userCreatedAt) => {
+    storeUpdaterUser(settings, userId, userCreatedAt);
+    await updater.log.tellPending();
+    const isBeta = channel === "Beta" || betaSwitch === "true";
+    updater.setBackendUrl(isBeta ? betaBackendUrl : backendBaseUrl);
+    native.channel = channel === "Alpha" ? "alpha" : isBeta ? "beta" : "latest";
+    // Forced when the user has just changed the channel and wants to see it.
+    if (isForced) await updater.switchNativeVersion();
+    else if (backendBaseUrl) await updater.checkForUpdates();
+  });
+}

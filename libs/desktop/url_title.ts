@@ -1,0 +1,42 @@
+import { sendRequest } from "#libs/shared/http_request.ts";
+
+const ARXIV = "https://arxiv.org/";
+const TIMEOUT_MS = 1000;
+
+const headers = {
+  "Accept-Language": "en-US,en;q=0.8,fi;q=0.6",
+  "User-Agent":
+    "Mozilla/5.0 (Macintosh; Intel Mac OS X 13_3_1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/112.0.0.0 Safari/537.36",
+};
+
+/** The title of a web page, asked for as a browser would. Fails when it has none or takes too long. */
+export async function getTitleAtUrl(url: string): Promise<string> {
+  const options = { method: "GET", headers, responseType: "text", timeout: TIMEOUT_MS } as const;
+  const answer = await sendRequest<string>(remapURL(url), options);
+  if (answer.status >= 400) throw new Error(`Status ${answer.status}`);
+  const type = answer.headers["content-type"];
+  if (!type) throw new Error("No content-type specified");
+  if (!type.includes("text/html")) throw new Error("Invalid content-type");
+  return getTitleFromHTML(answer.data);
+}
+
+/** A preprint's PDF has no title, but the page of its abstract has. */
+export function remapURL(url: string): string {
+  return url.startsWith(ARXIV) ? url.replace(".pdf", "").replace("pdf", "abs") : url;
+}
+
+export function getTitleFromHTML(html: string): string {
+  const [, title] = /<\s*title[^>]*>([\s\S]+?)<\s*\/\s*title>/.exec(html) ?? [];
+  if (title === undefined) throw new Error("Title not found");
+  return title.replace(/&(amp|lt|gt|quot|#039|#x27|#x60);/g, (_reference, name) => characters[name]);
+}
+
+const characters: Record<string, string> = {
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  "#039": "'",
+  "#x27": "'",
+  "#x60": "`",
+};

@@ -1,0 +1,59 @@
+import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
+import type { Shell } from "#libs/shell/shell.ts";
+import type { SettingsStore } from "../settings_store.ts";
+import type { AppWindows } from "./app_windows.ts";
+
+/** The shortcuts that work while another program has the focus. People can change them or switch them off. */
+export class GlobalShortcuts {
+  private readonly shortcuts = [
+    {
+      id: "operatingSystemQuickAddOpen",
+      standard: "CommandOrControl+Alt+Shift+`",
+      press: () => {
+        this.windows.bringToFront();
+        this.windows.notifyMain("ipcListenOnDesktopMenuAction", DesktopMenuAction.OPEN_QUICK_ADD);
+      },
+    },
+    {
+      id: "operatingSystemFocus",
+      standard: "CommandOrControl+Alt+Shift+R",
+      press: () => this.windows.bringToFront(),
+    },
+  ] as const;
+
+  constructor(
+    private readonly shell: Pick<Shell, "shortcuts">,
+    private readonly settings: SettingsStore,
+    private readonly windows: AppWindows,
+  ) {}
+
+  async register(): Promise<void> {
+    for (const { id, standard, press } of this.shortcuts) {
+      const accelerator = this.settings.get(`globalShortcuts.${id}`) ?? standard;
+      if (!accelerator) continue;
+      const isRegistered = await this.tryToRegister(accelerator, press);
+      if (!isRegistered && accelerator !== standard) await this.tryToRegister(standard, press);
+    }
+  }
+
+  /** `false` for no shortcut. */
+  async change(id: string, accelerator: string | false): Promise<void> {
+    const shortcut = this.shortcuts.find((known) => known.id === id);
+    if (!shortcut) throw new Error(`There is no global shortcut "${id}"`);
+    console.log("Updating global shortcut", id, accelerator);
+    this.settings.set(`globalShortcuts.${shortcut.id}`, accelerator);
+    this.shell.shortcuts.unregisterAll();
+    await this.register();
+  }
+
+  /** Answers false for keys that cannot be read. Keys that the system declines are left at that: another program has them. */
+  private async tryToRegister(accelerator: string, press: () => void): Promise<boolean> {
+    try {
+      await this.shell.shortcuts.register(accelerator, press);
+      return true;
+    } catch (error) {
+      console.warn(`Failed to register global shortcut '${accelerator}':`, error);
+      return false;
+    }
+  }
+}

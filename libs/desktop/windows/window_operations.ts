@@ -1,0 +1,46 @@
+import type { Shell } from "#libs/shell/shell.ts";
+import type { PageIpc } from "../page_ipc.ts";
+import type { SettingsStore } from "../settings_store.ts";
+import type { AppWindows } from "./app_windows.ts";
+import type { GlobalShortcuts } from "./global_shortcuts.ts";
+import type { Menus } from "./menus.ts";
+import type { NativeHistory } from "./native_history.ts";
+
+export interface WindowOperationsOptions {
+  ipc: PageIpc;
+  shell: Pick<Shell, "app" | "system">;
+  settings: SettingsStore;
+  windows: AppWindows;
+  menus: Menus;
+  shortcuts: GlobalShortcuts;
+  nativeHistory: NativeHistory;
+  isQuitting(): boolean;
+}
+
+/** What the page may do with its window and tell the menus. */
+export function registerWindowOperations(options: WindowOperationsOptions): void {
+  const { ipc, shell, settings, windows, menus, shortcuts, nativeHistory, isQuitting } = options;
+
+  ipc.handle("MINIMIZE", ({ window }) => window.minimize());
+  ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
+  // A page that had something to write has interrupted the quitting; its own closing resumes it.
+  ipc.handle("CLOSE", ({ window }) => (isQuitting() ? shell.app.quit() : window.close()));
+  ipc.on("closeAppWindow", ({ window }) => window.close());
+  ipc.on("openNewAppWindow", () => void windows.create());
+  ipc.on("requestWindowFocusState", ({ window }) => {
+    windows.notify(window, window.isFocused() ? "ipcListenOnWindowFocus" : "ipcListenOnWindowBlur");
+  });
+
+  ipc.on("setDesktopMenuDueCount", (_sender, count) => menus.setDueCount(count));
+  ipc.on("setDesktopMenuAppearance", (_sender, appearance) => {
+    if (["light", "dark", "system"].includes(appearance)) shell.system.setTheme(appearance);
+  });
+  ipc.on("setDueCardsBadgeCount", (_sender, count) => {
+    console.log("Setting due cards badge to", count);
+    shell.app.setBadge(count);
+  });
+  ipc.on("changeGlobalShortcut", (_sender, id, accelerator) => shortcuts.change(id, accelerator));
+
+  ipc.on("setNavigationHistoryDebugging", (_sender, isOn) => settings.set("debugNavigationHistory", isOn));
+  ipc.on("requestNativeNavigationHistoryClear", ({ window }, reason) => nativeHistory.clear(window, reason));
+}

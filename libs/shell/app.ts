@@ -1,0 +1,112 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { claimScheme, setBadge } from "./desktop_entry.ts";
+import { folderPath } from "./folders.ts";
+import { InstanceLock } from "./instance_lock.ts";
+import type { AppEvents, FolderName, ShellApp, ShellOptions, ShellWindow } from "./shell.ts";
+
+export interface AppParts {
+  startBrowser(): Promise<void>;
+  /** Ends the browser in order, after it has written what it holds. */
+  endBrowser(): Promise<void>;
+  openWindows(): ShellWindow[];
+}
+
+export class App extends EventEmitter<AppEvents> implements ShellApp {
+  readonly version: string;
+  readonly packaged: boolean;
+  private instance: InstanceLock;
+  private started: Promise<void> | undefined;
+  private isQuitting = false;
+  private isEnding = false;
+
+  constructor(
+    private options: ShellOptions,
+    private parts: AppParts,
+  ) {
+    super();
+    this.version = options.version;
+    this.packaged = options.packaged;
+    this.instance = new InstanceLock(options.userDataFolder, ({ args, folder }) => {
+      if (!this.isEnding) this.emit("second-start", args, folder);
+      return !this.isEnding;
+    });
+  }
+
+  lock() {
+    return this.instance.acquire({ args: process.argv.slice(2), folder: process.cwd() });
+  }
+
+  start() {
+    this.started ??= this.begin();
+    return this.started;
+  }
+
+  quit() {
+    if (!this.isQuitting) {
+      this.isQuitting = true;
+      this.emit("before-quit");
+    }
+    const windows = this.parts.openWindows();
+    for (const window of windows) window.close();
+    if (windows.length === 0) this.finish();
+  }
+
+  allWindowsClosed() {
+    if (this.isQuitting) this.finish();
+    else this.emit("all-closed");
+  }
+
+  async exit(code = 0): Promise<never> {
+    await this.end();
+    process.exit(code);
+  }
+
+  async relaunch(): Promise<never> {
+    await this.end();
+    const [program, ...args] = this.command();
+    spawn(program, args, { detached: true, stdio: "inherit" }).unref();
+    process.exit(0);
+  }
+
+  path(name: FolderName) {
+    return folderPath(name, this.options);
+  }
+
+  claimScheme(scheme: string) {
+    return claimScheme(scheme, this.options, this.command());
+  }
+
+  setBadge(count: number) {
+    setBadge(this.options.name, count);
+  }
+
+  private async begin() {
+    let hasAsked = false;
+    const quit = () => {
+      if (hasAsked) return void this.exit(1);
+      hasAsked = true;
+      // A page that hangs must not keep a process alive that was told to end.
+      setTimeout(() => void this.exit(1), 8000).unref();
+      this.quit();
+    };
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+    await this.parts.startBrowser();
+  }
+
+  private finish() {
+    if (this.isEnding) return;
+    this.emit("quit");
+    void this.exit(0);
+  }
+
+  private async end() {
+    this.isEnding = true;
+    await this.parts.endBrowser();
+    await this.instance.release();
+  }
+
+  private command() {
+    return this.options.command ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  }
+}

@@ -1,0 +1,29 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+
+/** A browser from a snap package sees no hidden folders, where settings usually are, but it has a folder of its own. */
+export function reachableFolder(program: string, folder: string) {
+  if (!program.startsWith("/snap/bin/")) return folder;
+  const name = folder.replace(/[^\w-]+/g, "_");
+  return path.join(os.homedir(), "snap", path.basename(program), "common", name);
+}
+
+/** Settings that have no flag. The browser adds its own to them. */
+export function prepareProfile(folder: string) {
+  const file = path.join(folder, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  const preferences = {
+    browser: { custom_chrome_frame: false, enable_spellchecking: true },
+    spellcheck: { dictionaries: [Intl.DateTimeFormat().resolvedOptions().locale] },
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+    signin: { allowed: false },
+    search: { suggest_enabled: false },
+    alternate_error_pages: { enabled: false },
+  };
+  writeFileSync(file, JSON.stringify(preferences));
+}

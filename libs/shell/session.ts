@@ -1,0 +1,98 @@
+import { EventEmitter } from "node:events";
+import type { Browser } from "./browser.ts";
+import type { Companion } from "./companion.ts";
+import type { PageServer } from "./page_server.ts";
+import type { RequestFailure, SchemeRequest, ServedScheme, ShellSession } from "./shell.ts";
+import { SpellChecker } from "./spell_checker.ts";
+
+/** What all windows share: schemes, cookies, permissions, the cache. */
+export class Session implements ShellSession {
+  readonly spellChecker: SpellChecker;
+  private isGranted: (permission: string) => boolean = () => true;
+  private failures = new EventEmitter<{ failure: [RequestFailure] }>();
+  private isStarted = false;
+
+  constructor(
+    private browser: Browser,
+    private companion: Companion,
+    private server: PageServer,
+    private developmentServer: string | undefined,
+  ) {
+    this.spellChecker = new SpellChecker(browser);
+    companion.on("request-error", (failure) => this.failures.emit("failure", failure));
+  }
+
+  /** For each new browser process. */
+  async start() {
+    const { browser } = this.browser.pipe;
+    const cookie = {
+      ...this.server.cookie,
+      domain: ".kessaro.localhost",
+      path: "/",
+      httpOnly: true,
+      sameSite: "Strict",
+    };
+    this.isStarted = true;
+    await browser.send("Storage.setCookies", { cookies: [cookie] });
+    await this.applyPermissions();
+    if (this.failures.listenerCount("failure")) await this.watchFailures();
+  }
+
+  serve(scheme: ServedScheme, handler: (request: SchemeRequest) => Promise<Response> | Response) {
+    this.server.handlers.set(scheme, handler);
+  }
+
+  fetch(address: string) {
+    return this.server.fetch({ method: "GET", url: address, headers: new Headers() });
+  }
+
+  setPermissionHandler(isGranted: (permission: string) => boolean) {
+    this.isGranted = isGranted;
+    if (this.isStarted) void this.applyPermissions();
+  }
+
+  onRequestError(listener: (failure: RequestFailure) => void) {
+    if (this.isStarted && !this.failures.listenerCount("failure")) void this.watchFailures();
+    this.failures.on("failure", listener);
+    return () => void this.failures.off("failure", listener);
+  }
+
+  async clearHttpCache() {
+    await this.companion.clearHttpCache();
+  }
+
+  private async applyPermissions() {
+    const origin = this.developmentServer ? new URL(this.developmentServer).origin : "http://js.kessaro.localhost";
+    const set = (name: string) =>
+      this.browser.pipe.browser.send("Browser.setPermission", {
+        permission: { name },
+        setting: this.isGranted(name) ? "granted" : "denied",
+        origin,
+      });
+    // A browser that doesn't know one of them refuses it alone.
+    await Promise.allSettled(permissions.map(set));
+  }
+
+  private async watchFailures() {
+    await this.companion.watchRequestErrors().catch(() => {});
+  }
+}
+
+const permissions = [
+  "microphone",
+  "camera",
+  "notifications",
+  "clipboard-read",
+  "clipboard-write",
+  "geolocation",
+  "midi",
+  "persistent-storage",
+  "screen-wake-lock",
+  "local-fonts",
+  "window-management",
+  "idle-detection",
+  "speaker-selection",
+  "local-network-access",
+  "loopback-network",
+  "local-network",
+];

@@ -1,0 +1,8 @@
+import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
+import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
+import { provide } from "#libs/shared/service.ts";
+import { functionModules } from "./function_modules.ts";
+
+provide(heavyFunctionModules, functionModules);
+// Windows are connecting already: this has to happen in the first task.
+startHeavyWorker();
