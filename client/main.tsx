@@ -1,3 +1,5 @@
-import { createRoot } from "react-dom/client";
+import "#client/ui/theme/theme.css";
+import heavyWorkerAddress from "#workers/heavy/main.ts?sharedworker&url";
+import { startPage } from "./frame/startup/start_page.tsx";
 
-createRoot(document.getElementById("root")!).render(<h1>Kessaro</h1>);
+void startPage(heavyWorkerAddress);

@@ -112,6 +112,24 @@ test("a dialog is ready for typing, and a click beside it closes it", async () =
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
+test("the mark of a segmented control follows the choice and the width, and a disabled segment takes none", async () => {
+  await page.getByRole("link", { name: "Controls" }).click();
+  const control = page.getByRole("group").nth(1);
+  const mark = control.locator("[aria-hidden]").first();
+  const isMarked = async (name: string) => {
+    const segment = await control.getByRole("button", { name }).boundingBox();
+    await expect.poll(async () => (await mark.boundingBox())?.x).toBeCloseTo(segment!.x, 0);
+  };
+  await control.getByRole("button", { name: "Day" }).focus();
+  await press("Space");
+  await isMarked("Day");
+  await control.getByRole("button", { name: "Year" }).click({ force: true });
+  await isMarked("Day");
+  await control.getByRole("button", { name: "Whole month" }).click();
+  await page.addStyleTag({ content: "[data-segment] { font-size: 17px !important }" });
+  await isMarked("Whole month");
+});
+
 test("a tooltip shows for the keyboard focus and names the keys", async () => {
   await page.getByRole("link", { name: "Controls" }).click();
   await page.getByRole("button", { name: "Hide the sidebar" }).focus();

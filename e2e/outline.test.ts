@@ -60,7 +60,7 @@ test.each<[name: string, outline: string, clicked: string, keys: string[], after
     ["End", "ArrowDown", "ArrowDown", "!"],
     "abcdef\nx\nabcdef!|2",
   ],
-  ["the arrow up leads to the title and back", "doc\n  a", "a", ["End", "ArrowUp", "Enter", "new"], "new|\na"],
+  ["the arrow up leads to the title and back", "doc\n  a", "a", ["ArrowUp", "End", "Enter", "new"], "new|\na"],
   [
     "Shift with arrows selects lines",
     "doc\n  a\n    a1\n  b\n  c",
@@ -83,4 +83,86 @@ test.each<[name: string, outline: string, clicked: string, keys: string[], after
   await expect.poll(shown).toBe(after);
   expect(await stored()).toBe(after.replace(/[|[\]]/g, ""));
   expect(opened.errors).toEqual([]);
+});
+
+/** The middle of a part of a line. */
+async function middleOf(text: string, part: ".outline-text" | ".outline-bullet"): Promise<[x: number, y: number]> {
+  const box = (await line(text).locator(part).boundingBox())!;
+  return [box.x + Math.min(box.width / 2, 12), box.y + box.height / 2];
+}
+
+async function drag([fromX, fromY]: [number, number], [toX, toY]: [number, number]): Promise<void> {
+  await page.mouse.move(fromX, fromY);
+  await page.mouse.down();
+  await page.mouse.move(toX, toY, { steps: 5 });
+  await page.mouse.up();
+}
+
+test("a line is dragged by its bullet: behind another one, and further right below it", async () => {
+  await show("doc\n  a\n    a1\n  b\n  c");
+  const [x, y] = await middleOf("c", ".outline-text");
+  await drag(await middleOf("a", ".outline-bullet"), [x, y + 8]);
+  expect(await stored()).toBe("b\nc\na\n  a1");
+  const [bx, by] = await middleOf("b", ".outline-text");
+  await drag(await middleOf("c", ".outline-bullet"), [bx + 60, by + 8]);
+  expect(await stored()).toBe("b\n  c\na\n  a1");
+});
+
+test("dragging from a text into another line selects lines, within the line it selects text", async () => {
+  await show("doc\n  first line\n  second\n  third");
+  const [x, y] = await middleOf("first line", ".outline-text");
+  await drag([x, y], [x + 40, y]);
+  expect(await page.evaluate(() => getSelection()!.toString().length)).toBeGreaterThan(2);
+  await drag([x, y], await middleOf("second", ".outline-text"));
+  await expect.poll(shown).toBe("[first line]\n[second]\nthird");
+});
+
+test("lines are copied with what is below them, and cut lines move", async () => {
+  await show("doc\n  a\n    a1\n  b");
+  await line("a").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Control+c", "ArrowDown", "ArrowDown", "ArrowDown", "Control+v");
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("- a\n    - a1");
+  expect(await stored()).toBe("a\n  a1\nb\na\n  a1");
+  await line("b").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Control+x", "ArrowUp", "ArrowUp", "Control+v");
+  expect(await stored()).toBe("a\n  a1\n  b\na\n  a1");
+});
+
+test("a text of several lines is pasted as lines", async () => {
+  await show("doc\n  a\n  b");
+  await page.evaluate(() => navigator.clipboard.writeText("- one\n  - two\nthree"));
+  await line("a").locator(".outline-text").click();
+  await press("Control+v");
+  expect(await stored()).toBe("a\none\n  two\nthree\nb");
+});
+
+test("another window's changes arrive around the line that is being written", async () => {
+  await show("doc\n  a\n  b");
+  await line("b").locator(".outline-text").click();
+  await press("End");
+  await page.evaluate(async () => {
+    const { notes } = window.outlinePage;
+    const id = notes.draft({ key: ["from elsewhere"] });
+    await notes.create(id, { portalId: "doc", parentId: "doc", afterId: "a" });
+    await notes.writeText("a", { key: ["changed"] });
+    await notes.move(["b"], { portalId: "doc" }, { portalId: "doc", parentId: "a" });
+  });
+  await expect.poll(shown).toBe("changed\n  b|\nfrom elsewhere");
+  await press("!");
+  expect(await shown()).toBe("changed\n  b!|\nfrom elsewhere");
+});
+
+test("of ten thousand lines only those in view are in the page, and the caret's line", async () => {
+  await page.evaluate(() => window.outlinePage.showLong(10_000, 10));
+  await page.locator(".outline-text").first().click();
+  await page.evaluate(() => document.querySelector("#scroller")!.scrollTo(0, 150_000));
+  await expect.poll(() => page.locator(".outline-line").first().textContent()).toMatch(/^0 /);
+  const { count, gap } = await page.evaluate(() => {
+    const lines = [...document.querySelectorAll(".outline-line")].slice(1).map((row) => row.getBoundingClientRect());
+    return { count: lines.length, gap: Math.max(lines[0].top, innerHeight - lines.at(-1)!.bottom) };
+  });
+  expect(count).toBeLessThan(150);
+  expect(gap).toBeLessThanOrEqual(0);
+  await press("End", "still here");
+  await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/still here$/);
 });

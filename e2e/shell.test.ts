@@ -216,7 +216,8 @@ test("strangers get nothing: frames of other sites, other programs of this compu
   expect(await main.run(() => kept.told.splice(0))).toEqual(["local://%2Fa%23b.txt", "app://js"]);
   const site = http.createServer((_request, response) => {
     response.setHeader("content-type", "text/html");
-    response.end("<title>Site</title>");
+    response.end(`<a id="top" target="_top" href="https://example.org/top">top</a>
+      <a id="new" target="_blank" href="https://example.org/new">new</a> <a id="mail" target="_top" href="mailto:a@b">mail</a>`);
   });
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   try {
@@ -231,6 +232,17 @@ test("strangers get nothing: frames of other sites, other programs of this compu
     const [, frame] = page.frames();
     expect(await frame.evaluate(() => typeof (globalThis as any).kessaroShell)).toBe("undefined");
     expect(await frame.evaluate(ask)).toBe("refused");
+    await main.run(() => {
+      kept.window.on("new-window", ({ address }) => kept.told.push(address));
+      kept.window.on("will-navigate", ({ address, prevent }) => {
+        kept.told.push(address);
+        prevent();
+      });
+    });
+    for (const link of ["#mail", "#new", "#top"]) await frame.click(link);
+    const asked = ["https://example.org/new", "https://example.org/top"];
+    await expect.poll(() => main.run(() => kept.told)).toEqual(asked);
+    expect(await page.title()).toBe("Page");
 
     const port = await main.run((shell) => (shell as any).session.server.port as number);
     const asProxy = { port, path: "http://local-files.kessaro.localhost/%2Fetc%2Fpasswd" };
@@ -238,7 +250,7 @@ test("strangers get nothing: frames of other sites, other programs of this compu
     expect(status).toBe(403);
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, "guess", { origin: "http://js.kessaro.localhost" });
     await expect(once(socket, "open")).rejects.toThrow();
-    expect(await main.run(() => kept.told)).toEqual([]);
+    expect(await main.run(() => kept.told)).toEqual(asked);
   } finally {
     site.closeAllConnections();
     site.close();

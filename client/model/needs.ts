@@ -39,7 +39,7 @@ export const searchPortals = service<{
 
 /** Questions before a removal. Without a screen the answer is no. */
 export const removalDialogs = service<{
-  confirmLargeRemoval(knowledgeBaseId: string, count: number, zibIds: readonly string[]): Promise<boolean>;
+  confirmLargeRemoval(zib: ZibObject, count: number): Promise<boolean>;
   /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
   chooseAbandoned(knowledgeBaseId: string, zibIds: ReadonlySet<string>): Promise<ReadonlySet<string> | undefined>;
 }>("removalDialogs", { confirmLargeRemoval: async () => false, chooseAbandoned: async () => undefined });
@@ -80,3 +80,9 @@ export const outlineViews = service<{
   /** The practice queue keeps its own record of what is expanded. */
   isPracticeQueue(contextId: string): boolean;
 }>("outlineViews", { filteredView: () => undefined, isPracticeQueue: () => false });
+
+/** Where the user was, so that undo and redo go back there. */
+export const undoFocus = service<{ take(): unknown; restore(focus: unknown): void }>("undoFocus", {
+  take: () => undefined,
+  restore() {},
+});

@@ -6,6 +6,7 @@ import {
   keyAfter,
   keyBefore,
   keysBetween,
+  keysForOrder,
   repairKey,
 } from "./order_keys.ts";
 
@@ -54,6 +55,19 @@ test("inserting leaves the list in order, whatever keys collide", () => {
       const at = order.indexOf("new");
       expect(newKeys[at]).not.toBe(newKeys[at - 1]);
       expect(newKeys[at + 1]).not.toBe(newKeys[at + 2]);
+    }),
+  );
+});
+
+test("bringing siblings into an order writes only the keys that are in the way", () => {
+  const withIds = (keys: string[]) => keys.map((f, i) => ({ i: `s${i}`, f }));
+  expect(keysForOrder(withIds(["a0", "a1", "a9", "a2", "a3"]))).toEqual([["s2", "a1V"]]);
+  const keys = fc.constantFrom("Zz", "a0", "a00", "a0V", "a1", "a2");
+  fc.assert(
+    fc.property(fc.array(keys, { maxLength: 9 }), (given) => {
+      const written = new Map(keysForOrder(withIds(given)));
+      const after = given.map((key, i) => written.get(`s${i}`) ?? key);
+      expect([...new Set(after)].sort()).toEqual(after);
     }),
   );
 });

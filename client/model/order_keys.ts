@@ -59,6 +59,41 @@ export function fractionalPositionsForInsert(
   ];
 }
 
+/** The fewest new keys that bring siblings into the order in which they are given. */
+export function keysForOrder(siblings: readonly Sibling[]): [id: string, key: string][] {
+  const kept = longestRising(siblings.map(({ f }) => f));
+  const changed: [string, string][] = [];
+  let start = 0;
+  for (const end of [...kept, siblings.length]) {
+    const between = siblings.slice(start, end);
+    const keys = keysBetween(siblings[start - 1]?.f, siblings[end]?.f, between.length);
+    changed.push(...between.map(({ i }, at): [string, string] => [i, keys[at]!]));
+    start = end + 1;
+  }
+  return changed;
+}
+
+/** The positions of as many well-formed keys as possible that rise already. */
+function longestRising(keys: readonly string[]): number[] {
+  /** For each length, where the rising row of that length with the lowest end ends. */
+  const ends: number[] = [];
+  const previous: number[] = [];
+  keys.forEach((key, i) => {
+    if (isBrokenKey(key)) return;
+    let length = 0;
+    for (let high = ends.length; length < high; ) {
+      const middle = (length + high) >> 1;
+      if (keys[ends[middle]!]! < key) length = middle + 1;
+      else high = middle;
+    }
+    previous[i] = ends[length - 1] ?? -1;
+    ends[length] = i;
+  });
+  const rising: number[] = [];
+  for (let i = ends.at(-1) ?? -1; i >= 0; i = previous[i]!) rising.push(i);
+  return rising.reverse();
+}
+
 const DIGITS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 /** Keys beyond these two count as broken: next to the ends of the range there would be no room for more. */
 const LOWEST_KEY = `A1${"0".repeat(25)}`;

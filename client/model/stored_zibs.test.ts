@@ -1,44 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { openStorage } from "#client/storage/documents/test_storage.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { closeModels, openModel } from "./test_model.ts";
 
 let server: TestServer;
-let flushes: (() => Promise<void>)[] = [];
 beforeEach(async () => {
   server = await TestServer.start();
 });
 afterEach(async () => {
-  for (const flush of flushes) await flush();
-  flushes = [];
+  await closeModels();
   await server.stop();
 });
 
-/** The model over a real database, as one thread has it. A second call is the application after a restart. */
-async function openModel() {
-  const storage = await openStorage(server);
-  flushes.push(storage.flush);
-  const { provide } = await import("#libs/shared/service.ts");
-  const { undoRecorder } = await import("#client/storage/needs.ts");
-  const { backgroundJobSets } = await import("#client/storage/jobs/needs.ts");
-  const { enableZibBackgroundJobManager } = await import("#client/storage/jobs/background_jobs.ts");
-  const { startWindowStorage } = await import("#client/storage/worker/start_window_storage.ts");
-  const { createZibBackgroundJobManager } = await import("./zib/derived_fields.ts");
-  const { undoHistory } = await import("./undo/undo_history.ts");
-  const { registerBuiltInPowerups } = await import("./powerups/registry.ts");
-  const zibs = await import("./zib/zib_collection.ts");
-  provide(undoRecorder, undoHistory);
-  provide(backgroundJobSets, { createZibBackgroundJobManager, createCardBackgroundJobManager: async () => undefined! });
-  enableZibBackgroundJobManager();
-  registerBuiltInPowerups([]);
-  // In Node this one thread does everything, so no worker is started.
-  startWindowStorage("");
-  return { ...storage, ...zibs, undoHistory };
-}
-
 test("a cleared value stays cleared after a restart, and lookups by key find stored Zibs", async () => {
-  const first = await openModel();
+  const first = await openModel(server);
   const parent = await first.createZib("userA", { key: ["parent"] });
   const zib = await first.createZib("userA", { key: ["x"], value: ["back"] });
   await zib.setParent(parent);
@@ -46,7 +22,7 @@ test("a cleared value stays cleared after a restart, and lookups by key find sto
   expect(await first.findZibWithKey(["parent"], undefined, "userA")).toBe(parent);
   await first.flush();
 
-  const second = await openModel();
+  const second = await openModel(server);
   const again = await second.findZibWithKey(["parent"], undefined, "userA");
   const [child] = await again!.childrenZibAsync();
   expect([again!._id, child!._id, child!.key, child!.value ?? undefined]).toEqual([
@@ -58,7 +34,7 @@ test("a cleared value stays cleared after a restart, and lookups by key find sto
 });
 
 test("two callers who want the same new Zib get one", async () => {
-  const { createZib, asyncGetOrCreateZibWithKey } = await openModel();
+  const { createZib, asyncGetOrCreateZibWithKey } = await openModel(server);
   const parent = await createZib("userA");
   const twins = await Promise.all([1, 2].map(() => asyncGetOrCreateZibWithKey(["option"], parent._id, "userA")));
   expect(twins[0]._id).toBe(twins[1]._id);
@@ -66,7 +42,7 @@ test("two callers who want the same new Zib get one", async () => {
 });
 
 test("one action is undone and redone at once, whatever it changed", async () => {
-  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel();
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
   const parent = await createZib("userA", { key: ["parent"] });
   let childId = "";
   await writeGuarantee("action", async () => {
@@ -93,7 +69,7 @@ function randomNumbers(seed: number) {
 
 test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)", async (seed) => {
   for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  const { createZib, getZibCollection, undoHistory, flush } = await openModel();
+  const { createZib, getZibCollection, undoHistory, flush } = await openModel(server);
   const random = randomNumbers(seed);
   const collection = getZibCollection("userA");
   const live = () => collection.findAllNonReactive().toSorted((a, b) => (a.key![0]! < b.key![0]! ? -1 : 1));

@@ -1,6 +1,6 @@
 /**
  * What only the process that starts the others knows. The main process takes it from its environment and gives it to
- * every window as the global `kessaroLaunch`; a page gives it to its workers with their address.
+ * every window as the global `kessaroLaunch`; a page gives it to its workers with their name.
  */
 export interface LaunchFacts {
   /** Without "/" at the end; empty: no backend. */
@@ -18,7 +18,7 @@ const scope = globalThis as {
   kessaroLaunch?: LaunchFacts;
   process?: { env: Record<string, string | undefined>; platform: string; versions?: { node?: string } };
   WorkerGlobalScope?: unknown;
-  location?: Location;
+  name?: string;
   navigator?: Navigator;
 };
 const node = scope.process?.versions?.node ? scope.process : undefined;
@@ -32,8 +32,6 @@ export const runtimeScope = {
   userAgent: (!node && scope.navigator?.userAgent) || "",
 };
 
-const WORKER_PARAMETER = "launch";
-
 const alone: LaunchFacts = {
   backendBaseUrl: "",
   webAppBaseUrl: "",
@@ -44,10 +42,12 @@ const alone: LaunchFacts = {
 
 export const launchFacts: LaunchFacts = readLaunchFacts();
 
-/** The address under which a page starts a worker, so that the worker knows the same. */
-export function withLaunchFacts(workerAddress: string): string {
-  const separator = workerAddress.includes("?") ? "&" : "?";
-  return `${workerAddress}${separator}${WORKER_PARAMETER}=${encodeURIComponent(JSON.stringify(launchFacts))}`;
+/**
+ * The name under which a page starts a worker, so that the worker knows the same. Not its address: what a worker imports
+ * on demand imports shared code from the bare address, and everything would be there twice.
+ */
+export function withLaunchFacts(workerName: string): string {
+  return `${workerName} ${JSON.stringify(launchFacts)}`;
 }
 
 function readLaunchFacts(): LaunchFacts {
@@ -62,7 +62,7 @@ function readLaunchFacts(): LaunchFacts {
     };
   }
   if (!runtimeScope.isWorker) return { ...alone, ...scope.kessaroLaunch };
-  const given = new URLSearchParams(scope.location?.search).get(WORKER_PARAMETER);
+  const given = scope.name?.match(/ ({.*})$/)?.[1];
   return given ? { ...alone, ...JSON.parse(given) } : alone;
 }
 

@@ -3,9 +3,10 @@ import { fromServedAddress, toServedAddress } from "#libs/shared/page_bridge.ts"
 import { parseAccelerator } from "./accelerator.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
 import type { Companion, WindowFacts } from "./companion.ts";
+import type { DevToolsSession } from "./devtools_pipe.ts";
 import type { Ipc } from "./ipc.ts";
 import { type LinkedWindow, PageLink } from "./page_link.ts";
-import { pageScript } from "./page_script.ts";
+import { frameScript, pageScript } from "./page_script.ts";
 import { messageOf, type PageServer } from "./page_server.ts";
 import type { NavigationHistory, Rect, WindowEvents, WindowOptions } from "./shell.ts";
 
@@ -51,11 +52,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.link = new PageLink(this, around.ipc);
     around.server.doorsByToken.set(this.link.token, this.link);
     this.tellAccelerators();
-  }
-
-  /** The browser's name of the page. */
-  get targetId() {
-    return this.page?.targetId;
   }
 
   load(address: string) {
@@ -262,7 +258,25 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     session.on("Page.loadEventFired", () => this.isErrorPage || this.emit("load-finished"));
     session.on("Page.javascriptDialogOpening", ({ type }) => type === "beforeunload" && this.closingPrevented());
     void session.send("Inspector.enable");
+    this.watchFrames(session);
+  }
+
+  /** Frames of other sites have processes, and so sessions, of their own. */
+  private watchFrames(session: DevToolsSession) {
+    session.on("Page.windowOpen", ({ url }) => this.emit("new-window", { address: fromServedAddress(url) }));
+    session.on("Target.attachedToTarget", ({ sessionId }) => {
+      const frame = this.around.browser.pipe.session(sessionId);
+      this.watchFrames(frame);
+      void frame.send("Page.addScriptToEvaluateOnNewDocument", { source: frameScript });
+      void frame.send("Runtime.runIfWaitingForDebugger");
+    });
     void session.send("Page.enable");
+    void session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    });
   }
 
   private arrived(frame: { parentId?: string; url: string; urlFragment?: string; unreachableUrl?: string }) {

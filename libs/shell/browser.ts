@@ -188,8 +188,9 @@ export class Browser extends EventEmitter<BrowserEvents> {
     } else if (url.startsWith("devtools://")) {
       run();
     } else {
-      void session.send("Page.close");
-      this.emit("stray-page", url, openerId);
+      // The application didn't ask for this window: a page did, a menu or a key of the browser.
+      void this.pipe.browser.send("Target.closeTarget", { targetId });
+      if (/^https?:/.test(url) && !openerId) this.emit("stray-page", url);
     }
   }
 
@@ -214,8 +215,8 @@ type BrowserEvents = {
   exit: [];
   /** It is stopped until the listeners have returned. */
   "service-worker": [session: DevToolsSession, address: string];
-  /** A page wanted to open a window, and got none. */
-  "new-window": [address: string, openerId: string];
+  /** Somebody wanted to see this address in a window of the browser, which is closed already. */
+  "stray-page": [address: string];
 };
 
 /** No request of the browser's own, no question, no bubble over the application's pages. */
@@ -235,7 +236,10 @@ const quietFlags = [
   // Else it asks for the password of the system's key ring at the first start.
   "--password-store=basic",
   "--use-mock-keychain",
-  "--disable-features=Translate,OptimizationHints,MediaRouter,AutofillServerCommunication,CertificateTransparencyComponentUpdater",
+  // What the browser still asks its maker, it asks nobody.
+  "--gaia-url=http://127.0.0.1:1/",
+  "--component-updater=url-source=http://127.0.0.1:1/",
+  "--disable-features=NetworkTimeServiceQuerying,Translate,OptimizationHints,MediaRouter,AutofillServerCommunication,CertificateTransparencyComponentUpdater",
 ];
 
 /**

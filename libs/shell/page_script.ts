@@ -34,22 +34,34 @@ export type ShellMessage =
   | ["notify", channel: string, ...args: unknown[]]
   | ["accelerators", PageAccelerator[]];
 
-/** The script that runs in every frame of a window before the frame's own. */
+/** Runs in every frame of a window before the frame's own scripts. */
 export function pageScript(options: PageScriptOptions): string {
-  return `(${runInPage})(${JSON.stringify(options)}, ${encodeMessage}, ${decodeMessage});`;
+  const bridge = `(${runInPage})(${JSON.stringify(options)}, ${encodeMessage}, ${decodeMessage})`;
+  return `if (window !== window.top) ${frameScript} else if (location.origin === "${options.origin}") ${bridge};`;
 }
 
-/** Travels as text: it uses nothing but its arguments and what every page has. */
-function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, decode: typeof decodeMessage) {
-  const navigation = (window as any).navigation as EventTarget;
-  if (window !== window.top || location.origin !== options.origin) {
-    // An embedded frame never makes the system open another program.
-    navigation.addEventListener("navigate", (event: any) => {
-      if (!/^(https?|about|blob|data):/.test(event.destination.url)) event.preventDefault();
-    });
-    return;
-  }
+/** An embedded frame never makes the system open another program. */
+export const frameScript = `(${guardFrame})();`;
 
+/* Both functions travel as text: they use nothing but their arguments and what every page has. */
+
+function guardFrame() {
+  const stopUnlessWeb = (event: Event, address: string) => {
+    if (!/^(https?|about|blob|data|javascript):/.test(address)) event.preventDefault();
+  };
+  (window as any).navigation.addEventListener("navigate", (event: any) => stopUnlessWeb(event, event.destination.url));
+  // Links that lead the whole window or a new one there are no navigation of this frame.
+  window.addEventListener(
+    "click",
+    (event) => {
+      const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement && target.href);
+      if (link) stopUnlessWeb(event, (link as HTMLAnchorElement).href);
+    },
+    true,
+  );
+}
+
+function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, decode: typeof decodeMessage) {
   Object.assign(globalThis, options.globals);
   const pending = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listenersByChannel = new Map<string, Set<(...args: any[]) => void>>();
@@ -150,7 +162,7 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
 
   // ---- Ways out of the page ----
 
-  navigation.addEventListener("navigate", (event: any) => {
+  (window as any).navigation.addEventListener("navigate", (event: any) => {
     const { url, sameDocument } = event.destination;
     if (sameDocument || event.downloadRequest !== null || !event.cancelable || url.startsWith("about:")) return;
     if (!askAndBlock(["navigate", url])) event.preventDefault();

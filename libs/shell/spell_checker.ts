@@ -17,7 +17,7 @@ export class SpellChecker implements Checker {
     this.known ??= this.onSettingsPage(async (page) => ({
       available: await page.evaluate(`chrome.languageSettingsPrivate.getLanguageList()
         .then((languages) => languages.filter((language) => language.supportsSpellcheck).map(({ code }) => code))`),
-      selected: await page.evaluate(`chrome.settingsPrivate.getPref("${setting}").then(({ value }) => value)`),
+      selected: (await readSetting(page, IS_ON)) ? await readSetting(page, DICTIONARIES) : [],
     }));
     this.known.catch(() => {
       this.known = undefined;
@@ -28,9 +28,10 @@ export class SpellChecker implements Checker {
   async select(languages: string[]) {
     const { available } = await this.languages();
     const selected = available.filter((language) => languages.includes(language));
-    await this.onSettingsPage((page) =>
-      page.evaluate(`chrome.settingsPrivate.setPref("${setting}", ${JSON.stringify(selected)}, "")`),
-    );
+    await this.onSettingsPage(async (page) => {
+      await writeSetting(page, DICTIONARIES, selected);
+      await writeSetting(page, IS_ON, selected.length > 0);
+    });
     this.known = Promise.resolve({ available, selected });
   }
 
@@ -49,4 +50,13 @@ export class SpellChecker implements Checker {
 
 type Checker = ShellSession["spellChecker"];
 
-const setting = "spellcheck.dictionaries";
+const IS_ON = "browser.enable_spellchecking";
+const DICTIONARIES = "spellcheck.dictionaries";
+
+function readSetting(page: DevToolsSession, name: string) {
+  return page.evaluate(`chrome.settingsPrivate.getPref("${name}").then(({ value }) => value)`);
+}
+
+function writeSetting(page: DevToolsSession, name: string, value: unknown) {
+  return page.evaluate(`chrome.settingsPrivate.setPref("${name}", ${JSON.stringify(value)}, "")`);
+}

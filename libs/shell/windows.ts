@@ -1,4 +1,4 @@
-import { toServedAddress } from "#libs/shared/page_bridge.ts";
+import { fromServedAddress, toServedAddress } from "#libs/shared/page_bridge.ts";
 import { AppWindow, type WindowSurroundings } from "./app_window.ts";
 import type { MenuItem, Rect, ShellWindows, WindowOptions } from "./shell.ts";
 
@@ -19,8 +19,9 @@ export class Windows implements ShellWindows {
     around.companion.on("zoom", (browserId, factor) => {
       this.open.find((window) => window.browserId === browserId)?.zoomed(factor);
     });
-    around.browser.on("new-window", (address, openerId) => {
-      this.open.find((window) => window.targetId === openerId)?.emit("new-window", { address });
+    around.browser.on("stray-page", (served) => {
+      const address = fromServedAddress(served);
+      (this.focused() ?? this.open.at(-1))?.emit("new-window", { address });
     });
   }
 

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import os from "node:os";
@@ -19,7 +20,8 @@ const root = path.resolve(import.meta.dirname, "../..");
 
 /** A real SQLite server for tests in Node, in a process of its own and with a home folder that is removed at the end. */
 export class TestServer {
-  readonly authToken = "test-token";
+  /** One of its own: servers of other tests may listen on the next port. */
+  readonly authToken = randomUUID();
   port = 0;
   /** What the server told its parent besides its port. */
   readonly messages: string[] = [];

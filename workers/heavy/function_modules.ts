@@ -1,7 +1,15 @@
+import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
+import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
+import { numberIdFunctions } from "#client/storage/tinygraph/heavy_worker_ids.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 
-/** What the functions of `heavyWorkerFunctions` run, by their names. Each module is loaded at the first call. */
+/**
+ * What the functions that always run in the heavy worker are, by their names. Features name their modules here, imported
+ * when they are first called: `getWrappedStats: async () => (await import("#client/…")).getWrappedStats`.
+ */
 export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
-  tryRunningConsumerJobsForAllRegisteredKBs: async () =>
-    (await import("#client/storage/locks/consumer_runner.ts")).finishConsumerJobs,
+  getNextNumberIdBatchInWorker: async () => numberIdFunctions.getNextNumberIdBatchInWorker,
+  allocateMissingNumberId: async () => numberIdFunctions.allocateMissingNumberId,
+  forgetStoredTinyGraph: async () => forgetStoredGraph,
+  tryRunningConsumerJobsForAllRegisteredKBs: async () => finishConsumerJobs,
 };

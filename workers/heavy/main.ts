@@ -1,8 +1,10 @@
+import { provideSharedServices } from "#client/frame/startup/shared_services.ts";
 import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
 import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
 import { provide } from "#libs/shared/service.ts";
 import { functionModules } from "./function_modules.ts";
 
 provide(heavyFunctionModules, functionModules);
+provideSharedServices();
 // Windows are connecting already: this has to happen in the first task.
 startHeavyWorker();

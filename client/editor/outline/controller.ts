@@ -102,8 +102,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   /** Puts the caret into the line of a Zib, at the end unless an offset is given. */
   focusOnChild(portalId: string, zibId: string, offset = END_OF_LINE): void {
-    const node = this.tree.getNodeForZibAndPortal(zibId, portalId);
-    if (node) this.focus.focusOn(node, offset);
+    this.focus.focusOnZib(portalId, zibId, offset);
   }
 
   onPressedEnter(options?: { split?: boolean }): void {
@@ -152,8 +151,12 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   private async travel(step: () => Promise<void>): Promise<void> {
+    const row = this.focus.node?.row ?? 0;
     await flushAllTextCaches();
     await this.writes.whenIdle();
     await step();
+    await this.sync.whenDone();
+    // The line with the caret is gone: the user goes on in the one above.
+    if (row > 0 && !this.focus.node) this.focus.focusOn(this.nodesAsList[Math.min(row, this.nodesAsList.length) - 1]);
   }
 }

@@ -132,6 +132,7 @@ const lookByClass = {
   document: "isDocument",
   "list-item": "isListItem",
   "card-item": "isCardItem",
+  "answered-below": "isAnsweredBelow",
 } as const satisfies Record<string, keyof LineLook>;
 const lookClasses = Object.keys(lookByClass) as (keyof typeof lookByClass)[];
 

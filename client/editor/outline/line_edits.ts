@@ -1,5 +1,6 @@
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
+import { isTextItem, isWithoutText, type LinearItem } from "../line/items.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { sliceItems } from "../line/points.ts";
 import type { LineText } from "../needs.ts";
@@ -12,6 +13,7 @@ import {
   placeBelow,
   placeOf,
 } from "./editor_tree_node.ts";
+import { inSlices } from "./in_slices.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 import { lengthOfText } from "./text_length.ts";
 
@@ -19,6 +21,7 @@ export interface InsertOptions {
   text?: LineText;
   /** The line whose kind (to-do, list item) the new one takes over. */
   like?: EditorTreeNode;
+  isCardItem?: boolean;
   /** What else belongs to the same step for undo. */
   alongWith?: () => Promise<unknown>;
 }
@@ -29,8 +32,8 @@ export class LineEdits {
 
   insertLine(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
     const { notes, tree, writes } = this.parts;
-    const { text = { key: [] }, like, alongWith } = options;
-    const zibId = notes.draft(text, like && { zibId: like.zibId, asChild: like === parent });
+    const { text = { key: [] }, like, isCardItem, alongWith } = options;
+    const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, isCardItem });
     const node = tree.makeNode(zibId, false, parent);
     tree.insert([node], parent, index);
     const place = placeOf(node);
@@ -64,9 +67,7 @@ export class LineEdits {
     const nodes = lines.map((line, i) => makeNode(line, parent, i));
     tree.insert(nodes, parent, index);
     const places = nodesInOrder(nodes).map((node) => ({ zibId: node.zibId, place: placeOf(node) }));
-    void writes.add("pasteLines", async () => {
-      for (const { zibId, place } of places) await notes.create(zibId, place);
-    });
+    void writes.add("pasteLines", () => inSlices(places, ({ zibId, place }) => notes.create(zibId, place)));
     return nodes;
   }
 
@@ -80,6 +81,10 @@ export class LineEdits {
     if (!line) return;
     const { node, items, start, end, length } = line;
     const isTitle = node === tree.root;
+    if (split && isRightBehindDelimiter(items, start)) {
+      this.answerBelow(node, items, end);
+      return;
+    }
     const before = linearEditorTextToRichText(split ? sliceItems(items, 0, start) : items);
     const after = linearEditorTextToRichText(split ? sliceItems(items, end, Number.POSITIVE_INFINITY) : []);
     if (before.length === 0 && after.length > 0 && !isTitle) {
@@ -132,6 +137,31 @@ export class LineEdits {
     return true;
   }
 
+  /** A card delimiter was typed into the line. */
+  markAsCard(node: EditorTreeNode, delimiter: string): void {
+    const { notes, texts, writes } = this.parts;
+    void writes.add("markAsCard", async () => {
+      await texts.flush(node.zibId);
+      await notes.markAsCard(node.zibId, delimiter);
+    });
+  }
+
+  /** Enter right behind the delimiter of a card: the answer goes on in a line below, and takes what stands behind the caret. */
+  private answerBelow(node: EditorTreeNode, items: readonly LinearItem[], caret: number): void {
+    const { focus, notes, texts, writes } = this.parts;
+    const answer = linearEditorTextToRichText(sliceItems(items, caret, Number.POSITIVE_INFINITY));
+    const [first] = node.childrenNodes;
+    const isWaiting = first && this.isEmpty(first) && notes.look(first.zibId, first.portalId).isCardItem === true;
+    texts.edit(node.zibId, texts.textOf(node.zibId).key);
+    const alongWith = () => texts.flush(node.zibId);
+    if (isWaiting) {
+      if (answer.length > 0) texts.edit(first.zibId, answer);
+      void writes.add("pressEnter", () => Promise.all([alongWith(), texts.flush(first.zibId)]));
+    }
+    const options = { text: lineTextOf(answer), isCardItem: true, alongWith };
+    focus.focusOn(isWaiting ? first : this.insertLine(node, 0, "pressEnter", options), 0);
+  }
+
   /** Siblings with everything below them. The caret goes to the end of the line above. */
   removeLines(nodes: readonly EditorTreeNode[], { keepFocus = false } = {}): void {
     const { focus, notes, tree, writes } = this.parts;
@@ -171,6 +201,13 @@ export class LineEdits {
       await notes.merge(lower.zibId, upper.zibId);
     });
   }
+}
+
+function isRightBehindDelimiter(items: readonly LinearItem[], caret: number): boolean {
+  return (
+    sliceItems(items, 0, caret).findLast((item) => !isTextItem(item) || !isWithoutText(item))?.i ===
+    RichTextElementKind.CARD_DELIMITER
+  );
 }
 
 /** A line has one delimiter, so behind one the second text loses its own. */

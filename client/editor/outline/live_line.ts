@@ -2,6 +2,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
 import { lineTextOf } from "../line/line_text.ts";
+import { typingShortcuts } from "../line/typing_shortcuts.ts";
 import type { ZibTextCache } from "../line/zib_text_cache.ts";
 import { commandKeys, outlineLinePlugins } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
@@ -37,6 +38,11 @@ export class LiveLine {
     this.editor.update(this.inputs());
   }
 
+  /** The stored text has changed. What is typed and not written yet comes first. */
+  takeStoredText(): void {
+    if (!this.cache.dirty) this.takeText();
+  }
+
   /** The element stays, as a static line. */
   dispose(): void {
     const { focus, texts } = this.outline;
@@ -53,7 +59,11 @@ export class LiveLine {
       setText: (richText: RichText) => cache.edit(lineTextOf(richText)),
       placeholder: options.placeholder,
       readOnly: outline.readOnly,
-      plugins: [...(outlineLinePlugins().pluginsFor(node, outline) ?? []), () => this.keys()],
+      plugins: [
+        ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
+        () => this.keys(),
+        typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),
+      ],
       onPressedEnter: () => outline.onPressedEnter(),
       tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
       onLeave: options.leave,

@@ -2,7 +2,7 @@ import { keyBetween } from "#client/model/order_keys.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../needs.ts";
-import type { LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 
 interface Note {
   id: string;
@@ -133,10 +133,10 @@ export class MemoryNotes implements NotesPort {
     }
   }
 
-  draft(text: LineText, like?: { zibId: string; asChild: boolean }): string {
+  draft(text: LineText, { like, isCardItem }: DraftOptions = {}): string {
     const id = `new${++this.lastId}`;
-    const { todo, isListItem, hasNoBullet } = this.notes.get(like?.zibId ?? "")?.look ?? {};
-    const look = { todo: todo && ("open" as const), isListItem, hasNoBullet };
+    const { todo, isListItem, hasNoBullet } = this.notes.get(like ?? "")?.look ?? {};
+    const look = { todo: todo && ("open" as const), isListItem, hasNoBullet, isCardItem };
     this.notes.set(id, { id, parentId: undefined, orderKey: "", text, look, collapsedIn: new Set() });
     return id;
   }
@@ -188,6 +188,11 @@ export class MemoryNotes implements NotesPort {
     for (const child of this.childrenOf(id)) await this.expandAll(child, portalId);
   }
 
+  async markAsCard(id: string, delimiter: string): Promise<void> {
+    await this.wait();
+    this.change(id, ({ look }) => Object.assign(look, { isConcept: delimiter === "::" }), { look: true });
+  }
+
   async toggleTodo(id: string): Promise<void> {
     await this.wait();
     this.change(id, ({ look }) => Object.assign(look, { todo: look.todo === "done" ? "open" : "done" }), {
@@ -204,7 +209,11 @@ export class MemoryNotes implements NotesPort {
     return children;
   }
 
-  private place(ids: readonly string[], { parentId, afterId }: Place): void {
+  /** What was removed meanwhile stays away, and nothing comes to stand below itself. */
+  private place(given: readonly string[], { parentId, afterId }: Place): void {
+    const path = new Set<string>();
+    for (let above: string | undefined = parentId; above; above = this.parentOf(above)) path.add(above);
+    const ids = given.filter((id) => this.exists(id) && !path.has(id));
     for (const id of ids) this.takeOut(id);
     const siblings = this.childrenOf(parentId);
     let at = afterId === undefined ? 0 : siblings.indexOf(afterId) + 1;

@@ -88,6 +88,7 @@ export class MountedOutline implements OutlineDisplay {
     this.controller.display = this;
     focus.moved.addListener(() => this.followFocus());
     texts.edited.addListener((zibId) => this.showEditedText(zibId));
+    options.titleElement?.classList.add("outline-title", "linear-editor");
     this.drawTitle();
     this.listen();
     this.opened = this.controller.open();
@@ -116,6 +117,7 @@ export class MountedOutline implements OutlineDisplay {
 
   redraw(nodes: readonly EditorTreeNode[]): void {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
+    if (this.live && nodes.includes(this.live.node)) this.live.takeStoredText();
     this.listPositions.forget();
     this.view.redraw(nodes, (node) => node === this.live?.node);
   }

@@ -9,6 +9,17 @@ export interface Place {
   afterId?: string;
 }
 
+export type CardDirection = "forward" | "backward" | "both" | "none";
+
+/** What a new line is made of besides its text. */
+export interface DraftOptions {
+  /** The line next to which it is made. It takes over the kind of that one: to-do, list item, bullet. */
+  like?: string;
+  /** It is made below that line, not beside it. */
+  asChild?: boolean;
+  isCardItem?: boolean;
+}
+
 /** What a line looks like, apart from its text. */
 export interface LineLook {
   /** Also those that the outline does not show now. */
@@ -18,10 +29,12 @@ export interface LineLook {
   todo?: "open" | "done";
   isListItem?: boolean;
   isCardItem?: boolean;
+  /** Its answer stands in the lines below it. */
+  isAnsweredBelow?: boolean;
   /** Its text is the name of something. */
   isConcept?: boolean;
   /** Which sides of its card ask. An absent one stands for forward. */
-  cardDirection?: "forward" | "backward" | "both" | "none";
+  cardDirection?: CardDirection;
   /** 1 is the largest. */
   headingLevel?: number;
   isQuote?: boolean;
@@ -35,6 +48,8 @@ export interface LineLook {
 export interface NoteChange {
   zibId: string;
   text?: boolean;
+  /** The text was changed by code: an editor takes it even while somebody writes there. */
+  rewritten?: boolean;
   look?: boolean;
   /** Its parent or its place among the siblings. */
   place?: boolean;
@@ -73,11 +88,8 @@ export interface NotesPort {
 
   /** Everything written in the body arrives as one, and is undone as one. */
   write<T>(name: string, body: () => Promise<T>): Promise<T>;
-  /**
-   * Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. `like` is the line
-   * next to which it is made: it takes over the kind of that one (to-do, list item, bullet).
-   */
-  draft(text: LineText, like?: { zibId: string; asChild: boolean }): string;
+  /** Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. */
+  draft(text: LineText, options?: DraftOptions): string;
   create(zibId: string, place: Place): Promise<void>;
   writeText(zibId: string, text: LineText): Promise<void>;
   move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void>;
@@ -89,6 +101,8 @@ export interface NotesPort {
   /** The Zib and everything below it. */
   expandAll(zibId: string, portalId: string): Promise<void>;
 
+  /** The line became a card by typing this in front of the answer: ">>", "::" and the like. */
+  markAsCard(zibId: string, delimiter: string): Promise<void>;
   /** Done, or to be done again. */
   toggleTodo(zibId: string): Promise<void>;
 

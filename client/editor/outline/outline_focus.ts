@@ -105,8 +105,13 @@ export class OutlineFocus {
 
   /** Puts the caret into a line. */
   focusOn(node: EditorTreeNode, anchor = END_OF_LINE, focus = anchor): void {
-    this.lastFocusedZib = { portalId: node.portalId, zibId: node.zibId };
-    this.go(this.focusIdOfChild(node.portalId, node.zibId), { type: FocusPropsType.Text, anchor, focus });
+    this.focusOnZib(node.portalId, node.zibId, anchor, focus);
+  }
+
+  /** The line may be on its way into the outline: it has the caret as soon as it is there. */
+  focusOnZib(portalId: string, zibId: string, anchor = END_OF_LINE, focus = anchor): void {
+    this.lastFocusedZib = { portalId, zibId };
+    this.go(this.focusIdOfChild(portalId, zibId), { type: FocusPropsType.Text, anchor, focus });
   }
 
   /** Selects whole lines, which are siblings. */

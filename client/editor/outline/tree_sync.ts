@@ -1,8 +1,9 @@
 import { sleep } from "#client/runtime/sleep.ts";
-import { contextBelow, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
 import type { NoteChange, NotesPort } from "./notes_port.ts";
 import type { OutlineTree } from "./outline_tree.ts";
 import type { TreeGrower } from "./tree_grower.ts";
+import type { TypedTexts } from "./typed_texts.ts";
 import type { WriteQueue } from "./write_queue.ts";
 
 /** An import can hold a write open for minutes. */
@@ -13,6 +14,7 @@ interface TreeSyncParts {
   notes: NotesPort;
   grower: TreeGrower;
   writes: WriteQueue;
+  texts: TypedTexts;
   /** Their texts or looks may have changed. */
   redraw(nodes: readonly EditorTreeNode[]): void;
 }
@@ -23,7 +25,7 @@ interface TreeSyncParts {
  */
 export class TreeSync {
   private readonly outdated = new Set<EditorTreeNode>();
-  private isRunning = false;
+  private running: Promise<void> | undefined;
   private isDisposed = false;
   private readonly stopListening: () => void;
 
@@ -39,7 +41,13 @@ export class TreeSync {
   /** Reads the children of these nodes again as soon as all writes have come through. */
   recheck(nodes: Iterable<EditorTreeNode | undefined>): void {
     for (const node of nodes) if (node) this.outdated.add(node);
-    if (this.outdated.size > 0 && !this.isRunning) void this.run();
+    if (this.outdated.size > 0) this.running ??= this.run();
+  }
+
+  /** Resolves when the tree shows what the notes hold. */
+  async whenDone(): Promise<void> {
+    await this.parts.writes.whenIdle();
+    while (this.running) await this.running;
   }
 
   /** For what the user waits for: the notes hold it already. */
@@ -56,7 +64,8 @@ export class TreeSync {
   private onChange(change: NoteChange): void {
     const { tree } = this.parts;
     const nodes = tree.nodesOf(change.zibId);
-    if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
+    if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
+    else if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
     if (change.shown) this.recheck(nodes);
     if (change.place || change.removed) this.recheck(nodes.filter((node) => !this.isInPlace(node)).map(parentOf));
     if (change.shown) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
@@ -86,14 +95,13 @@ export class TreeSync {
 
   private async run(): Promise<void> {
     const { notes, writes, grower } = this.parts;
-    this.isRunning = true;
     while (this.outdated.size > 0 && !this.isDisposed) {
       await writes.whenIdle();
       await Promise.race([notes.settled(), sleep(LONGEST_WAIT_MS)]);
       await grower.whenDone();
       if (writes.isIdle && !this.isDisposed) this.update();
     }
-    this.isRunning = false;
+    this.running = undefined;
   }
 
   private update(): void {
@@ -147,6 +155,8 @@ export class TreeSync {
     const { tree } = this.parts;
     const node = tree.getNodeForZibAndPortal(zibId, contextBelow(newParent));
     if (!node || node.parentNode?.zibId === newParent.zibId || !this.hasRightType(node)) return undefined;
+    // Parent and child have changed places: the old parent takes its copy away.
+    if (isNodeWithin(newParent, node)) return undefined;
     tree.remove([node]);
     return node;
   }

@@ -2,7 +2,7 @@ import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import type { LineLook, NoteChange } from "./notes_port.ts";
+import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
 const { Divider, Document, Header, Highlight, MultiLineCard, Quote, Todo } = BuiltInPowerupCode;
 
@@ -14,6 +14,8 @@ export function lookOfZib(zib: PortalView): LineLook {
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
+    isAnsweredBelow: !zib.value && zib.anyChildHasPowerup(MultiLineCard),
+    cardDirection: zib.value ? cardDirectionOf(zib) : undefined,
     isConcept: zib.type === ZibType.CONCEPT,
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
@@ -43,8 +45,35 @@ function tagsOf(zib: ZibObject): LineLook["tags"] {
   return tags.map((tag) => ({ id: tag._id, name: tag.getKeyAsString() }));
 }
 
+function cardDirectionOf(zib: ZibObject): CardDirection {
+  if (zib[FORGET] || (!zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD])) return "none";
+  if (!zib[ENABLE_BACK_SR]) return "forward";
+  return zib[DISABLE_FORWARD_CARD] ? "backward" : "both";
+}
+
+/** What the typed delimiters make of a Zib. */
+export const cardFieldsByDelimiter: Readonly<Record<string, Record<string, unknown>>> = {
+  ">>": cardFields("forward"),
+  "<<": cardFields("backward"),
+  "<>": cardFields("both"),
+  "::": { ...cardFields("both"), [ZibFieldKeys.TYPE]: ZibType.CONCEPT },
+  ";;": { ...cardFields("forward"), [ZibFieldKeys.TYPE]: ZibType.DESCRIPTOR },
+};
+
+function cardFields(direction: "forward" | "backward" | "both"): Record<string, boolean> {
+  const { DISABLE_FORWARD_CARD, ENABLE_BACK_SR, FORGET } = ZibFieldKeys;
+  return {
+    [FORGET]: false,
+    [ENABLE_BACK_SR]: direction !== "forward",
+    [DISABLE_FORWARD_CARD]: direction === "backward",
+  };
+}
+
 const {
   APPLIED_POWERUPS,
+  DISABLE_FORWARD_CARD,
+  ENABLE_BACK_SR,
+  FORGET,
   HIDDEN_EXPLICTLY_INCLUDED_STATE,
   IS_COLLAPSED,
   IS_NOT_SHOWN_IN_EDITOR,
@@ -70,6 +99,9 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [IS_COLLAPSED]: { look: true, shown: true },
   [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
   [APPLIED_POWERUPS]: { look: true },
+  [DISABLE_FORWARD_CARD]: { look: true },
+  [ENABLE_BACK_SR]: { look: true },
+  [FORGET]: { look: true },
   [POWERUP_SLOTS]: { look: true },
   [TYPE_PARENT_DICT]: { look: true },
   [LEGACY_NO_BULLET]: { look: true },

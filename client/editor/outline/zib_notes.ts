@@ -7,15 +7,18 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import type { LineText } from "../needs.ts";
-import type { LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
-import { changesOfPath, lookOfZib } from "./zib_look.ts";
+import { provide } from "#libs/shared/service.ts";
+import { type LineText, lineTexts } from "../needs.ts";
+import { inSlices } from "./in_slices.ts";
+import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import { cardFieldsByDelimiter, changesOfPath, lookOfZib } from "./zib_look.ts";
 
-interface Draft {
+interface Draft extends DraftOptions {
   text: LineText;
-  like?: { zibId: string; asChild: boolean };
   /** While it is being written. */
   creating?: Promise<unknown>;
 }
@@ -23,8 +26,29 @@ interface Draft {
 const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
 const { DRAWING, KEY, LEGACY_NO_BULLET, VALUE } = ZibFieldKeys;
 
+const notesByKnowledgeBase = new Map<string, ZibNotes>();
+
+/** The same for every outline: a line that was just made in one of them is there for all. */
+export function getZibNotes(knowledgeBaseId: string): ZibNotes {
+  const id = resolveKnowledgeBaseId(knowledgeBaseId);
+  let notes = notesByKnowledgeBase.get(id);
+  if (!notes) notesByKnowledgeBase.set(id, (notes = new ZibNotes(id)));
+  return notes;
+}
+
+/** Fills the slot through which lines read and write their texts. */
+export function provideLineTexts(): void {
+  const notesOf = (zibId: string) => [...notesByKnowledgeBase.values()].find((notes) => notes.exists(zibId));
+  provide(lineTexts, {
+    read: (zibId) => notesOf(zibId)?.text(zibId),
+    write: async (zibId, text) => notesOf(zibId)?.writeText(zibId, text),
+    triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
+  });
+}
+
 /** The notes of a knowledge base as outlines ask for them. */
 export class ZibNotes implements NotesPort {
+  readonly rewritten = new EventHub<string>("ZibNotes.rewritten");
   private readonly drafts = new Map<string, Draft>();
 
   constructor(private readonly knowledgeBaseId: string) {}
@@ -96,11 +120,18 @@ export class ZibNotes implements NotesPort {
   }
 
   onChange(listener: (change: NoteChange) => void): () => void {
-    return this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
-      if (isRemoved) listener({ zibId, removed: true });
-      else if (!paths) listener({ zibId, text: true, look: true, place: true, shown: true });
-      else for (const path of paths) changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
-    });
+    const stopListening = [
+      this.rewritten.addListener((zibId) => listener({ zibId, text: true, rewritten: true })),
+      this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
+        if (isRemoved) listener({ zibId, removed: true });
+        // It has come into memory, or something that is computed about it has changed.
+        else if (!paths) listener({ zibId, text: true, look: true, place: true });
+        else for (const path of paths) changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
+      }),
+    ];
+    return () => {
+      for (const stop of stopListening) stop();
+    };
   }
 
   settled(): Promise<void> {
@@ -111,9 +142,9 @@ export class ZibNotes implements NotesPort {
     return writeGuarantee(name, body);
   }
 
-  draft(text: LineText, like?: Draft["like"]): string {
+  draft(text: LineText, options: DraftOptions = {}): string {
     const zibId = generateId();
-    this.drafts.set(zibId, { text, like });
+    this.drafts.set(zibId, { ...options, text });
     return zibId;
   }
 
@@ -146,7 +177,7 @@ export class ZibNotes implements NotesPort {
 
   async remove(zibIds: readonly string[]): Promise<void> {
     const reason = zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
-    for (const zib of await this.collection.findManyAsync([...zibIds])) await zib.remove(reason);
+    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) => zib.remove(reason));
   }
 
   async merge(zibId: string, intoId: string): Promise<void> {
@@ -163,6 +194,10 @@ export class ZibNotes implements NotesPort {
     const below = (await zib?.allDescendantsAsync()) ?? [];
     const closed = [zib, ...below].filter((each) => each?.hasChildren()).map((each) => each!._id);
     await this.setCollapsed(closed, portalId, false);
+  }
+
+  async markAsCard(zibId: string, delimiter: string): Promise<void> {
+    await this.find(zibId)?.update(cardFieldsByDelimiter[delimiter] ?? {});
   }
 
   async toggleTodo(zibId: string): Promise<void> {
@@ -191,13 +226,14 @@ export class ZibNotes implements NotesPort {
     return this.find(zibId)?.portalContext(portalId);
   }
 
-  private lookOfDraft({ like }: Draft, portalId: string): LineLook {
-    const { todo, isListItem, hasNoBullet } = like ? this.look(like.zibId, portalId) : ({} as Partial<LineLook>);
-    return { hasChildren: false, isCollapsed: false, todo: todo && "open", isListItem, hasNoBullet };
+  private lookOfDraft({ like, isCardItem }: Draft, portalId: string): LineLook {
+    const { todo, isListItem, hasNoBullet } = like ? this.look(like, portalId) : ({} as Partial<LineLook>);
+    return { hasChildren: false, isCollapsed: false, todo: todo && "open", isListItem, hasNoBullet, isCardItem };
   }
 
-  private async createFromDraft(zibId: string, { text, like }: Draft, place: Place): Promise<void> {
-    const example = like && this.find(like.zibId);
+  private async createFromDraft(zibId: string, draft: Draft, place: Place): Promise<void> {
+    const { text, like, asChild } = draft;
+    const example = like ? this.find(like) : undefined;
     const fields = { _id: zibId, [KEY]: text.key, ...(text.value && { [VALUE]: text.value }) };
     if (example?.[LEGACY_NO_BULLET]) Object.assign(fields, { [LEGACY_NO_BULLET]: true });
     const isItem = place.parentId === place.portalId && this.isPortal(place.portalId);
@@ -210,11 +246,10 @@ export class ZibNotes implements NotesPort {
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
 
-    if (!example) return;
-    if (example.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
-    if (example.getIsListItem()) await zib.addPowerupByCode(List);
-    const isAnswer = like.asChild ? example.anyChildHasPowerup(MultiLineCard) : example.hasPowerup(MultiLineCard);
-    if (isAnswer) await zib.addPowerupByCode(MultiLineCard);
+    if (example?.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
+    if (example?.getIsListItem()) await zib.addPowerupByCode(List);
+    const isAnswer = asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
+    if (draft.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
   }
 
   /** As `moveZibs` counts: all children, or the items of a portal. */

@@ -1,10 +1,9 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { FIRST_ORDER_KEY } from "../order_keys.ts";
+import { undoHistory } from "../undo/undo_history.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { zibsMerged } from "../zib/zib_events.ts";
@@ -27,8 +26,6 @@ export interface Merging {
    * that takes its place.
    */
   mergeAndSetAlias(other: ZibObject, options?: MergeOptions): Promise<ZibObject | undefined>;
-  /** Puts a portal to this Zib directly behind it. */
-  replaceInPlaceWithPortal(): Promise<ZibObject | undefined>;
   zibIdsMergedIntoThis(): string[];
 }
 
@@ -45,11 +42,11 @@ export function whenZibsMerge(step: MergeStep): () => void {
   return () => steps.delete(step);
 }
 
-const { ALIASES, KEY, MERGE_HISTORY, PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_TYPE, TYPE, VALUE } = ZibFieldKeys;
+const { ALIASES, KEY, MERGE_HISTORY, VALUE } = ZibFieldKeys;
 const { MultiLineCard } = BuiltInPowerupCode;
 
 defineZibMethods<Merging>(
-  { write: ["replaceInPlaceWithPortal"] },
+  {},
   {
     async mergeAll(others, options = {}) {
       const plan = await planMerge(this, others, options);
@@ -65,13 +62,11 @@ defineZibMethods<Merging>(
       if (!plan) return undefined;
       return writeGuarantee(`mergeAndSetAlias.${this._id}`, async () => {
         const alias = await this.getOrCreateAliasWithText(other.key ?? []);
-        const portal = await createPortalBehind(other, this);
+        const place = await other.parentZibAsync();
+        const portal = await place?.makeVisibleInDocumentOrCreatePortal(other._id, this, 1, { forceAddPortal: true });
         await runMerge(plan, { aliasId: alias?.aliasId, keepsPlace: !!portal });
         return portal;
       });
-    },
-    replaceInPlaceWithPortal() {
-      return createPortalBehind(this, this);
     },
     zibIdsMergedIntoThis() {
       return Object.keys(this[MERGE_HISTORY] ?? {});
@@ -110,7 +105,9 @@ export function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails 
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);
-    for (const step of steps) await step(survivor, merged);
+    await undoHistory.includingCards(async () => {
+      for (const step of steps) await step(survivor, merged);
+    });
 
     // Children that could not move take the place of their parent.
     const options = { allowRemovePowerup: allowMergingPowerups, removeChildren: false, updateReferences: false };
@@ -137,16 +134,4 @@ async function keepValue({ survivor, merged, valueSource }: MergePlan): Promise<
     await item.addPowerupByCode(MultiLineCard);
     await survivor.update({ [VALUE]: undefined });
   } else if (valueSource !== survivor) await survivor.update({ [VALUE]: value });
-}
-
-/** Nothing for a top-level Zib, which has no place among lines. */
-async function createPortalBehind(place: ZibObject, shown: ZibObject): Promise<ZibObject | undefined> {
-  const parent = await place.parentZibAsync();
-  if (!parent) return undefined;
-  const fields = {
-    [TYPE]: ZibType.PORTAL,
-    [PORTAL_TYPE]: PortalType.PORTAL,
-    [PORTAL_DIRECTLY_INCLUDED_ZIB]: { [shown._id]: { d: FIRST_ORDER_KEY } },
-  };
-  return createChildZib(parent, fields, (place.positionAmongSiblings() ?? 0) + 1);
 }

@@ -8,6 +8,7 @@ import {
 } from "#client/records/builtin_powerups.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { plainDefinitions } from "./plain_definitions.ts";
 
 /**
  * Which powerups there are. Each page and worker fills its own registry and raises its own flag: whoever needs all
@@ -47,7 +48,7 @@ export function registerBuiltInPowerups(definitions: readonly PowerupDefinition[
   for (const [code, options] of builtInPowerupOptions) powerupOptionsByCode.set(code, options);
   for (const [code, name] of builtInPowerupNames) powerupNamesByCode.set(code, name);
   for (const [key, slot] of builtInPowerupSlots) powerupSlotDefinitions.set(key, slot);
-  for (const definition of definitions) registerPowerup(definition);
+  for (const definition of [...plainDefinitions(), ...definitions]) registerPowerup(definition);
   for (const listener of optionsListeners) listener(powerupOptionsByCode);
   registeredPowerupsFlag.set(true);
 }

@@ -45,7 +45,8 @@ defineZibMethods<PropertyReading>(
     },
     getSlotThisRepresents() {
       dependOnFields(this, ZibFieldKeys.KEY);
-      const slot = getZibCollection(this.owner).findOneAsyncReactive(namedByKey(this), kind);
+      const slotId = namedByKey(this);
+      const slot = slotId ? getZibCollection(this.owner).findOneAsyncReactive(slotId, kind) : undefined;
       return slot?.getIsSlot() ? slot : undefined;
     },
     async getSlotThisRepresentsAsync() {

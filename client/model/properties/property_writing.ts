@@ -1,5 +1,5 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -16,19 +16,28 @@ export interface PropertyWriting {
   getOrCreateSlotChildAsync(slotId: string, create?: () => Promise<ZibObject>): Promise<ZibObject>;
   /** Called on a select property: a text with one reference to the option. An empty text stays empty. */
   getOrCreatePropertyOptionWithText(text: RichText): Promise<RichText>;
+  /** Called on a child that began to stand for a property: it takes over what the property says of its values. */
+  setZibTypeAndCardDirectionForSlotInstance(): Promise<void>;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends PropertyWriting {}
 }
 
-const { FIELD_TYPE, KEY, VALUE } = ZibFieldKeys;
+const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, KEY, VALUE } = ZibFieldKeys;
 
 export const isSelectProperty = (slot: ZibObject): boolean =>
   slot[FIELD_TYPE] === FieldType.SINGLE_SELECT || slot[FIELD_TYPE] === FieldType.MULTI_SELECT;
 
 defineZibMethods<PropertyWriting>(
-  { write: ["setSlotValue", "getOrCreateSlotChildAsync", "getOrCreatePropertyOptionWithText"] },
+  {
+    write: [
+      "setSlotValue",
+      "getOrCreateSlotChildAsync",
+      "getOrCreatePropertyOptionWithText",
+      "setZibTypeAndCardDirectionForSlotInstance",
+    ],
+  },
   {
     async setSlotValue(slotId, value) {
       const child = await this.getOrCreateSlotChildAsync(slotId);
@@ -36,6 +45,9 @@ defineZibMethods<PropertyWriting>(
       if (!slot) return;
       const stored = isSelectProperty(slot) ? await slot.getOrCreatePropertyOptionWithText(value) : value;
       await child.update({ [VALUE]: stored });
+      if (slot[GENERATE_CARDS_FOR_COLUMN]) {
+        await child.setCardDirectionFromGenerateCards(slot[GENERATE_CARDS_FOR_COLUMN]);
+      }
       await child.markTemplateInstanceAsChangedAfterCreation();
     },
     getOrCreateSlotChildAsync(slotId, create) {
@@ -52,6 +64,15 @@ defineZibMethods<PropertyWriting>(
       if (!name) return [];
       const option = await asyncGetOrCreateZibWithKey([name], this._id, this.owner);
       return RichTextStore.createRichTextWithSingleReference(option);
+    },
+    async setZibTypeAndCardDirectionForSlotInstance() {
+      const slot = await this.getSlotThisRepresentsAsync();
+      const parent = await this.parentZibAsync();
+      if (!slot || !parent?.typeParentsInclude(slot.getTagForSlot()?._id)) return;
+      await this.setType(ZibType.DESCRIPTOR);
+      if (parent[GENERATE_CARDS_FOR_COLUMN]) {
+        await this.setCardDirectionFromGenerateCards(slot[GENERATE_CARDS_FOR_COLUMN]);
+      }
     },
   },
 );

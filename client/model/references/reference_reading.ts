@@ -1,3 +1,5 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { PortalType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { FindOptions } from "#client/storage/documents/document_collection.ts";
 import { deepGetZibIdsFromRichText } from "../rich_text/plain_text.ts";
@@ -31,13 +33,16 @@ export interface ReferenceReading {
   /** Only the last step of a chain may come from a value. */
   deepReferenceZibsIdsAsyncReactiveKeysOnly(): string[];
   deepReferenceZibsAsyncReactiveKeysOnly(): ZibObject[];
+
+  /** The documents elsewhere that show the Zib in a portal of their own, with the first such portal in each. */
+  documentsInBacklinkIndicatorAsyncReactive(): { zib: ZibObject; portal: ZibObject }[];
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends ReferenceReading {}
 }
 
-const { KEY, VALUE } = ZibFieldKeys;
+const { IS_COLLAPSED, KEY, PORTAL_TYPE, TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT, VALUE } = ZibFieldKeys;
 const { KEY_REFERENCES_LAZY_CACHE, VALUE_REFERENCES_LAZY_CACHE } = LazyCacheFields;
 
 defineZibMethods<ReferenceReading>(
@@ -114,6 +119,21 @@ defineZibMethods<ReferenceReading>(
     },
     deepReferenceZibsAsyncReactiveKeysOnly() {
       return getZibCollection(this.owner).findManyAsyncReactive(this.deepReferenceZibsIdsAsyncReactiveKeysOnly());
+    },
+
+    documentsInBacklinkIndicatorAsyncReactive() {
+      // Portals that show the parent show this one with it.
+      const withParent = new Set(this.parentZib()?.directlyIncludedPortalsIn() ?? []);
+      const portalsByDocument = new Map<ZibObject, ZibObject>();
+      for (const portal of this.directlyIncludedPortalsIn()) {
+        const isSearch = portal[PORTAL_TYPE] === PortalType.SEARCH_PORTAL || !!portal[TRANSIENT];
+        if (isSearch || withParent.has(portal)) continue;
+        const path = portal.getAncestorsAsyncReactive().slice(0, -1);
+        const isShownAlone = (zib: ZibObject) => zib.hasPowerup(BuiltInPowerupCode.Document) || !!zib[IS_COLLAPSED];
+        const document = path.findLast(isShownAlone) ?? path[0];
+        if (document && !portalsByDocument.has(document)) portalsByDocument.set(document, portal);
+      }
+      return [...portalsByDocument].map(([zib, portal]) => ({ zib, portal }));
     },
   },
 );

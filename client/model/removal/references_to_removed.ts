@@ -3,6 +3,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { TimeSlices } from "../time_slices.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 const { KEY, VALUE } = ZibFieldKeys;
@@ -15,7 +16,9 @@ export async function keepTextOfRemoved(removed: readonly ZibObject[]): Promise<
   const removedById = new Map(removed.map((zib) => [zib._id, zib]));
   const referring = new Map<string, ZibObject>();
   const textById = new Map<string, RichText>();
+  const slices = new TimeSlices();
   for (const zib of removed) {
+    await slices.pause();
     const others = (await zib.referenceZibsAsync()).filter(({ _id }) => !removedById.has(_id));
     if (others.length === 0) continue;
     textById.set(zib._id, await textOfPath(zib));

@@ -14,6 +14,8 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { removalDialogs, searchPortals, toasts } from "../needs.ts";
+import { inSlices, TimeSlices } from "../time_slices.ts";
+import { undoHistory } from "../undo/undo_history.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -70,15 +72,15 @@ defineZibMethods<Removal>(
           await refuseToRemovePowerup(this);
           return false;
         }
-        const below = options.removeChildren === false ? [] : await this.allDescendantIdsAsync();
+        const below = options.removeChildren === false ? 0 : this.numDescendants();
         const abandoned = options.promptRecurseIntoPortals
           ? await this.getAbandonedZibIdsInToRemove()
           : new Set<string>();
-        const isLarge = below.length + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
+        const isLarge = below + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
         if (isLarge || abandoned.size > 0) {
-          if (isLarge) logLargeRemoval(this, reason, options, below.length, abandoned.size);
+          if (isLarge) logLargeRemoval(this, reason, options, below, abandoned.size);
           // Not awaited: nothing may wait for a person inside a write.
-          void askThenRemove(this, reason, options, isLarge ? below : [], abandoned);
+          void askThenRemove(this, reason, options, isLarge ? below + abandoned.size : 0, abandoned);
           return false;
         }
         await runRemoval(this, reason, options);
@@ -95,14 +97,12 @@ async function askThenRemove(
   zib: ZibObject,
   reason: string,
   options: RemoveOptions,
-  below: string[],
+  /** 0: they are few enough. */
+  countToConfirm: number,
   abandoned: ReadonlySet<string>,
 ): Promise<void> {
   const { confirmLargeRemoval, chooseAbandoned } = removalDialogs();
-  const count = below.length + abandoned.size;
-  if (count >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation) {
-    if (!(await confirmLargeRemoval(zib.owner, count, below))) return;
-  }
+  if (countToConfirm > 0 && !(await confirmLargeRemoval(zib, countToConfirm))) return;
   const chosen = abandoned.size > 0 ? await chooseAbandoned(zib.owner, abandoned) : new Set<string>();
   if (chosen) await runRemoval(zib, reason, options, chosen);
 }
@@ -129,7 +129,9 @@ function runRemoval(
 
     const removed = await zibsToRemove(zib, options);
     if (updateReferences) await keepTextOfRemoved(removed);
-    for (const cleanUp of cleanUps) await cleanUp(removed);
+    await undoHistory.includingCards(async () => {
+      for (const cleanUp of cleanUps) await cleanUp(removed);
+    });
     const numberIds = new Map(removed.map((each) => [each[X_NUMBER_ID] ?? 0, each._id]));
     await removeFromCollection(removed, reason);
     await keepNewcomers(zib, numberIds, parent);
@@ -147,7 +149,9 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
   const removed: ZibObject[] = [];
   const met = new Set<string>();
   const rest = [zib];
+  const slices = new TimeSlices();
   while (rest.length > 0) {
+    await slices.pause();
     const next = rest.pop()!;
     if (met.has(next._id)) continue;
     met.add(next._id);
@@ -183,14 +187,12 @@ async function removeFromCollection(removed: readonly ZibObject[], reason: strin
   const [top] = removed;
   const collection = getZibCollection(top!.owner);
   const fromBelow = removed.toReversed();
-  await Promise.all(
-    fromBelow.map((zib) => {
-      const own = zib === top ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
-      return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
-    }),
-  );
+  await inSlices(fromBelow, (zib) => {
+    const own = zib === top ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
+    return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
+  });
   searchPortals().zibsRemoved(removed);
-  await Promise.all(fromBelow.map((zib) => collection.remove(zib._id)));
+  await inSlices(fromBelow, (zib) => collection.remove(zib._id));
 }
 
 async function putChildrenInPlaceOf(zib: ZibObject, parent: ZibObject | undefined): Promise<void> {

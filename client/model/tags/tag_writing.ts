@@ -58,6 +58,8 @@ defineZibMethods<TagWriting>(
         [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true,
       });
       await this.markTemplateInstanceAsChangedAfterCreation();
+      const cards = tag[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
+      if (cards) await this.setCardDirectionFromGenerateCards(cards);
       await this.inferSlotsOnCreation(tag);
       tellOthers(this, tag);
     },

@@ -8,6 +8,8 @@ import {
   waitUntilFinishedAllWriteGuarantees,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
+import { undoFocus } from "../needs.ts";
+import { TimeSlices } from "../time_slices.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
 interface RecordedWrite {
@@ -18,7 +20,11 @@ interface RecordedWrite {
   isWhole: boolean;
 }
 
-type Step = RecordedWrite[];
+interface Step {
+  writes: RecordedWrite[];
+  focusBefore: unknown;
+  focusAfter?: unknown;
+}
 
 const MAX_STEPS = 200;
 
@@ -32,6 +38,7 @@ export class UndoHistory {
   private readonly undoSteps: Step[] = [];
   private readonly redoSteps: Step[] = [];
   private openStep?: Step;
+  private cardRecorders = 0;
 
   recordInsert(collection: DocumentCollection, id: string, inserted: StoredDocument): void {
     this.record({ collection, id, before: undefined, after: copyOf(inserted), isWhole: true });
@@ -46,6 +53,19 @@ export class UndoHistory {
     this.record({ collection, id, before: structuredClone(before), after: structuredClone(changes), isWhole: false });
   }
 
+  /**
+   * What the body does to cards belongs to the step too: they leave and move with their notes, and must come back with
+   * them. Otherwise the user takes back writing, not learning.
+   */
+  async includingCards(body: () => Promise<void>): Promise<void> {
+    this.cardRecorders++;
+    try {
+      await body();
+    } finally {
+      this.cardRecorders--;
+    }
+  }
+
   async undo(): Promise<void> {
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
@@ -53,10 +73,11 @@ export class UndoHistory {
     if (!step) return;
     await apply(
       "undo",
-      step.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
+      step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
     );
     this.redoSteps.push(step);
     this.tell();
+    undoFocus().restore(step.focusBefore);
   }
 
   async redo(): Promise<void> {
@@ -65,10 +86,11 @@ export class UndoHistory {
     if (!step) return;
     await apply(
       "redo",
-      step.map(({ after, ...write }) => ({ ...write, changes: after })),
+      step.writes.map(({ after, ...write }) => ({ ...write, changes: after })),
     );
     this.undoSteps.push(step);
     this.tell();
+    undoFocus().restore(step.focusAfter);
   }
 
   clear(): void {
@@ -79,17 +101,19 @@ export class UndoHistory {
   }
 
   private record(write: RecordedWrite): void {
-    // Settings and the like are no part of what the user writes.
-    if (write.collection.collectionName !== "quanta") return;
+    const { collectionName } = write.collection;
+    if (collectionName !== "quanta" && !(collectionName === "cards" && this.cardRecorders > 0)) return;
     if (!this.openStep) {
-      this.openStep = [];
-      this.undoSteps.push(this.openStep);
+      const step: Step = { writes: [], focusBefore: undoFocus().take() };
+      this.openStep = step;
+      this.undoSteps.push(step);
       if (this.undoSteps.length > MAX_STEPS) this.undoSteps.shift();
       registerOnNextWriteGuaranteeEndsCallback(() => {
+        step.focusAfter = undoFocus().take();
         this.openStep = undefined;
       });
     }
-    this.openStep.push(write);
+    this.openStep.writes.push(write);
     this.redoSteps.length = 0;
     this.tell();
   }
@@ -109,7 +133,9 @@ interface WriteToApply {
 
 async function apply(name: string, writes: WriteToApply[]): Promise<void> {
   await writeGuarantee(name, { pauseUndoRedo: true }, async () => {
+    const slices = new TimeSlices();
     for (const { collection, id, changes, isWhole } of writes) {
+      await slices.pause();
       if (!changes) await collection.remove(id);
       else if (isWhole) await collection.insert(structuredClone(changes));
       else await collection.update(id, { $set: structuredClone(changes) });

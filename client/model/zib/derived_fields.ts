@@ -55,8 +55,8 @@ export function duplicateKeyStringFor(
   return text && `${parentId ?? ""}.${text}`;
 }
 
-export const singletonKey = (powerupCode: string, slotCode: string, text: string) =>
-  `p.${powerupCode}.${slotCode}.${text}`;
+/** At most one Zib with the powerup has this text in the slot that tells them apart. */
+export const singletonKey = (powerupCode: string, text: string) => `p.${powerupCode}.${text}`;
 
 /** The jobs that bring the derived fields of changed Zibs up to date. Whoever looks one up flushes them first. */
 export async function createZibBackgroundJobManager(): Promise<BackgroundJobManager> {
@@ -98,7 +98,7 @@ function singletonKeyOf(zib: ZibObject): string | undefined {
   for (const [code, { singletonKeySlotCode }] of builtInPowerupOptions) {
     if (!singletonKeySlotCode || !zib[APPLIED_POWERUPS]?.[code]?.v) continue;
     const text = zib[POWERUP_SLOTS]?.[powerupSlotStoreKey(code, singletonKeySlotCode)]?.v?.s;
-    if (text) return singletonKey(code, singletonKeySlotCode, text);
+    if (text) return singletonKey(code, text);
   }
   return undefined;
 }

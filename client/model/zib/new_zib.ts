@@ -1,7 +1,7 @@
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { generateId } from "#client/storage/ids/document_id.ts";
+import type { InsertOptions } from "#client/storage/documents/document_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { fractionalPositionsForInsert } from "../order_keys.ts";
@@ -9,7 +9,7 @@ import { getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
 
 /** Records below 5 keep their powerups in an older form, which upgrades and imports convert. */
-const RECORD_VERSION = 5;
+export const RECORD_VERSION = 5;
 
 export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
   return {
@@ -22,9 +22,16 @@ export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
   };
 }
 
+/** For an `_id` that was made just now, so that the database need not be asked whether it is taken. */
+export const WITH_NEW_ID: InsertOptions<ZibObject> = { dontCheckForExistingIds: true };
+
 /** A new Zib at the top level. `fields` spares a first `update`. */
-export function createZib(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, fields?: Partial<ZibDocument>): Promise<ZibObject> {
-  return getZibCollection(knowledgeBaseId).insert({ ...makeNewZibDocument(knowledgeBaseId), ...fields });
+export function createZib(
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  fields?: Partial<ZibDocument>,
+  options?: InsertOptions<ZibObject>,
+): Promise<ZibObject> {
+  return getZibCollection(knowledgeBaseId).insert({ ...makeNewZibDocument(knowledgeBaseId), ...fields }, options);
 }
 
 /** A new Zib that stands below the parent from its first moment: at the end, or before the child at `position`. */
@@ -32,15 +39,15 @@ export async function createChildZib(
   parent: ZibObject,
   fields?: Partial<ZibDocument>,
   position = Number.POSITIVE_INFINITY,
+  options?: InsertOptions<ZibObject>,
 ): Promise<ZibObject> {
   const { PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
   const collection = getZibCollection(parent.owner);
   return writeGuarantee(`createChildZib.${parent._id}`, async () => {
-    const _id = fields?._id ?? generateId();
-    const keys = fractionalPositionsForInsert(_id, parent.getChildrenWithFractionalIndices(), position);
+    const keys = fractionalPositionsForInsert("", parent.getChildrenWithFractionalIndices(), position);
     const [, ownKey] = keys.pop()!;
-    const place = { _id, [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: ownKey };
-    const created = createZib(parent.owner, { ...fields, ...place });
+    const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: ownKey };
+    const created = createZib(parent.owner, { ...fields, ...place }, options);
     await Promise.all(keys.map(([id, key]) => collection.update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } })));
     return created;
   });

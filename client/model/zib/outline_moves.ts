@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { PortalHiddenState, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { shownChildren } from "./portal_context.ts";
 import { placeAmongItems } from "./portal_writing.ts";
 import { canMoveTo } from "./tree_moves.ts";
 import { getZibCollection } from "./zib_lookup.ts";
@@ -43,9 +44,9 @@ declare module "./zib_object.ts" {
   interface ZibObject extends OutlineMoves {}
 }
 
-const { PORTAL_TYPE, VIEW_TYPE } = ZibFieldKeys;
+const { PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, PORTAL_TYPE, VIEW_TYPE } = ZibFieldKeys;
 const { Document, PDFPageNumber, SingleColumn } = BuiltInPowerupCode;
-const { EXPLICITLY_INCLUDED, HIDDEN, NONE, ROOT_INCLUDED_IN_FLAT_LIST, TAB_INCLUDED } = PortalHiddenState;
+const { EXPLICITLY_INCLUDED, HIDDEN, NONE, ROOT_INCLUDED_IN_FLAT_LIST } = PortalHiddenState;
 
 defineZibMethods<OutlineMoves>(
   { write: ["moveZibs", "shiftZibsRelative", "outdentZib"] },
@@ -86,14 +87,16 @@ defineZibMethods<OutlineMoves>(
       const moved = inSiblingOrder(await getZibCollection(this.owner).findManyAsync([...zibIds]));
       const view = moved[0]?.portalContext(this._id);
       if (!view || distance === 0) return new Map();
-      const visible = view.visibleSiblingZib();
-      const isListedItem = this.type === ZibType.PORTAL && !view.hasAncestorIncludedInPortal();
-      const all = isListedItem ? visible : ((await (await view.parentZibAsync())?.childrenZibAsync()) ?? []);
-      const position = positionPast(all, visible, moved, distance);
-      if (position === undefined) return new Map();
-      if (!isListedItem) return this.moveZibs(zibIds, await view.parentZibAsync(), position);
-      await placeAmongItems(this, moved, { position, placeAmongItems: true, allowMakeRoot: true });
-      return new Map(moved.map((zib, i) => [zib._id, position + i]));
+      if (this.type === ZibType.PORTAL && !view.hasAncestorIncludedInPortal()) {
+        const position = positionPast(view.visibleSiblingZib(), moved, distance, () => true);
+        if (position === undefined) return new Map();
+        await placeAmongItems(this, moved, { position, placeAmongItems: true, allowMakeRoot: true });
+        return new Map(moved.map((zib, i) => [zib._id, position + i]));
+      }
+      const parent = (await view.parentZibAsync())?.portalContext(this._id);
+      const isShown = (child: ZibObject) => !!parent && shownChildren(parent, [child]).length > 0;
+      const position = positionPast((await parent?.childrenZibAsync()) ?? [], moved, distance, isShown);
+      return position === undefined ? new Map() : this.moveZibs(zibIds, parent?.zib, position);
     },
 
     async outdentZib(zibIds, { followingGoAlong } = {}) {
@@ -141,25 +144,27 @@ export function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {
 
 /** Where to insert so that the moved ones pass `distance` visible siblings. Nothing when there are not as many. */
 function positionPast(
-  all: readonly ZibObject[],
-  visible: readonly ZibObject[],
+  siblings: readonly ZibObject[],
   moved: readonly ZibObject[],
   distance: number,
+  isShown: (zib: ZibObject) => boolean,
 ): number | undefined {
-  const [visibleIds, movedIds] = [new Set(idsOf(visible)), new Set(idsOf(moved))];
   const step = Math.sign(distance);
   let passed = 0;
-  for (let i = all.indexOf(moved[0]!); i >= 0 && i < all.length; i += step) {
-    if (!visibleIds.has(all[i]!._id) || movedIds.has(all[i]!._id)) continue;
+  for (let i = siblings.indexOf(moved[0]!); i >= 0 && i < siblings.length; i += step) {
+    if (moved.includes(siblings[i]!) || !isShown(siblings[i]!)) continue;
     if (++passed === Math.abs(distance)) return step > 0 ? i + 1 : i;
   }
   return undefined;
 }
 
-function showsChosenChildren(parent: ZibObject, root: ZibObject): boolean {
-  const chosen: PortalHiddenState[] = [EXPLICITLY_INCLUDED, ROOT_INCLUDED_IN_FLAT_LIST, TAB_INCLUDED];
-  const stateOf = (child: ZibObject) => child.portalContext(root._id).getHiddenExplicitlyIncludedState();
-  return parent.childrenZibLazy().some((child) => chosen.includes(stateOf(child)));
+/** A portal that names some children of a Zib leaves out the others. */
+function showsChosenChildren(parent: ZibObject, portal: ZibObject): boolean {
+  const states = portal[PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE] ?? {};
+  const chosen = Object.keys(states).filter((id) => states[id]?.h && states[id].h !== HIDDEN);
+  return getZibCollection(portal.owner)
+    .findMany(chosen)
+    .some((zib) => zib.parent === parent._id);
 }
 
 async function showBelow(

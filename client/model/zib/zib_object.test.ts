@@ -88,3 +88,27 @@ test("only the property of a slot has to stay a descriptor", async () => {
   await zib("line").setType(ZibType.CONCEPT);
   expect([zib("property").type, zib("line").type]).toEqual([ZibType.DESCRIPTOR, ZibType.CONCEPT]);
 });
+
+test("sorting keeps empty lines with what they follow and properties in front", async () => {
+  const zib = await openOutline("p\n  c\n  empty\n  B\n  slot\n  a", {
+    empty: { key: [] },
+    slot: { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } } },
+  });
+  await zib("p").sortChildren();
+  expect(idsOf(zib("p").childrenZibLazy())).toEqual(["slot", "a", "B", "c", "empty"]);
+  await zib("p").sortChildren("DESC");
+  expect(idsOf(zib("p").childrenZibLazy())).toEqual(["slot", "c", "empty", "B", "a"]);
+});
+
+test("a copy refers to its own parts, also when it is made inside the original", async () => {
+  const reference = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
+  const zib = await openOutline("p\n  a\n    b\n  c\nout", {
+    b: { key: [reference("c"), reference("out")], value: ["v"] },
+  });
+  await zib("p").duplicateSubtreeFromThisInto(zib("a"));
+  const [, copyOfA, copyOfC] = zib("a").childrenZibLazy();
+  expect([copyOfA!.key, copyOfC!.key]).toEqual([["a"], ["c"]]);
+  expect(copyOfA!.childrenZibLazy().map(({ key, value }) => [key, value])).toEqual([
+    [[reference(copyOfC!._id), reference("out")], ["v"]],
+  ]);
+});

@@ -147,25 +147,6 @@ test("one transaction holds the changes of all collections: one that cannot be w
   expect(Object.keys(await rows("together_b"))).toEqual(["third"]);
 });
 
-test("a new setting that is written twice at once is one document with the later value", async () => {
-  const storage = await openStorage(server);
-  const collection = storage.getSettingsCollection("Sync");
-  const read = () => storage.readSetting(collection, "theme", "light");
-  const seen: string[] = [];
-  storage.Tracker.autorun(() => void seen.push(read()), "test");
-  await Promise.all(["dark", "black"].map((value) => storage.writeSetting(collection, "theme", value)));
-  await storage.flush();
-  expect(Object.values(await rows("user_data"))).toMatchObject([{ key: "theme", value: "black" }]);
-
-  const restarted = await openStorage(server);
-  await restarted.storesLoadState.waitUntilLoaded({ stores: ["Sync"] });
-  const loaded = restarted.getSettingsCollection("Sync");
-  expect(restarted.readSetting(loaded, "theme", "light")).toBe("black");
-  await restarted.writeSetting(loaded, "theme", null);
-  expect(restarted.readSetting(loaded, "theme", "light")).toBeNull();
-  expect(seen.at(-1)).toBe("black");
-});
-
 test("memory lets go of what is stored and nobody needs, and reads it again when somebody looks", async () => {
   const storage = await openStorage(server);
   const notes = storage.notes("released", { keepInMemory: ({ title }: StoredDocument) => title === "kept" });

@@ -3,6 +3,8 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { DatabaseStoreType, OwnershipLevel } from "../ids/ownership.ts";
 import type { BackgroundJobManager } from "../jobs/background_job_manager.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
 import type { ClientDatabaseStore } from "../local_store/client_database_store.ts";
 import { writeGuarantee } from "../locks/write_guarantee.ts";
 import { serverSync, storageRole } from "../needs.ts";
@@ -26,6 +28,7 @@ import type {
   WriteOptions,
 } from "./document_collection.ts";
 import { loadGraphOfCollection, type ReportProgress } from "./graph_loading.ts";
+import { inBackground } from "./in_background.ts";
 import type { Linker } from "./linker.ts";
 import type { MadeChanges, MergedChanges } from "./made_changes.ts";
 import { releaseUnusedDocuments } from "./memory_release.ts";
@@ -151,8 +154,8 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     this.windowSyncModule = new WindowSyncModule(this);
 
     this.database.addCollection(this);
-    if (this.database.shouldImmediatelyInitializeCollections) void this.initializeFromDatabaseStore();
-    void this.constructTinyGraphLinker();
+    if (this.database.hasStarted) inBackground(this.database.startLateCollection(this));
+    inBackground(this.constructTinyGraphLinker());
   }
 
   findOne(selector: Selector, options?: FindOptions): T | undefined {
@@ -273,11 +276,11 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   }
 
   hasLoadedReactiveStore(): boolean {
-    return this.hasLoadedReactiveStoreFlag.getReactive();
+    return this.loading.canAnswer();
   }
 
   async waitUntilReactiveStoreLoaded(): Promise<void> {
-    await this.hasLoadedReactiveStoreFlag.waitUntilTrue();
+    await this.loading.waitUntilItCanAnswer();
   }
 
   clearZibFromReactiveStoreToFreeMemory(): number {
@@ -352,8 +355,10 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   }
 
   private async constructTinyGraphLinker(): Promise<void> {
-    if (!this.options.constructTinyGraphLinker) return;
-    this.tinyGraphLinker = await this.options.constructTinyGraphLinker(this);
+    const construct = this.options.constructTinyGraphLinker;
+    if (!construct) return;
+    const name = `constructTinyGraphLinker.${this.collectionName}.${this.owner}`;
+    this.tinyGraphLinker = await runJob(JobCategory.GRAPH, name, () => construct(this));
     this.tinyGraphLinkerConstructedFlag.set(true);
   }
 }

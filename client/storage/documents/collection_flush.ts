@@ -1,19 +1,24 @@
 import { DELETED_AT, type StoredDocument } from "#client/records/document_fields.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
 import type { TransactionItem } from "../local_store/client_database_store.ts";
-import { deletedTableOf, missingIdsTableOf } from "../local_store/schema.ts";
 import { consumerJobs } from "../needs.ts";
 import type { ClientCollection } from "./client_collection.ts";
+import { getDatabaseCache } from "./database_cache.ts";
+import { inBackground } from "./in_background.ts";
 import { topLevelField } from "./nested_fields.ts";
 
 interface Batch {
   upserts: TransactionItem;
-  upsertedIds: string[];
-  /** Of these only some fields are written. */
+  /** Only some fields of these are written. */
   updatedIds: string[];
   /** Inserted or replaced: a removal that was stored before no longer holds. */
   restoredIds: string[];
   removed: Map<string, StoredDocument>;
 }
+
+/** The database answers nobody else meanwhile. */
+const IDS_PER_QUESTION = 10_000;
 
 type Add = (item: TransactionItem) => void;
 
@@ -39,7 +44,7 @@ export class CollectionFlush {
 
   numItemsToSaveThisBatch(): number {
     const { syncState, tinyGraphLinker, serverSyncModule } = this.collection;
-    const documents = this.batch ? this.batch.upsertedIds.length + this.batch.removed.size : 0;
+    const documents = this.batch ? countOf(this.batch) : 0;
     const linked = tinyGraphLinker?.numItemsToSaveThisBatch() ?? 0;
     return documents + syncState.numItemsToSaveThisBatch + linked + (serverSyncModule?.numItemsToSaveThisBatch() ?? 0);
   }
@@ -48,67 +53,61 @@ export class CollectionFlush {
   prepare(): void {
     const { collection } = this;
     if (this.batch) {
-      throw new Error(
-        `${collection.collectionName} has a batch that was not written: ${this.batch.upsertedIds.length}`,
-      );
+      throw new Error(`${collection.collectionName} has a batch that was not written: ${countOf(this.batch)}`);
     }
     collection.tinyGraphLinker?.prepFlushToDatabaseStore();
     collection.serverSyncModule?.prepareBatch();
     collection.syncState.prepareBatch();
 
     const { changed, removed } = collection.storeQueue.take();
-    const changedFieldsById = new Map<string, string[]>();
-    const fieldsByPaths = new Map<string, string[]>();
+    const documents: StoredDocument[] = [];
+    const changedFields: (string[] | undefined)[] = [];
+    const updatedIds: string[] = [];
     const restoredIds: string[] = [];
+    const fieldsByPaths = new Map<string, string[]>();
     for (const [id, paths] of changed) {
-      if (paths === "whole") restoredIds.push(id);
-      else changedFieldsById.set(id, sharedFields(paths, fieldsByPaths));
+      const document = collection.findOneRaw(id);
+      if (!document) continue;
+      const isWhole = paths === "whole";
+      documents.push(document);
+      changedFields.push(isWhole ? undefined : sharedFields(paths, fieldsByPaths));
+      (isWhole ? restoredIds : updatedIds).push(id);
     }
-    const documents = [...changed.keys()].map((id) => collection.findOneRaw(id)!);
-    const upserts = collection.DatabaseStore!.builder.bulkPut(documents, { changedFieldsById });
-    this.batch = {
-      upserts,
-      upsertedIds: [...changed.keys()],
-      updatedIds: [...changedFieldsById.keys()],
-      restoredIds,
-      removed,
-    };
+    const upserts = collection.DatabaseStore!.builder.bulkPut(documents, { changedFields });
+    this.batch = { upserts, updatedIds, restoredIds, removed };
   }
 
   addToTransaction(flushTime: number, add: Add): void {
     const { collection } = this;
-    const { upserts, upsertedIds, restoredIds, removed } = this.batch!;
+    const { upserts, restoredIds, removed } = this.batch!;
     this.addRemovals([...removed.values()], flushTime, add);
-    if (upsertedIds.length > 0) add(upserts);
+    add(upserts);
     if (restoredIds.length > 0) add(collection.DatabaseDeletedStore!.builder.bulkDelete(restoredIds));
     collection.serverSyncModule?.addBatchToTransaction(add);
     collection.tinyGraphLinker?.flushToDatabaseStore(add);
   }
 
-  async afterCommit(): Promise<void> {
+  afterCommit(): void {
     const { owner, collectionName, serverSyncModule } = this.collection;
-    const { upsertedIds, updatedIds, removed } = this.batch!;
-    await this.queueLostRows(updatedIds);
+    const batch = this.batch!;
     this.batch = undefined;
+    inBackground(this.queueLostRows(batch.updatedIds));
     serverSyncModule?.cleanupAfterTransactionCommits();
-    if (upsertedIds.length + removed.size > 0) consumerJobs().runConsumersNextTime(owner, collectionName);
+    if (countOf(batch) > 0) consumerJobs().runConsumersNextTime(owner, collectionName);
   }
 
   /** If another program has deleted a row whose fields were to change, the next flush writes the document whole. */
   private async queueLostRows(updatedIds: string[]): Promise<void> {
-    const { DatabaseStore, ReactiveStore, storeQueue } = this.collection;
-    if (updatedIds.length === 0) return;
-    for (const id of await DatabaseStore!.idsWithoutRow(updatedIds)) {
-      if (ReactiveStore.docs.has(id)) storeQueue.addWhole(id);
+    const { collectionName, DatabaseStore, ReactiveStore, storeQueue } = this.collection;
+    for (let start = 0; start < updatedIds.length; start += IDS_PER_QUESTION) {
+      const ids = updatedIds.slice(start, start + IDS_PER_QUESTION);
+      const name = `idsWithoutRow.${collectionName}_${ids.length}`;
+      for (const id of await runJob(JobCategory.READING, name, () => DatabaseStore!.idsWithoutRow(ids))) {
+        if (!ReactiveStore.docs.has(id)) continue;
+        storeQueue.addWhole(id);
+        getDatabaseCache().startDatabaseStoreTimer();
+      }
     }
-  }
-
-  tables(): string[] {
-    const { collectionName, options, serverSyncModule } = this.collection;
-    const tables = [collectionName, deletedTableOf(collectionName)];
-    if (options.constructTinyGraphLinker) tables.push(missingIdsTableOf(collectionName));
-    if (serverSyncModule) tables.push(serverSyncModule.getStagedChangesCollectionName());
-    return tables;
   }
 
   /** What has come back since the batch was taken stays: the next batch writes it, and until then its old row is better than none. */
@@ -124,9 +123,14 @@ export class CollectionFlush {
   }
 }
 
-/** Most documents of a large batch have changed alike: they share one list of fields. */
+function countOf({ updatedIds, restoredIds, removed }: Batch): number {
+  return updatedIds.length + restoredIds.length + removed.size;
+}
+
+/** Most documents of a large batch have changed alike: they share one list of fields, and so one statement. */
 function sharedFields(paths: Set<string>, known: Map<string, string[]>): string[] {
-  const key = [...paths].join("\n");
+  let key = "";
+  for (const path of paths) key += `${path}\n`;
   let fields = known.get(key);
   if (!fields) {
     fields = [...new Set([...paths].map(topLevelField))];

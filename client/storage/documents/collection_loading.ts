@@ -6,6 +6,7 @@ import { deletedTableOf } from "../local_store/schema.ts";
 import { BatchedLookups } from "./batched_lookups.ts";
 import type { ClientCollection, LoadState } from "./client_collection.ts";
 import type { FindOptions, Selector } from "./document_collection.ts";
+import { inBackground } from "./in_background.ts";
 import { SelectorMatcher } from "./selector_matcher.ts";
 
 const ADDED_AT_ONCE = 1000;
@@ -36,7 +37,7 @@ export class CollectionLoading<T> {
       await collection.tinyGraphLoadedFlag.waitUntilTrue();
       if (this.state === "LoadingRequested") await this.loadAll();
       // Not awaited: the sync record is read once the whole database has started, which waits for this call.
-      void collection.syncState.ensureLoaded();
+      inBackground(collection.syncState.ensureLoaded());
       collection.hasInitialized.set(true);
     });
   }
@@ -44,7 +45,18 @@ export class CollectionLoading<T> {
   startLoadingAll(): void {
     if (this.state !== "Lazy") return;
     this.state = "LoadingRequested";
-    if (this.collection.hasInitialized.triggered) void this.loadAll();
+    if (this.collection.hasInitialized.triggered) inBackground(this.loadAll());
+  }
+
+  /** Everything is in memory, or is found when somebody looks for it. Reactive. */
+  canAnswer(): boolean {
+    const { hasInitialized, hasLoadedReactiveStoreFlag } = this.collection;
+    return (this.state === "Lazy" ? hasInitialized : hasLoadedReactiveStoreFlag).getReactive();
+  }
+
+  async waitUntilItCanAnswer(): Promise<void> {
+    await this.collection.hasInitialized.waitUntilTrue();
+    if (this.state !== "Lazy") await this.collection.hasLoadedReactiveStoreFlag.waitUntilTrue();
   }
 
   /** For a document that is not in memory. */
@@ -52,7 +64,7 @@ export class CollectionLoading<T> {
     const { collection } = this;
     if (!selector || this.state === "Full") return undefined;
     if (!this.readsOnDemand) {
-      await collection.waitUntilReactiveStoreLoaded();
+      await collection.hasLoadedReactiveStoreFlag.waitUntilTrue();
       return collection.findOne(selector, options);
     }
     if (typeof selector !== "string") return this.findBySelector(selector, options);
@@ -64,16 +76,16 @@ export class CollectionLoading<T> {
   /** Readers are woken when the document has come. */
   startFinding(selector: Selector): void {
     if (typeof selector === "string" && this.byId.wasFetched(selector)) return;
-    startInBackground(this.findInStore(selector));
+    inBackground(this.findInStore(selector));
   }
 
   startFindingNumberId(numberId: number): void {
-    if (!this.byNumberId.wasFetched(numberId)) startInBackground(this.ensureNumberIdFetched(numberId));
+    if (!this.byNumberId.wasFetched(numberId)) inBackground(this.ensureNumberIdFetched(numberId));
   }
 
   async ensureNumberIdFetched(numberId: number): Promise<void> {
     if (this.readsOnDemand) await this.byNumberId.ensureFetched(numberId);
-    else if (this.state !== "Full") await this.collection.waitUntilReactiveStoreLoaded();
+    else await this.collection.hasLoadedReactiveStoreFlag.waitUntilTrue();
   }
 
   didFetchId(id: string): boolean {
@@ -110,20 +122,24 @@ export class CollectionLoading<T> {
   private async openStores(): Promise<void> {
     const { collection } = this;
     const { collectionName, database } = collection;
-    collection.DatabaseStore = await database.getClientDatabaseStore(collectionName);
-    collection.DatabaseDeletedStore = await database.getClientDatabaseStore(deletedTableOf(collectionName));
+    const tables = [collectionName, deletedTableOf(collectionName)];
+    const [store, deletedStore] = await Promise.all(tables.map((table) => database.getClientDatabaseStore(table)));
+    // Together: a flush may come at any time and needs both.
+    collection.DatabaseStore = store;
+    collection.DatabaseDeletedStore = deletedStore;
     collection.createdDatabaseStoreOrNotPersistentFlag.set(true);
   }
 
   private async loadAll(): Promise<void> {
     const { collection } = this;
     this.state = "Loading";
-    const documents = (await collection.DatabaseStore?.fetchAll()) ?? [];
-    for (let start = 0; start < documents.length; start += ADDED_AT_ONCE) {
-      const some = documents.slice(start, start + ADDED_AT_ONCE);
-      await this.ensureDocsExistFromQuery(some, "initializeFromDatabaseStoreFetchAllSave");
-      await waitOneTick();
-    }
+    await runJob(JobCategory.LOADING, `loadAll.${collection.collectionName}.${collection.owner}`, async () => {
+      const documents = (await collection.DatabaseStore?.fetchAll()) ?? [];
+      for (let start = 0; start < documents.length; start += ADDED_AT_ONCE) {
+        await this.ensureDocsExistFromQuery(documents.slice(start, start + ADDED_AT_ONCE), "loadAll");
+        await waitOneTick();
+      }
+    });
     this.state = "Full";
     collection.hasLoadedReactiveStoreFlag.set(true);
     collection.options.finishedLoadingCallback?.();
@@ -151,9 +167,4 @@ export class CollectionLoading<T> {
       if (store) await this.ensureDocsExistFromQuery(await read(store), jobName);
     });
   }
-}
-
-/** The job that reads has reported a failure already. */
-function startInBackground(work: Promise<unknown>): void {
-  work.catch(() => {});
 }

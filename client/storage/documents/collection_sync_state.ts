@@ -2,6 +2,8 @@ import { dequal } from "dequal";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { runJob } from "../jobs/run_job.ts";
 import type { ClientDatabaseStore, TransactionItem } from "../local_store/client_database_store.ts";
 import { hasFinishedApplyingFirstChangeBatch, type SyncData } from "./sync_data.ts";
 
@@ -109,7 +111,8 @@ export class CollectionSyncState {
   }
 
   private async load(): Promise<void> {
-    const record = await this.read();
+    const { collectionName, owner } = this.options;
+    const record = await runJob(JobCategory.READING, `_loadSyncData.${collectionName}.${owner}`, () => this.read());
     assertValid(record);
     this.inDatabase = record;
     this.inMemory = record;

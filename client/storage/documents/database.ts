@@ -27,6 +27,7 @@ import { bringUpToDate } from "../worker/bring_up_to_date.ts";
 import type { ClientCollection } from "./client_collection.ts";
 import { createCollectionsOfKnowledgeBase } from "./client_collection_cache.ts";
 import { getDatabaseCache } from "./database_cache.ts";
+import { inBackground } from "./in_background.ts";
 
 /** How often a long import shows the database that it still lives. */
 const KEEP_ALIVE_MS = 15_000;
@@ -59,8 +60,8 @@ export class Database {
   readonly collections: ClientCollection[] = [];
   /** Whether edits are kept for the backend: those of the account's knowledge bases are. */
   enableSyncing: boolean;
-  /** Set at the start: collections that are made later load themselves at once. */
-  shouldImmediatelyInitializeCollections = false;
+  /** From then on, collections that are made load themselves at once. */
+  hasStarted = false;
   /** Set when the local data is being deleted. */
   deleted = false;
 
@@ -82,7 +83,7 @@ export class Database {
     knowledgeBaseIdToDatabaseMap.set(owner, this);
     this.databaseName = getDatabaseName(owner);
     this.enableSyncing = isUserKnowledgeBase(owner);
-    void this.initializeCollections();
+    inBackground(this.initializeCollections());
   }
 
   get hasStore(): boolean {
@@ -98,6 +99,10 @@ export class Database {
       throw new Error(`Tried adding dupe collection for ${collection.collectionName} ${this.owner} ${isWorker}`);
     }
     this.collections.push(collection);
+  }
+
+  startLateCollection(collection: ClientCollection): Promise<void> {
+    return this.startCollections(() => [collection]);
   }
 
   getCollectionByName(name: string): ClientCollection | undefined {
@@ -156,12 +161,13 @@ export class Database {
       await this.runTransaction(items);
     });
     for (const collection of collections) {
-      await collection.flush.afterCommit();
+      collection.flush.afterCommit();
       collection.syncState.afterCommit();
     }
     // The end of a write is when the other windows are told what they have not heard of.
     if (collections.some(({ syncState }) => syncState.needsBroadcast)) {
-      await writeGuarantee("triggerSendUpdatesToOtherTabs", () => {});
+      const options = { skipTinyGraphLoad: true, skipWindowSyncBlock: true };
+      inBackground(writeGuarantee("triggerSendUpdatesToOtherTabs", options, () => {}));
     }
   }
 
@@ -210,13 +216,17 @@ export class Database {
     }
     await runJob(JobCategory.LOADING, `initializeCollections-${this.owner}`, async () => {
       await findClientIdFlag.waitUntilTrue();
-      // Not before the collections listen to the other windows: a change could fall between the two.
-      if (this.hasStore) await bringUpToDate();
-      this.shouldImmediatelyInitializeCollections = true;
-      await Promise.all(this.collections.map((collection) => collection.initializeFromDatabaseStore()));
+      await this.startCollections(() => this.collections);
       this.initializedDatabaseStoreFlag.set(true);
       getDatabaseCache().startDatabaseStoreTimer();
     });
+  }
+
+  /** Not before they listen to the other windows: a change could fall between the flush and their start. */
+  private async startCollections(list: () => ClientCollection[]): Promise<void> {
+    if (this.hasStore) await bringUpToDate();
+    this.hasStarted = true;
+    await Promise.all(list().map((collection) => collection.initializeFromDatabaseStore()));
   }
 
   private storedCollections(): ClientCollection[] {
@@ -229,7 +239,7 @@ export class Database {
       throw new Error(`Invalid Database Store type ${this.databaseStore}`);
     }
     const client = await this.openSqlite("cc_database");
-    await client.run({ type: "usual", values: [{ text: documentTable(table), values: [] }] });
+    await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
     return new SqliteCollectionStore(table, client, (document) => this.ensureCorrectOwner(document));
   }
 

@@ -11,13 +11,12 @@ import { canClearZibFromReactiveStore, getNumOngoingWriteGuarantees } from "../l
 import { storageRole } from "../needs.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import type { Database } from "./database.ts";
+import { inBackground } from "./in_background.ts";
 import { beginSavingToDatabase, endSavingToDatabase } from "./saves_counter.ts";
 
 /** How long a change may wait. Steady typing does not put the flush off. */
 const FLUSH_DELAY_MS = 500;
 const LONGEST_WAIT_FOR_WRITES_MS = 2000;
-/** So many waiting changes are written at once. */
-const MAX_WAITING_ITEMS = 500;
 const MAX_TICKS_TO_WAIT = 1_000_000;
 
 /** All knowledge bases that are open in this window or worker, and the writing of what has changed in them. */
@@ -27,7 +26,11 @@ class DatabaseCache {
   /** One flush at a time. Who asks meanwhile shares the next one, which takes all changes made by then. */
   private readonly flushLock = new WaitableFlag("currentlyFlushToDatabaseStoreFlag");
   private urgentFlushes = 0;
-  private readonly timer = new NamedTimer("databaseStoreTimer", () => this.flushInBackground("timer"), FLUSH_DELAY_MS);
+  private readonly timer = new NamedTimer(
+    "databaseStoreTimer",
+    () => inBackground(this.flushInTurn("timer")),
+    FLUSH_DELAY_MS,
+  );
 
   /** Sees to it that what has just changed is written soon. */
   startDatabaseStoreTimer(): void {
@@ -44,14 +47,6 @@ class DatabaseCache {
     } finally {
       this.urgentFlushes--;
     }
-  }
-
-  processDatabaseStoreQueueIfTooFull(): void {
-    const waiting = [...this.storedDatabases()].reduce(
-      (sum, database) => sum + database.numItemsInDatabaseStoreQueue(),
-      0,
-    );
-    if (waiting > MAX_WAITING_ITEMS) this.flushInBackground("processDatabaseStoreQueueIfTooFull");
   }
 
   /** Writes what a long import has gathered, inside the write that the import runs in. */
@@ -110,9 +105,9 @@ class DatabaseCache {
 
   /** So that a crash does not leave half of what belongs together, such as a moved note without its new place. */
   private async waitForQuietMoment(): Promise<void> {
-    const giveUpAt = currentTimeMs() + LONGEST_WAIT_FOR_WRITES_MS;
+    const giveUpAt = performance.now() + LONGEST_WAIT_FOR_WRITES_MS;
     // An urgent flush may be called for inside a write, which would wait for itself.
-    while (getNumOngoingWriteGuarantees() > 0 && this.urgentFlushes === 0 && currentTimeMs() < giveUpAt) {
+    while (getNumOngoingWriteGuarantees() > 0 && this.urgentFlushes === 0 && performance.now() < giveUpAt) {
       await waitOneTick();
     }
   }
@@ -145,11 +140,6 @@ class DatabaseCache {
     } finally {
       endSavingToDatabase();
     }
-  }
-
-  /** The job that writes puts this thread into the database-error state when it fails. */
-  private flushInBackground(reason: string): void {
-    this.flushInTurn(reason).catch(() => {});
   }
 
   private *storedDatabases(): Generator<Database> {

@@ -82,7 +82,10 @@ export interface DocumentCollection<T = any> {
   /** Refuses writes from now on. */
   close(): void;
   isStagedForDeletion(id: string): boolean;
-  /** Whether every document is in memory. Reactive. */
+  /**
+   * Whether reads can be trusted: everything is in memory, or the collection finds what is asked for. After a call for all
+   * documents it waits for them. Reactive.
+   */
   hasLoadedReactiveStore(): boolean;
   /** Reactive, and true at once where nothing is synced. */
   strictHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean;

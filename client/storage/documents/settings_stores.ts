@@ -1,6 +1,3 @@
-import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import {
   BROWSER_OWNER,
@@ -12,7 +9,7 @@ import { OwnershipLevel } from "../ids/ownership.ts";
 import { account } from "../needs.ts";
 import { ClientCollection } from "./client_collection.ts";
 import { ClientCollectionCache } from "./client_collection_cache.ts";
-import type { DocumentCollection, WriteOptions } from "./document_collection.ts";
+import type { DocumentCollection } from "./document_collection.ts";
 
 /** Where the values of a setting live: on this device or in the account, for all knowledge bases or for one. */
 export const SettingSyncType = { Local: "Local", LocalKB: "LocalKB", Sync: "Sync", SyncKB: "SyncKB" } as const;
@@ -41,28 +38,6 @@ export function setSettingsCollection(
   collection: DocumentCollection,
 ): void {
   cachesByType[type].setCollection(knowledgeBaseId, collection);
-}
-
-/** Reactive. Before the collection has loaded it answers the default, and wakes the reader when the value comes. */
-export function readSetting<V>(collection: DocumentCollection, key: string, defaultValue: V): V {
-  const stored = collection.findOne({ key }, { useIndex: "key" });
-  return stored ? stored.value : defaultValue;
-}
-
-/** Two quick writes of a new setting must not make two documents, of which either could be read later. */
-export async function writeSetting(
-  collection: DocumentCollection,
-  key: string,
-  value: unknown,
-  options?: WriteOptions,
-): Promise<void> {
-  await collection.waitUntilReactiveStoreLoaded();
-  await withLock(`setting.${collection.collectionName}.${collection.owner}.${key}`, async () => {
-    const stored = collection.findOne({ key }, { useIndex: "key", reactive: false });
-    const change = { value, [U_LAST_UPDATE_TIME]: currentTimeMs() };
-    if (stored) await collection.update(stored._id, { $set: change, key }, options);
-    else await collection.insert({ key, ...change }, options);
-  });
 }
 
 export interface StoresLoadOptions {

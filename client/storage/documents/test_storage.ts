@@ -23,7 +23,7 @@ export async function openStorage(server: TestServer, role?: { ownsLocalStore: b
     setSqliteServerState({
       type: "started",
       port: server.port,
-      authToken: "test-token",
+      authToken: server.authToken,
       pid: server.port,
       managerId: "",
     });

@@ -5,17 +5,12 @@ import type { IQuery } from "#libs/shared/sqlite_wire.ts";
 export type TransactionItem =
   { type: "sql"; queries: IQuery[] } | { type: "indexedDb"; run(database: unknown): Promise<void> };
 
-/** Runs one transaction. `fill` adds all its items without waiting; the promise resolves after the commit. */
-export type SpawnTransaction = (
-  tables: string[],
-  fill: (add: (item: TransactionItem) => void) => void,
-  label: string,
-) => Promise<void>;
-
-/** The changed top-level fields of documents that have a row already, which keeps all its other fields. */
 export interface BulkPutOptions {
-  /** Documents with the same fields should share the list: then they share a statement. */
-  changedFieldsById?: Map<string, string[]>;
+  /**
+   * For each document, in order, the top-level fields that changed. Its row exists and keeps all others. Documents without
+   * an entry are written whole. Those with the same fields should share the list: then they share a statement.
+   */
+  changedFields?: (string[] | undefined)[];
 }
 
 /** One table of a knowledge base's local store. */

@@ -1,5 +1,12 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import {
+  O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+  X_NUMBER_ID,
+  Y_LAST_LOCAL_TIME,
+} from "#client/records/document_fields.ts";
 import type { IQuery, SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { isPlainFieldName, jsonPath, tableIdentifier } from "./property_expression.ts";
 import { encodeDocument, encodeField } from "./stored_row.ts";
@@ -37,14 +44,11 @@ export class RowWrites {
     return { text: `${this.insertText}NOTHING`, values: this.valuesOf(document) };
   }
 
-  /**
-   * Of the documents in `changedFieldsById` only these top-level fields are changed; their rows exist and keep all others.
-   * The rest is written whole.
-   */
-  putAll(documents: StoredDocument[], changedFieldsById: Map<string, string[]> | undefined): IQuery[] {
+  /** Writes only the changed fields of documents that have some listed, and the others whole. */
+  putAll(documents: StoredDocument[], changedFields: (string[] | undefined)[] = []): IQuery[] {
     const queriesByText = new Map<string, IQuery[]>();
-    for (const document of documents) {
-      const query = this.put(document, changedFieldsById?.get(document._id));
+    for (const [index, document] of documents.entries()) {
+      const query = this.put(document, changedFields[index]);
       if (!query) continue;
       const others = queriesByText.get(query.text);
       if (others) others.push(query);
@@ -79,7 +83,7 @@ export class RowWrites {
     if (!update.text) return this.putWhole(document);
     const values: SqlValue[] = [];
     for (const column of update.columns) values.push(column.valueOf(document));
-    for (const field of fields) values.push(encodeField(document[field]));
+    for (const field of fields) values.push(isNumberField(field) ? document[field] : encodeField(document[field]));
     values.push(document._id);
     return { text: update.text, values };
   }
@@ -89,7 +93,7 @@ export class RowWrites {
     if (!fields.every(isPlainFieldName)) return { text: "", columns: [] };
     // A column that is set costs an update of its index, even when its value stays the same.
     const columns = this.columns.filter(({ field }) => fields.includes(field));
-    const changes = fields.map((field) => `${jsonPath(field)}, json(?)`).join(", ");
+    const changes = fields.map((field) => `${jsonPath(field)}, ${isNumberField(field) ? "?" : "json(?)"}`).join(", ");
     const sets = [...columns.map(({ name }) => `${name} = ?`), `doc = json_set(doc, ${changes})`].join(", ");
     return { columns, text: `UPDATE ${this.table} SET ${sets} WHERE _id = ?` };
   }
@@ -98,4 +102,17 @@ export class RowWrites {
     const values = this.columns.map((column) => column.valueOf(document));
     return [document._id, ...values, encodeDocument(document)];
   }
+}
+
+/** Most writes change several of these, and a number need not be parsed. */
+const numberFields = new Set<string>([
+  X_NUMBER_ID,
+  Y_LAST_LOCAL_TIME,
+  O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+  U_LAST_UPDATE_TIME,
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+]);
+
+function isNumberField(field: string): boolean {
+  return numberFields.has(field);
 }

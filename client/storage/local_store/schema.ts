@@ -1,14 +1,6 @@
-import {
-  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
-  X_NUMBER_ID,
-  Y_LAST_LOCAL_TIME,
-} from "#client/records/document_fields.ts";
 import type { Migration } from "./migrations.ts";
 import { tableIdentifier } from "./property_expression.ts";
-import { ALWAYS_LOADED, valueColumnsOf } from "./table_columns.ts";
-
-/** The collections that the graph index knows. */
-const GRAPH_COLLECTIONS = ["quanta", "cards"];
+import { largeTables, valueColumnsOf } from "./table_columns.ts";
 
 export const SYNC_TABLE = "sync2";
 export const DEPRECATED_SYNC_TABLE = "sync";
@@ -30,8 +22,9 @@ export const localSchemaMigrations: Migration[] = [
       const texts = [
         documentTable(SYNC_TABLE),
         documentTable(DEPRECATED_SYNC_TABLE),
-        ...GRAPH_COLLECTIONS.flatMap(graphCollectionTables),
-        `CREATE INDEX quanta_${ALWAYS_LOADED} ON quanta (${ALWAYS_LOADED}) WHERE ${ALWAYS_LOADED} = 1`,
+        ...largeTables.flatMap((table) => [documentTable(table), ...columnIndexes(table)]),
+        missingIdsTable("quanta"),
+        missingIdsTable("cards"),
         keyValueTable("key_value_store"),
         keyValueTable("tiny_graph_metadata"),
       ];
@@ -41,26 +34,21 @@ export const localSchemaMigrations: Migration[] = [
 ];
 
 export function documentTable(table: string): string {
-  const columns = valueColumnsOf(table).map(({ name }) => `${name} INTEGER, `);
+  const columns = valueColumnsOf(table).map(({ name, type }) => `${name} ${type}, `);
   return `CREATE TABLE IF NOT EXISTS ${tableIdentifier(table)} (_id TEXT PRIMARY KEY NOT NULL, ${columns.join("")}doc TEXT NOT NULL)`;
 }
 
+/** Rows without a value are not listed: most documents have few of them. */
+function columnIndexes(table: string): string[] {
+  return valueColumnsOf(table).map(
+    ({ name }) => `CREATE INDEX ${table}_${name} ON ${table} (${name}) WHERE ${name} IS NOT NULL`,
+  );
+}
+
+function missingIdsTable(collectionName: string): string {
+  return `CREATE TABLE ${missingIdsTableOf(collectionName)} (_id TEXT PRIMARY KEY NOT NULL, x INTEGER)`;
+}
+
 function keyValueTable(table: string): string {
-  return `CREATE TABLE IF NOT EXISTS ${table} (key TEXT PRIMARY KEY NOT NULL, value)`;
-}
-
-function graphCollectionTables(collection: string): string[] {
-  const times = [Y_LAST_LOCAL_TIME, P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
-  return [
-    ...[collection, deletedTableOf(collection)].flatMap((table) => [
-      documentTable(table),
-      ...times.map((column) => columnIndex(table, column)),
-    ]),
-    columnIndex(collection, X_NUMBER_ID),
-    `CREATE TABLE IF NOT EXISTS ${missingIdsTableOf(collection)} (_id TEXT PRIMARY KEY NOT NULL, x INTEGER)`,
-  ];
-}
-
-function columnIndex(table: string, column: string): string {
-  return `CREATE INDEX IF NOT EXISTS ${table}_${column} ON ${table} (${column})`;
+  return `CREATE TABLE ${table} (key TEXT PRIMARY KEY NOT NULL, value)`;
 }

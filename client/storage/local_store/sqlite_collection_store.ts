@@ -124,7 +124,7 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
   readonly builder = {
     bulkPut: (documents: StoredDocument[], options: BulkPutOptions = {}): TransactionItem => ({
       type: "sql",
-      queries: this.writes.putAll(documents, options.changedFieldsById),
+      queries: this.writes.putAll(documents, options.changedFields),
     }),
     bulkDelete: (ids: string[]): TransactionItem => ({
       type: "sql",

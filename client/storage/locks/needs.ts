@@ -25,5 +25,5 @@ export const madeChanges = service<{
    * Called when the last open write ends. It must take all changes of this thread before its first wait, and resolve only
    * when the heavy worker has them: the window holds the write lock until then.
    */
-  handOver(name: string, options: { forceBroadcast: boolean; reloadAfterwards: boolean }): Promise<void>;
+  handOver(name: string, options: { reloadAfterwards: boolean }): Promise<void>;
 }>("madeChanges", { handOver: async () => {} });

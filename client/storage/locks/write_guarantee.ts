@@ -29,7 +29,6 @@ let handOvers = 0;
 /** Set while no write is open and all changes have been handed over. */
 const allFinishedFlag = new WaitableFlag("finishedAllWriteGuarantees", true);
 const lastEndEvent = new EventHub<void>("lastWriteGuaranteeEnded");
-let forceBroadcast = false;
 let blockBroadcastAndReload = false;
 
 /**
@@ -87,11 +86,6 @@ export function registerOnNextWriteGuaranteeEndsCallback(callback: () => void): 
   });
 }
 
-/** The end of the next write sends every collection to the other windows, changed or not. */
-export function setForceBroadcastAllCollections(): void {
-  forceBroadcast = true;
-}
-
 /** For large imports: the open write is not sent to the other windows. The application reloads when it ends. */
 export function setBlockBroadcastAndForceReloadAfterEndWriteGuarantee(): void {
   blockBroadcastAndReload = true;
@@ -108,8 +102,7 @@ export function canClearZibFromReactiveStore(): boolean {
 
 async function endLast(name: string): Promise<void> {
   lastEndEvent.dispatchEvent();
-  const options = { forceBroadcast, reloadAfterwards: blockBroadcastAndReload };
-  forceBroadcast = false;
+  const options = { reloadAfterwards: blockBroadcastAndReload };
   handOvers++;
   try {
     await runJob(JobCategory.WINDOW_SYNCING, `handOver.${name}`, () => madeChanges().handOver(name, options));

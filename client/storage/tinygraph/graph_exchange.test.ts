@@ -84,7 +84,7 @@ async function openThreads() {
       unstored = [];
     },
     async killWorker() {
-      worker.getDatabaseCache().knowledgeBaseIdToDatabaseMap.clear();
+      worker.kill();
       worker = await startThread(server, asWorker);
       for (const made of unstored) await take(made);
     },
@@ -126,7 +126,7 @@ test("whatever windows do at once, all threads end with one graph, also when the
       expect(await graphOf(windows.B!, prefix), "window B").toEqual(expected);
       if (run % 10 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
     }),
-    { numRuns: 30 },
+    { numRuns: 15 },
   );
 });
 

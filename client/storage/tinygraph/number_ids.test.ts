@@ -9,8 +9,7 @@ test("thousands of Zibs written at once, and those they name, get a number each"
     Array.from({ length: 3000 }, (_, index) => zibs.insert({ _id: `zib${index}`, parent: `parent${index % 500}` })),
   );
   expect(new Set(inserted.map((zib) => zib.x)).size).toBe(3000);
-  const { debugCounters } = graph;
-  expect(debugCounters.call(graph).num_zib_with_load_status).toMatchObject({ Present: 3000, Missing: 500 });
+  expect(graph.debugCounters().num_zib_with_load_status).toMatchObject({ Present: 3000, Missing: 500 });
 });
 
 test("a heavy worker that starts again gives out no number that windows got from the one before", async () => {

@@ -37,6 +37,11 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
     flushGraph: () => flushTinyGraph(graph),
     insertZib: (id: string, zib: TestZib) => zibs.insert(zibDocument(id, zib)),
     insertCard: (id: string, card: TestCard) => cards.insert({ _id: id, ...describeTestCard(card) }),
+    /** As if the process had died: nothing that waits is stored any more. */
+    kill() {
+      cache.removeTinyGraphForKBFromCache("userA");
+      storage.getDatabaseCache().knowledgeBaseIdToDatabaseMap.clear();
+    },
     numberOf: async (id: string) => (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(id)) ?? 0,
   };
 }

@@ -2,12 +2,15 @@ import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { getHeavyWorker } from "./heavy_worker_client.ts";
 import { waitUntilElected } from "./leader_election.ts";
 import { heavyFunctionModules } from "./needs.ts";
+import { WorkerGoneError } from "./shared_worker_client_linker.ts";
 import { waitForWorkerWrites } from "./wait_for_worker_writes.ts";
 
 export interface HeavyFunctionOptions {
   startAfterElection?: boolean;
   /** The calling window gets the result only when it shows what the function has written. */
   waitForWorkerWrites?: boolean;
+  /** Run it again when the worker ended before it answered. Else the call fails: nobody knows how far it came. */
+  mayRepeat?: boolean;
 }
 
 const optionsByName = new Map<string, HeavyFunctionOptions>();
@@ -23,10 +26,16 @@ export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
 
 export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
   if (ownsLocalStore) return runHeavyFunctionHere(name, args);
+  const options = optionsByName.get(name) ?? {};
   const worker = await getHeavyWorker();
-  const { result } = await worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
-  if (optionsByName.get(name)?.waitForWorkerWrites) await waitForWorkerWrites();
-  return result;
+  try {
+    const { result } = await worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
+    if (options.waitForWorkerWrites) await waitForWorkerWrites();
+    return result;
+  } catch (error) {
+    if (!options.mayRepeat || !(error instanceof WorkerGoneError)) throw error;
+    return runHeavyWorkerFunction(name, args);
+  }
 }
 
 /** In the heavy worker. */

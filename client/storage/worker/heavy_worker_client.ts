@@ -26,7 +26,11 @@ const MAX_RESTARTS_A_MINUTE = 3;
  * `extendedLifetime`: when the last window closes, the worker lives on for some seconds and writes what it has just been
  * given. Without it the edits of the last half second would be lost.
  */
-const workerOptions = { type: "module", name: HEAVY_WORKER_NAME, extendedLifetime: true } as WorkerOptions;
+const workerOptions = {
+  type: "module",
+  name: withLaunchFacts(HEAVY_WORKER_NAME),
+  extendedLifetime: true,
+} as WorkerOptions;
 
 /** The commands of the heavy worker as functions, and the link below them. */
 export type HeavyWorkerClient = CommandsOf<HeavyWorkerCommands> & {
@@ -60,23 +64,19 @@ export function startHeavyWorkerClient(address: string): void {
     runTabFunction: (_sender, routeKey, name, args) => runTabFunction(routeKey, name, args),
     workerEnds: (_sender, message, restartSource) => restarts.noteReason(message, restartSource),
   };
-  const linker = new SharedWorkerClientLinker(
-    HEAVY_WORKER_NAME,
-    () => new SharedWorker(withLaunchFacts(address), workerOptions),
-    {
-      onConnected: () => {
-        initialize().catch((error) => {
-          // The next worker is initialised anew.
-          if (!(error instanceof WorkerGoneError)) reportStartupFailure(error, linker.missedHeartbeats);
-        });
-      },
-      onLog: (entry) => reportWorkerError(HEAVY_WORKER_NAME, entry),
-      onError(text) {
-        addInMemoryLog("recent_worker_errors", text, { source: "worker_linker", workerName: HEAVY_WORKER_NAME });
-        if (!heavyWorkerIsStartedFlag.triggered) reportStartupFailure(new Error(text), linker.missedHeartbeats);
-      },
+  const linker = new SharedWorkerClientLinker(HEAVY_WORKER_NAME, () => new SharedWorker(address, workerOptions), {
+    onConnected: () => {
+      initialize().catch((error) => {
+        // The next worker is initialised anew.
+        if (!(error instanceof WorkerGoneError)) reportStartupFailure(error, linker.missedHeartbeats);
+      });
     },
-  );
+    onLog: (entry) => reportWorkerError(HEAVY_WORKER_NAME, entry),
+    onError(text) {
+      addInMemoryLog("recent_worker_errors", text, { source: "worker_linker", workerName: HEAVY_WORKER_NAME });
+      if (!heavyWorkerIsStartedFlag.triggered) reportStartupFailure(new Error(text), linker.missedHeartbeats);
+    },
+  });
   const link = new Gigalink<HeavyWorkerCommands>(handlers, linker);
 
   async function initialize(): Promise<void> {

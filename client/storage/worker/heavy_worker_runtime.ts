@@ -1,4 +1,6 @@
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getAllRegisteredClientCollectionCaches } from "../documents/client_collection_cache.ts";
@@ -24,8 +26,10 @@ import { announceWorkerWrites, broadcastMergedChanges, getWorkerWriteBatchCounte
 
 /** How long a window's changes may wait for the disk. Steady typing does not put it off. */
 const FLUSH_DELAY_MS = 500;
+const IMPORT_POLL_MS = 100;
 
 const windowBatches = new WindowBatches();
+const storing = new WaitableFlag("storeWindowBatches");
 const flushTimer = new NamedTimer("storeWindowBatches", storeInBackground, FLUSH_DELAY_MS);
 /** Hand-overs reach their collections in the order in which they came, although finding one may take time. */
 let lastFound: Promise<unknown> = Promise.resolve();
@@ -136,9 +140,21 @@ export async function findCollection(owner: KnowledgeBaseId, name: string): Prom
   return collection;
 }
 
-async function storeWindowBatches(reason: string): Promise<WindowBatch> {
-  const batch = windowBatches.processedUpTo;
-  await getDatabaseCache().flushToDatabaseStore(reason);
-  storedWindowBatch.set(batch);
-  return batch;
+/** Calls that come during a run share the next one, which covers what they ask for. */
+function storeWindowBatches(reason: string): Promise<WindowBatch> {
+  return storing.runOneSimultaneously(async () => {
+    let batch: WindowBatch;
+    do {
+      // What is written during an import is undone with it if it fails.
+      while (isImporting()) await sleep(IMPORT_POLL_MS);
+      batch = windowBatches.processedUpTo;
+      await getDatabaseCache().flushToDatabaseStore(reason);
+    } while (isImporting());
+    storedWindowBatch.set(batch);
+    return batch;
+  });
+}
+
+function isImporting(): boolean {
+  return [...getDatabaseCache().knowledgeBaseIdToDatabaseMap.values()].some((database) => database.isImporting);
 }

@@ -79,7 +79,11 @@ test("a function that runs in a frozen window fails; its late answer is dropped,
   const { id } = received.find(({ type }) => type === "handleCommand").data;
   frozen.postMessage({ type: "commandHandled", data: { id, command: "runTabFunction", res: 1 } });
   frozen.postMessage({ type: "commandHandled", data: { id: "unknown", command: "x", res: 1 } });
-  await vi.waitFor(() => expect(worker.getResponsiveRefs()).toHaveLength(1));
+  await vi.waitFor(async () => {
+    frozen.postMessage({ type: "heartbeat" });
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    expect(worker.getResponsiveRefs()).toHaveLength(1);
+  });
   const errors = () => received.filter(({ type }) => type === "errorHappened").map(({ data }) => data.error);
   await vi.waitFor(() => expect(errors()).toHaveLength(1));
   expect(errors()[0]).toMatch(/^Failed to find matching message: .*"replyId":"unknown"/);

@@ -1,14 +1,19 @@
 import { refreshRequested } from "#client/runtime/refresh_other_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
-import { setDatabaseError } from "../jobs/database_error.ts";
+import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
+import { forceUpdateActiveJobs } from "../jobs/job_tracker.ts";
 import { localStore } from "../jobs/needs.ts";
+import { runJob } from "../jobs/run_job.ts";
+import { getNumOpenTabs } from "../locks/client_id.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
+import { hasTabWriteGuaranteeLockFlag, tabWriteSharedLock } from "../locks/storage_locks.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
-import { startHeavyWorkerClient } from "./heavy_worker_client.ts";
+import { getHeavyWorker, startHeavyWorkerClient } from "./heavy_worker_client.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
+import { TabSyncedSession } from "./tab_synced_session.ts";
 import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./window_hand_over.ts";
 
 /**
@@ -16,6 +21,7 @@ import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./w
  * `import address from "#workers/heavy/main.ts?sharedworker&url"`.
  */
 export function startWindowStorage(heavyWorkerAddress: string): void {
+  Object.assign(globalThis, consoleHelpers);
   refreshRequested.addListener((debugName) => {
     surroundings().reloadPage(`broadcastChannel-${debugName}`, { force: true });
     setDatabaseError(`Need to refresh reload broadcast ${debugName}`, undefined, undefined, {
@@ -23,11 +29,9 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
     });
   });
   if (ownsLocalStore) {
+    const flushToDatabaseStore = (reason: string) => getDatabaseCache().flushToDatabaseStore(reason);
+    provide(localStore, { openKnowledgeBases, flushToDatabaseStore });
     provide(consumerJobs, { runConsumersNextTime });
-    provide(localStore, {
-      openKnowledgeBases,
-      flushToDatabaseStore: (reason) => getDatabaseCache().flushToDatabaseStore(reason),
-    });
     return;
   }
   provide(localStore, { openKnowledgeBases, flushToDatabaseStore: waitUntilChangesAreStored });
@@ -35,3 +39,16 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
   startHandOvers();
   startHeavyWorkerClient(heavyWorkerAddress);
 }
+
+/** For people who look into a window's trouble from its console. */
+const consoleHelpers = {
+  TabSyncedSession,
+  forceUpdateActiveJobs,
+  getDatabaseStoreError: hasDatabaseError,
+  getHeavyWorker,
+  getNumOpenTabs,
+  hasTabWriteGuaranteeLockFlag,
+  runJob,
+  setDatabaseError,
+  tabWriteLock: tabWriteSharedLock,
+};

@@ -1,7 +1,9 @@
 import { Tracker } from "#client/runtime/tracker.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { clientId } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
+import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
 import { getHeavyWorker, heavyWorkerReadyEvent } from "./heavy_worker_client.ts";
 import { WorkerGoneError } from "./shared_worker_client_linker.ts";
@@ -28,7 +30,7 @@ export async function handOverToWorker(name: string, options: { reloadAfterwards
 /** In a window: resolves when everything that it has changed until now is in the database. Never call it inside a write. */
 export async function waitUntilChangesAreStored(reason: string): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees(reason);
-  await storeHandOvers(reason);
+  await (ownsLocalStore ? getDatabaseCache().flushToDatabaseStore(reason) : storeHandOvers(reason));
 }
 
 /** Called once, when a window starts. */

@@ -85,11 +85,9 @@ export class CardTable {
     if (zib !== 0) this.firstOfZib[zib] = card;
   }
 
-  /** Gives all cards of one Zib to another that has none. */
+  /** Gives all cards of one Zib to another. */
   redirect(from: number, to: number): void {
-    this.firstOfZib[to] = this.firstOfZib[from]!;
-    this.firstOfZib[from] = 0;
-    for (let card = this.firstOfZib[to]!; card !== 0; card = this.nextOfZib[card]!) this.zib[card] = to;
+    for (let card = this.firstOfZib[from]!; card !== 0; card = this.firstOfZib[from]!) this.setZib(card, to);
   }
 
   write(card: number, node: Omit<CardNode, "zib">): void {

@@ -39,6 +39,17 @@ class NaiveGraph {
     return this.all().filter((zib) => ofTypes.some((type) => this.links.get(`${zib}.${type}`)?.includes(target)));
   }
 
+  isNamed(zib: number): boolean {
+    return this.sources(zib, types).length > 0 || [...this.parent.values(), ...this.zibOfCard.values()].includes(zib);
+  }
+
+  redirect(from: number, to: number): void {
+    const follow = (target: number) => (target === from ? to : target);
+    for (const [name, targets] of this.links) this.links.set(name, targets.map(follow));
+    for (const [zib, parent] of this.parent) this.parent.set(zib, follow(parent));
+    for (const [card, zib] of this.zibOfCard) this.zibOfCard.set(card, follow(zib));
+  }
+
   isBelow(zib: number, top: number): boolean {
     const seen = new Set<number>();
     for (let at = zib; at && !seen.has(at); at = this.parent.get(at) ?? 0) {
@@ -63,6 +74,7 @@ const step = fc.oneof(
   fc.record({ do: fc.constant("clear" as const), zib }),
   fc.record({ do: fc.constant("card" as const), card: fc.integer({ min: 1, max: CARDS }), zib }),
   fc.record({ do: fc.constant("removeCard" as const), card: fc.integer({ min: 1, max: CARDS }) }),
+  fc.record({ do: fc.constant("redirect" as const), zib, to: zib }),
   fc.record({ do: fc.constant("number" as const) }),
 );
 
@@ -117,6 +129,10 @@ function apply(change: typeof step extends fc.Arbitrary<infer Step> ? Step : nev
   } else if (change.do === "removeCard") {
     expect(graph.setCard(change.card, noCard)).toBe(naive.zibOfCard.get(change.card) ?? 0);
     naive.zibOfCard.delete(change.card);
+  } else if (change.do === "redirect") {
+    if (change.zib === change.to || naive.isNamed(change.to)) return;
+    graph.redirect(change.zib, change.to);
+    naive.redirect(change.zib, change.to);
   } else graph.preorder.ensure();
 }
 

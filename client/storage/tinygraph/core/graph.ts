@@ -102,7 +102,7 @@ export class Graph {
     return before;
   }
 
-  /** Makes everything that points at one Zib point at another, to which nothing points yet. */
+  /** Makes everything that points at one Zib point at another. */
   redirect(from: number, to: number): void {
     this.structureChanged();
     this.links.redirect(from, to);

@@ -116,12 +116,16 @@ export class LinkTable {
     return change;
   }
 
-  /** Makes all links to one node point at another, to which none points yet. */
+  /** Makes all links to one node point at another. */
   redirect(from: number, to: number): void {
     for (const first of this.firstIn) {
-      first[to] = first[from]!;
+      for (let row = first[from]!; row !== 0; ) {
+        const next = this.nextIn[row]!;
+        this.target[row] = to;
+        this.chainIn(row);
+        row = next;
+      }
       first[from] = 0;
-      for (let row = first[to]!; row !== 0; row = this.nextIn[row]!) this.target[row] = to;
     }
   }
 

@@ -1,0 +1,42 @@
+import { CARD_COLLECTION_NAME, CardFieldKeys, HISTORY_LAST_UPDATED_TIME } from "#client/records/card_fields.ts";
+import { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { ClientCollectionCache } from "#client/storage/documents/client_collection_cache.ts";
+import { setCardCollectionGetter } from "#client/storage/documents/collection_accessors.ts";
+import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
+import { getCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
+import { createCardLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { type Card, MakeCardObject } from "./card_object.ts";
+
+/** Fields by which cards in memory are looked up. */
+export const indexedCardFields: string[] = [CardFieldKeys.ZIB_ID, CardFieldKeys.SINGLETON_KEY];
+
+const collections = new ClientCollectionCache<ClientCollection<Card>>(
+  CARD_COLLECTION_NAME,
+  OwnershipLevel.KNOWLEDGEBASE,
+  (owner) =>
+    new ClientCollection<Card>({
+      collectionName: CARD_COLLECTION_NAME,
+      owner,
+      ownershipLevel: OwnershipLevel.KNOWLEDGEBASE,
+      transformFunction: MakeCardObject,
+      schema: { [CardFieldKeys.HISTORY]: { updateTimeField: HISTORY_LAST_UPDATED_TIME } },
+      indexedFields: indexedCardFields,
+      lazyLoadFromDatabaseStore: true,
+      constructTinyGraphLinker: createCardLinker,
+      getBackgroundJobManager: getCardBackgroundJobManager,
+    }),
+);
+
+setCardCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId));
+
+/** The cards of a knowledge base. */
+export function Cards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): DocumentCollection<Card> {
+  return collections.lookup(knowledgeBaseId);
+}
+
+/** For knowledge bases that live in memory only. */
+export function addCardCollectionToCollectionCache(knowledgeBaseId: string, collection: object): void {
+  collections.setCollection(knowledgeBaseId, collection as ClientCollection<Card>);
+}

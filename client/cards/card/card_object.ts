@@ -1,0 +1,98 @@
+import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "#client/records/card_fields.ts";
+import {
+  computeStaleTime,
+  historySinceLastForget,
+  isNewHistory,
+  isStaleCard,
+  isStrugglingHistory,
+  masteryLevelOfCard,
+} from "#client/records/card_rules.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
+import type { FindOptions, WriteOptions } from "#client/storage/documents/document_collection.ts";
+import { getQueueCutoffSeconds } from "../learning_days.ts";
+
+/**
+ * A card with the questions that it can answer itself. It is the stored document, so whoever holds one sees each change.
+ * How answers change it stands in `answers.ts` and `card_history.ts`.
+ */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the stored document has the fields.
+export class Card {
+  get history(): readonly RepetitionInteraction[] {
+    return this.h ?? [];
+  }
+
+  update(changes: Partial<CardFields>, options?: WriteOptions): Promise<void> {
+    return getCardCollection(this.owner).update(this._id, { $set: changes }, options);
+  }
+
+  /** The card as its collection has it now, nothing once it is removed. */
+  refind(options?: FindOptions): Card | undefined {
+    return getCardCollection(this.owner).findOne(this._id, options);
+  }
+
+  getZib(options?: FindOptions): ZibObject | undefined {
+    return getZibCollection(this.owner).findOne(this.zibId, options);
+  }
+
+  getZibAsync(): Promise<ZibObject | undefined> {
+    return getZibCollection(this.owner).findOneAsync(this.zibId);
+  }
+
+  /** Practised now, and its time has come. */
+  isDue(): boolean {
+    return !!this.activeNextTime && this.nextTime <= getQueueCutoffSeconds() * 1000;
+  }
+
+  /** Never answered successfully, or not since it was reset. */
+  isNew(): boolean {
+    return isNewHistory(this.history);
+  }
+
+  isNewOrJustForgot(): boolean {
+    return isNewHistory(historySinceLastForget(this.history));
+  }
+
+  isStale(): boolean {
+    return isStaleCard(this, currentTimeMs());
+  }
+
+  isNotYetLearned(): boolean {
+    return !!this.notYetLearned;
+  }
+
+  /** Forgotten so often that the user should write it anew. */
+  isLeech(): boolean {
+    return this.isStruggling(coreUserSettings.leechThreshold.get());
+  }
+
+  /** What `isLeech` would say after one more answer, which may take the place of the newest one. */
+  isLeechAfterScore(score: RepetitionScore, replaceLast = false): boolean {
+    const before = replaceLast ? this.history.slice(0, -1) : this.history;
+    return isStrugglingHistory([...before, { date: currentTimeMs(), score }], coreUserSettings.leechThreshold.get());
+  }
+
+  isStruggling(threshold = 2): boolean {
+    return isStrugglingHistory(this.history, threshold);
+  }
+
+  masteryLevel(canBeStale = true): MasteryLevelKind {
+    if (canBeStale && !this.notYetLearned && this.isStale()) return MasteryLevelKind.Stale;
+    return masteryLevelOfCard(this.history, this.nextTime, this.lastRepetitionTime, this.notYetLearned);
+  }
+
+  recomputeStaleTime(): number {
+    return computeStaleTime(this.nextTime, this.lastRepetitionTime);
+  }
+}
+export interface Card extends CardFields {}
+
+/** What collections make of a stored document: the document itself, with the methods. */
+export function MakeCardObject(document: StoredDocument): Card {
+  return Object.setPrototypeOf(document, Card.prototype);
+}

@@ -1,0 +1,82 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { CardFields, RepetitionInteraction } from "#client/records/card_fields.ts";
+import {
+  computeStaleTime,
+  countWrongInRow,
+  lastRepetitionTimeOf,
+  masteryLevelOfCard,
+} from "#client/records/card_rules.ts";
+import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { cardTypesInZibForActiveNextTime, needsInternet } from "../card_set/card_types.ts";
+import { decksOf } from "../decks/exam_decks.ts";
+import { type SchedulingContext, schedulingContextOf } from "../schedulers/scheduling_context.ts";
+import { nextSpacingDateForScheduler } from "../scheduling/next_date.ts";
+import type { NextDate } from "../scheduling/schedule_request.ts";
+import type { Card } from "./card_object.ts";
+
+/** What a card's status follows from, besides its history. */
+export interface CardContext {
+  /** Nothing when it was removed. */
+  zib?: ZibObject;
+  decks: readonly ZibObject[];
+  scheduling?: SchedulingContext;
+}
+
+export async function contextOfCard(card: Card): Promise<CardContext> {
+  const zib = await card.getZibAsync();
+  if (!zib) return { decks: [] };
+  const decks = await decksOf(zib);
+  return { zib, decks, scheduling: await schedulingContextOf(zib, decks) };
+}
+
+export interface CardStatus {
+  next: NextDate;
+  changes: Partial<CardFields>;
+}
+
+/**
+ * All derived fields of the card as they are after this history. They are never changed one by one. Rejects when no next
+ * time can be found.
+ */
+export async function statusAfter(
+  card: Card,
+  history: readonly RepetitionInteraction[],
+  { zib, scheduling }: CardContext,
+  { fuzz = true, notYetLearned = card.notYetLearned }: { fuzz?: boolean; notYetLearned?: boolean } = {},
+): Promise<CardStatus> {
+  const next: NextDate = scheduling
+    ? await nextSpacingDateForScheduler({
+        scheduler: scheduling.scheduler,
+        args: scheduling.nextSpacingDateArgs,
+        fallbackTime: zib?.[U_LAST_UPDATE_TIME],
+        history,
+        fuzz,
+        cardId: card._id,
+        zibId: card.zibId,
+      })
+    : { nextDate: currentTimeMs() };
+  const { nextDate, explanation, pluginData } = next;
+  const lastRepetitionTime = lastRepetitionTimeOf(history);
+  const isActive = !!zib && cardTypesInZibForActiveNextTime(zib).includes(card.cardType);
+  const changes: Partial<CardFields> = {
+    mastery: masteryLevelOfCard(history, nextDate, lastRepetitionTime, notYetLearned),
+    nextTime: nextDate,
+    activeNextTime: isActive ? nextDate : null,
+    offlineActiveNextTime: isActive && !needsInternet(zib) ? nextDate : null,
+    staleTime: computeStaleTime(nextDate, lastRepetitionTime),
+    nextTimeExplanation: explanation ?? null,
+    lastRepetitionTime: lastRepetitionTime ?? null,
+    timesWrongInRow: countWrongInRow(history) || null,
+    notYetLearned: !!notYetLearned,
+  };
+  return { next, changes: { ...changes, h: withPluginData(history, pluginData) } };
+}
+
+/** Plugins find what they want to remember on the newest entry only. */
+function withPluginData(history: readonly RepetitionInteraction[], pluginData: unknown): RepetitionInteraction[] {
+  const newest = history.at(-1);
+  if (!newest || newest.pluginData === pluginData) return [...history];
+  const { pluginData: _, ...entry } = newest;
+  return [...history.slice(0, -1), pluginData === undefined ? entry : { ...entry, pluginData }];
+}

@@ -1,0 +1,81 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import type { RepetitionInteraction } from "#client/records/card_fields.ts";
+import { isGradeScore } from "#client/records/repetition_scores.ts";
+import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { getDateBucket } from "../learning_days.ts";
+import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
+import { actionsCounter, needToLearnCounter, timeCounter } from "./daily_goal.ts";
+import { makeNestedCounterKey } from "./day_keys.ts";
+import { goalSettings, unrecorded } from "./goal_settings.ts";
+
+/** What the counters of a day need to know of an answer. */
+export interface CountedAnswer {
+  knowledgeBaseId: string;
+  interaction: RepetitionInteraction;
+  /** "active", "other" or the exam deck that the card is practised for. */
+  practiceScope: string;
+  /** A card that was made to be learnt first was learnt now. Such an answer is counted apart. */
+  learnedNeedToLearnCard: boolean;
+  /** The exam decks that such a card belongs to. */
+  needToLearnExamIds: readonly string[];
+}
+
+const LONGEST_COUNTED_RESPONSE_MS = 60_000;
+
+/** Resolves when the counts are written. A count that fails is reported and keeps nobody from going on. */
+export async function countAnswer(answer: CountedAnswer): Promise<void> {
+  const { knowledgeBaseId: owner, interaction } = answer;
+  const writes = [addScore(answer, 1)];
+  if (isGradeScore(interaction.score)) {
+    const responseTime = Math.min(interaction.responseTime ?? 0, LONGEST_COUNTED_RESPONSE_MS);
+    writes.push(timeCounter(owner).increment(responseTime), ...countBy(answer, 1));
+  }
+  await settled(writes);
+  await settled([maybeRecordStreakCredit(owner)]);
+}
+
+export async function countAnswerTakenBack(answer: CountedAnswer): Promise<void> {
+  if (isGradeScore(answer.interaction.score)) await settled(countBy(answer, -1));
+}
+
+function countBy(answer: CountedAnswer, delta: number): Promise<void>[] {
+  const { knowledgeBaseId: owner, practiceScope, needToLearnExamIds } = answer;
+  const writes = [
+    actionsCounter(owner).increment(delta),
+    addToScopes(goalSettings.practicedByScopeNested, owner, [practiceScope], delta),
+  ];
+  if (answer.learnedNeedToLearnCard) {
+    writes.push(
+      needToLearnCounter(owner).increment(delta),
+      addToScopes(goalSettings.needToLearnLearnedByExamNested, owner, needToLearnExamIds, delta),
+    );
+  }
+  return writes;
+}
+
+async function addToScopes(
+  setting: typeof goalSettings.practicedByScopeNested | typeof goalSettings.needToLearnLearnedByExamNested,
+  owner: string,
+  scopes: readonly string[],
+  delta: number,
+): Promise<void> {
+  if (scopes.length === 0) return;
+  const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+  const add = (counts: Record<string, number> = {}) => {
+    return { ...counts, ...Object.fromEntries(scopes.map((scope) => [scope, (counts[scope] ?? 0) + delta])) };
+  };
+  await setting.setNested(key, add, { owner, ...unrecorded });
+}
+
+function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer, delta: number): Promise<void> {
+  const add = (counts: Record<string, number> = {}) => {
+    return { ...counts, [interaction.score]: (counts[interaction.score] ?? 0) + delta };
+  };
+  return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...unrecorded });
+}
+
+async function settled(writes: readonly Promise<unknown>[]): Promise<void> {
+  for (const result of await Promise.allSettled(writes)) {
+    if (result.status === "rejected") captureException(result.reason, { tags: { context: "userActedOnCardInQueue" } });
+  }
+}

@@ -1,0 +1,94 @@
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { getDateBucket } from "../learning_days.ts";
+import {
+  computeDailyGoalProgress,
+  type DailyGoalProgress,
+  type DailyGoalRecord,
+  getDailyGoalRecordForBucket,
+  satisfiedExamIdsByDateBucket,
+  sumScopeCountsByDateBucket,
+} from "./daily_goal_record.ts";
+import { makeNestedCounterKey } from "./day_keys.ts";
+import { type ExamGoalMark, goalSettings, unrecorded } from "./goal_settings.ts";
+import { countPendingAnswers } from "./pending_answers.ts";
+import { SyncableCounter } from "./syncable_counter.ts";
+
+/** How far the user has come today. All reads are reactive and take all devices together. */
+
+export const actionsCounter = (owner: string) =>
+  new SyncableCounter(goalSettings.numberOfActionsInQueueByDevice, owner);
+export const needToLearnCounter = (owner: string) =>
+  new SyncableCounter(goalSettings.needToLearnCardsLearnedForFirstTimeByDevice, owner);
+export const timeCounter = (owner: string) => new SyncableCounter(goalSettings.timeInQueueByDevice, owner);
+
+export function getTodaysDailyGoalInfo(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalRecord | null {
+  return getDailyGoalRecordForBucket(goalSettings.dailyGoalNested.getNestedDict({ owner }), getDateBucket());
+}
+
+export function getStreakGoalForToday(owner: string = CURRENT_KNOWLEDGE_BASE): number | undefined {
+  return getTodaysDailyGoalInfo(owner)?.streakGoal;
+}
+
+/** By "active", "other" and exam deck. */
+export function getPracticedByScopeForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Record<string, number> {
+  const entries = goalSettings.practicedByScopeNested.getNestedDict({ owner });
+  return sumScopeCountsByDateBucket(entries).get(getDateBucket()) ?? {};
+}
+
+/** All answers but the first successful ones of cards that were made to be learnt first. */
+export function getGoalCountingActionsToday(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+  return Math.max(0, actionsCounter(owner).getForToday() - needToLearnCounter(owner).getForToday());
+}
+
+/** Null while there is no goal. */
+export function getTodaysDailyGoalProgress(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalProgress | null {
+  return progressWith(owner, 0);
+}
+
+/** The same with the answers that are just being written, for whoever shows the goal during practice. */
+export function getTodaysDailyGoalProgressIncludingPending(
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): DailyGoalProgress | null {
+  return progressWith(owner, countPendingAnswers(owner));
+}
+
+export function getQueueActionsTodayIncludingPending(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+  return actionsCounter(owner).getForToday() + countPendingAnswers(owner);
+}
+
+export function getExamIdsSatisfiedToday(owner: string = CURRENT_KNOWLEDGE_BASE): Set<string> {
+  const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner });
+  return satisfiedExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
+}
+
+/** The exam's part of today's goal counts as done. A mark stays as it was first set. */
+export async function markExamGoalSatisfied(
+  examId: string,
+  reason: ExamGoalMark["reason"],
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  const key = makeNestedCounterKey(getDateBucket(), examId);
+  const options = { owner, ...unrecorded };
+  await goalSettings.examGoalSatisfiedNested.setNested(key, (mark) => mark ?? { reason, setAt: Date.now() }, options);
+}
+
+export async function clearExamGoalSatisfied(
+  examIds: readonly string[],
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  const satisfied = getExamIdsSatisfiedToday(owner);
+  for (const examId of examIds.filter((id) => satisfied.has(id))) {
+    const key = makeNestedCounterKey(getDateBucket(), examId);
+    await goalSettings.examGoalSatisfiedNested.setNested(key, null, { owner, ...unrecorded });
+  }
+}
+
+function progressWith(owner: string, pending: number): DailyGoalProgress | null {
+  const record = getTodaysDailyGoalInfo(owner);
+  if (!record) return null;
+  const practiced = getGoalCountingActionsToday(owner);
+  const scopeCounts = getPracticedByScopeForToday(owner);
+  // Until it is written nobody knows the scope of an answer; "other" fills every part but those of exams.
+  const withPending = pending > 0 ? { ...scopeCounts, other: (scopeCounts.other ?? 0) + pending } : scopeCounts;
+  return computeDailyGoalProgress(record, withPending, practiced + pending, getExamIdsSatisfiedToday(owner));
+}

@@ -1,0 +1,30 @@
+import { getDeviceId } from "#client/settings/account/device_id.ts";
+import type { NestedSettingDefinition } from "#client/settings/setting_definition.ts";
+import { getDateBucket } from "../learning_days.ts";
+import { sumCounterByDateBucket } from "./daily_goal_record.ts";
+import { makeNestedCounterKey } from "./day_keys.ts";
+
+/** A daily counter that several devices may raise at once: each has its own entry, and a day is the sum of them. */
+export class SyncableCounter {
+  constructor(
+    private readonly setting: NestedSettingDefinition<number>,
+    private readonly owner?: string,
+  ) {}
+
+  /** Resolves when the count is written. */
+  async increment(delta: number): Promise<void> {
+    if (delta === 0) return;
+    const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+    const options = { owner: this.owner, collectionMutationOptions: { dontAddToUndoRedo: true } };
+    await this.setting.setNested(key, (count) => (count ?? 0) + delta, options);
+  }
+
+  /** Reactive, like `getForBucket`. */
+  getForToday(): number {
+    return this.getForBucket(getDateBucket());
+  }
+
+  getForBucket(dateBucket: string): number {
+    return sumCounterByDateBucket(this.setting.getNestedDict({ owner: this.owner })).get(dateBucket) ?? 0;
+  }
+}

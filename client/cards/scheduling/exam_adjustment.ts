@@ -1,0 +1,129 @@
+import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
+import { daysUntilCalendarDay, startOfLearningDay } from "#client/records/learning_days.ts";
+import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
+import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 86_400_000;
+
+const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+
+/**
+ * Brings a card forward for the exams it is in. In the days before an exam, its last review, every card is asked once
+ * more, spread over the days on which the user studies; one that is not known well then comes back soon.
+ */
+export function adjustNextDateForExams(
+  result: NextDate,
+  history: readonly RepetitionInteraction[],
+  args: NextSpacingDateArgs | undefined,
+): NextDate {
+  const newest = history.at(-1);
+  if (!args || !newest || !isGradeScore(newest.score)) return result;
+  let isReviewed = false;
+  for (const exam of args.examsThisCardIsIn) {
+    if (!exam) continue;
+    const moved = dateInLastReview(exam, result, newest, args) ?? dateOfWeakCard(exam, result, history, args);
+    if (moved) return moved;
+    isReviewed ||= isInLastReview(exam, newest.date) && result.nextDate < exam.examDate;
+  }
+  if (!isReviewed) return result;
+  return {
+    nextDate: result.nextDate,
+    explanation: { type: NextTimeExplanationType.MoreMasteryPracticeInRetrievabilityPeriod },
+  };
+}
+
+/** The beginnings of the days from `start` to the exam on which the user studies, the newest first. */
+export function practicableDayStartsNewestFirst(
+  start: number,
+  examDate: number,
+  prioritizedStudyDays: readonly string[] = [],
+): number[] {
+  const startHour = getNextDayStartsAtHour();
+  const day = startOfLearningDay(start, startHour);
+  const days: { start: number; weekday: string }[] = [];
+  for (day.setHours(startHour); day.getTime() < examDate; day.setDate(day.getDate() + 1)) {
+    days.unshift({ start: day.getTime(), weekday: day.toDateString().slice(0, 3) });
+  }
+  const preferred = days.filter(({ weekday }) => prioritizedStudyDays.includes(weekday));
+  return (preferred.length > 0 ? preferred : days).map((each) => each.start);
+}
+
+function isInLastReview(exam: ExamOfCard, answeredAt: number): boolean {
+  return exam.retrievabilityPeriodStartDate <= answeredAt && answeredAt < exam.examDate;
+}
+
+/** The card would come back within the last review or after it: it gets a day in it. The last days fill first. */
+function dateInLastReview(
+  exam: ExamOfCard,
+  result: NextDate,
+  newest: RepetitionInteraction,
+  args: NextSpacingDateArgs,
+): NextDate | undefined {
+  const start = exam.retrievabilityPeriodStartDate;
+  if (result.nextDate < start || newest.date >= start || !exam.examConfig.enableRetrievabilityPeriod) return undefined;
+  const days =
+    exam.retrievabilityPeriodPracticableDayStartsNewestFirst ??
+    practicableDayStartsNewestFirst(start, exam.examDate, exam.examConfig.prioritizedStudyDays);
+  const scheduled = exam.alreadyScheduledCardsForRetreivabilityPeriod || 0;
+  const rawIndex = (scheduled / Math.max(exam.totalCards, 1)) * days.length;
+  const index = Math.min(Math.floor(rawIndex), days.length - 1);
+  args.simulateDebugInfo?.push({
+    message: "daysDelay A",
+    daysDelay: index,
+    rawDaysDelay: rawIndex,
+    alreadyScheduledCardsForRetreivabilityPeriod: scheduled,
+    totalCards: exam.totalCards,
+    numPracticableDaysInRetrievabilityPeriod: days.length,
+    examArgs: exam,
+    examDateString: new Date(exam.examDate).toString(),
+    retrievabilityPeriodStartDateString: new Date(start).toString(),
+    dateFromSchedulerString: new Date(result.nextDate).toString(),
+    entersRetrievabilityPeriod: true,
+  });
+  const day = days[index];
+  if (day === undefined) return undefined;
+  const target = start < exam.examDate ? Math.max(day + DAY_MS / 2, start) : day + DAY_MS / 2;
+  if (target <= newest.date) return undefined;
+  return {
+    nextDate: target,
+    explanation: {
+      type: NextTimeExplanationType.RetrievabilityPeriodPreExam,
+      examId: exam._id,
+      dateBeforeExamScheduler: result.nextDate,
+    },
+  };
+}
+
+/** Within the last review, a card that was forgotten lately comes back after half the time to the exam at most. */
+function dateOfWeakCard(
+  exam: ExamOfCard,
+  result: NextDate,
+  history: readonly RepetitionInteraction[],
+  args: NextSpacingDateArgs,
+): NextDate | undefined {
+  const newest = history.at(-1)!;
+  const isWeak =
+    history.length < 2 || newest.score === AGAIN || newest.score === HARD || history.at(-2)!.score === AGAIN;
+  const isAskedAgain =
+    !args.dontTriggerDayBeforeExamMode &&
+    exam.examConfig.enableMasteryGuarantee &&
+    isInLastReview(exam, newest.date) &&
+    isWeak &&
+    result.nextDate > newest.date + HOUR_MS;
+  if (!isAskedAgain) return undefined;
+  const daysLeft = daysUntilCalendarDay(exam.examDate, newest.date, getNextDayStartsAtHour());
+  const longest = daysLeft <= 2 ? HOUR_MS : Math.max(HOUR_MS, DAY_MS * Math.floor(daysLeft / 2));
+  const delayByScore: Record<number, number> = { [EASY]: longest, [GOOD]: longest / 2 };
+  const delay = delayByScore[newest.score] ?? Math.max(10 * MINUTE_MS, Math.min(longest / 4, HOUR_MS));
+  return {
+    nextDate: newest.date + delay,
+    explanation: {
+      type: NextTimeExplanationType.NotGoodEnoughForExam,
+      examId: exam._id,
+      dateBeforeExamScheduler: result.nextDate,
+    },
+  };
+}

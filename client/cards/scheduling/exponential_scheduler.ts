@@ -1,0 +1,39 @@
+import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
+import { consecutiveCorrectScoreSum, trailingRunWithoutScores } from "#client/records/card_rules.ts";
+import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { fuzzDays } from "./fuzz.ts";
+import { removeResponsesBeforeEarlyResponses } from "./graded_history.ts";
+import type { NextDate } from "./schedule_request.ts";
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
+const LONGEST_DAYS = 1825;
+
+const { AGAIN, EASY, GOOD, HARD, RESET, VIEWED_AS_LEECH } = RepetitionScore;
+
+const firstStepMinutes: Readonly<Record<number, number | undefined>> = { [HARD]: 30, [GOOD]: 1440, [EASY]: 5760 };
+
+/** Each good answer doubles the interval. The history holds at least one entry. */
+export function exponentialNextDate(history: readonly RepetitionInteraction[], fuzz: boolean): NextDate {
+  const run = removeResponsesBeforeEarlyResponses(trailingRunWithoutScores(history, [RESET, AGAIN]));
+  // A skip is no answer: the one after it is still the first.
+  const answers = run.filter(({ score }) => isGradeScore(score) || score === VIEWED_AS_LEECH);
+  const base = (run.at(-1) ?? history.at(-1)!).date;
+  if (answers.length <= 1) {
+    const minutes = firstStepMinutes[answers[0]?.score ?? AGAIN] ?? 0;
+    return { nextDate: base + minutes * MINUTE_MS, explanation: explain("Initial spacing.") };
+  }
+  const count = consecutiveCorrectScoreSum(answers);
+  const days = Math.max(0, Math.min(Math.floor(2 ** count) - 1, LONGEST_DAYS));
+  return {
+    nextDate: base + (fuzz ? fuzzDays(days) : days) * DAY_MS,
+    explanation: explain(`\nDays delay: ${days}\nConsecutive correct: ${count}`),
+  };
+}
+
+function explain(text: string) {
+  return {
+    type: NextTimeExplanationType.NormalRepetition,
+    text: `Exponential Scheduler.${text.startsWith("\n") ? "" : " "}${text}`,
+  };
+}

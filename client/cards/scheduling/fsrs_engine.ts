@@ -1,0 +1,51 @@
+import { type Card, createEmptyCard, type FSRS, fsrs, type Grade, Rating, State, type StepUnit } from "ts-fsrs";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+
+// The library adds methods to every date, which it does not use itself.
+for (const name of ["scheduler", "diff", "format", "dueFormat"])
+  delete (Date.prototype as unknown as Record<string, unknown>)[name];
+
+export {
+  type Card as FsrsCard,
+  createEmptyCard,
+  type FSRS as FsrsEngine,
+  type Grade as FsrsRating,
+  State as FsrsCardState,
+};
+
+export interface FsrsParameters {
+  /** From 0 to 1. */
+  retention: number;
+  /** 21 numbers, or those of the engine. */
+  weights?: readonly number[];
+  learningSteps: readonly string[];
+  relearningSteps: readonly string[];
+  longestDays: number;
+  fuzz: boolean;
+}
+
+/**
+ * Every parameter is given: the library quietly takes defaults for absent and for falsy ones. It counts the days between
+ * two answers by the calendar in UTC, the same on every device.
+ */
+export function createFsrsEngine(parameters: FsrsParameters): FSRS {
+  return fsrs({
+    request_retention: parameters.retention,
+    maximum_interval: parameters.longestDays,
+    learning_steps: parameters.learningSteps as StepUnit[],
+    relearning_steps: parameters.relearningSteps as StepUnit[],
+    enable_fuzz: parameters.fuzz,
+    ...(parameters.weights && { w: parameters.weights }),
+  });
+}
+
+const ratings: Readonly<Record<number, Grade | undefined>> = {
+  [RepetitionScore.AGAIN]: Rating.Again,
+  [RepetitionScore.HARD]: Rating.Hard,
+  [RepetitionScore.GOOD]: Rating.Good,
+  [RepetitionScore.EASY]: Rating.Easy,
+};
+
+export function scoreToFsrsRating(score: number): Grade | undefined {
+  return ratings[score];
+}

@@ -1,0 +1,28 @@
+import { toasts } from "#client/model/needs.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { Cards } from "../card/card_collection.ts";
+import { getDateBucket } from "../learning_days.ts";
+import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
+
+/** A day without due cards must not end a streak. Call it whenever that may have come true. */
+export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  // While cards are still arriving for the first time, none being due says nothing.
+  await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const graph = getTinygraphForCurrentKB(owner);
+  await graph.waitUntilLoaded();
+  const isFree = Tracker.nonreactive(
+    () =>
+      !isStreakCreditedOn(getDateBucket(), owner) &&
+      getCurrentStreakDays(owner) > 0 &&
+      graph.hasNonzeroPresentCards() &&
+      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0,
+  );
+  if (!isFree) return;
+  await recordStreakCreditForToday(owner);
+  const text = "You have no cards due today, so we're automatically giving you credit for today's streak!";
+  toasts().success(translate(text));
+}

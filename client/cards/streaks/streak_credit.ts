@@ -1,0 +1,68 @@
+import { Tracker } from "#client/runtime/tracker.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { actionsCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";
+import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { getDateBucket } from "../learning_days.ts";
+import { type StreakChainInfo, StreakDays, type StreakState } from "./streak_state.ts";
+
+/** Reactive, like everything here that does not write. */
+export function getStreakChainInfo(owner: string = CURRENT_KNOWLEDGE_BASE): StreakChainInfo {
+  return {
+    creditedDays: goalSettings.dailyDontBreakTheChainNested.getNestedDict({ owner }),
+    goals: goalSettings.dailyGoalNested.getNestedDict({ owner }),
+    actions: goalSettings.numberOfActionsInQueueByDevice.getNestedDict({ owner }),
+    needToLearnCardsLearned: goalSettings.needToLearnCardsLearnedForFirstTimeByDevice.getNestedDict({ owner }),
+    practicedByScope: goalSettings.practicedByScopeNested.getNestedDict({ owner }),
+    satisfiedExams: goalSettings.examGoalSatisfiedNested.getNestedDict({ owner }),
+  };
+}
+
+/** The freezes that are left, and the longest streak. */
+export function getCurrentStreakState(owner: string = CURRENT_KNOWLEDGE_BASE): StreakState {
+  return streakDaysOf(owner).streakUntil(getDateBucket());
+}
+
+/** The length of the running streak. */
+export function getCurrentStreakDays(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+  const days = streakDaysOf(owner);
+  const today = getDateBucket();
+  const tomorrow = new Date(today);
+  tomorrow.setDate(tomorrow.getDate() + 1);
+  // A device further east may have begun the next day already.
+  const end = days.isStreakDay(tomorrow.toDateString()) ? tomorrow.toDateString() : today;
+  return days.streakUntil(end).streakDays;
+}
+
+export function isStreakCreditedOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+  return streakDaysOf(owner).isStreakDay(dateBucket);
+}
+
+export function isDailyGoalMetOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+  return streakDaysOf(owner).isDailyGoalMet(dateBucket);
+}
+
+export function countDaysDailyGoalMet(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+  const days = streakDaysOf(owner);
+  return days.practisedDays.filter((day) => days.isDailyGoalMet(day)).length;
+}
+
+/** Today counts once its practice reaches the streak goal, or the whole goal, which exams can make smaller. */
+export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  const isEarned = Tracker.nonreactive(() => {
+    const isCredited = goalSettings.dailyDontBreakTheChainNested.getNested(getDateBucket(), { owner });
+    const streakGoal = getStreakGoalForToday(owner);
+    if (isCredited || !streakGoal) return false;
+    if (actionsCounter(owner).getForToday() >= streakGoal) return true;
+    const progress = getTodaysDailyGoalProgress(owner);
+    return !!progress && progress.totalGoal > 0 && progress.progress >= progress.totalGoal;
+  });
+  if (isEarned) await recordStreakCreditForToday(owner);
+}
+
+export async function recordStreakCreditForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  await goalSettings.dailyDontBreakTheChainNested.setNested(getDateBucket(), true, { owner, ...unrecorded });
+}
+
+function streakDaysOf(owner: string): StreakDays {
+  return new StreakDays(getStreakChainInfo(owner), goalSettings.maxDailyTarget.get({ owner }));
+}

@@ -1,0 +1,89 @@
+import fc from "fast-check";
+import { expect, test } from "vitest";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { provide } from "#libs/shared/service.ts";
+import { flushAllTextCaches } from "../line/zib_text_cache.ts";
+import { lineTexts } from "../needs.ts";
+import { HierarchyEditorTreeController } from "./controller.ts";
+import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
+import type { NotesPort } from "./notes_port.ts";
+import { ZibNotes } from "./zib_notes.ts";
+
+type Edit = (outline: HierarchyEditorTreeController) => unknown;
+
+const own: Edit[] = [
+  (outline) => outline.onPressedEnter(),
+  (outline) => outline.indent(),
+  (outline) => outline.outdent(),
+  (outline) => outline.shift(1),
+  (outline) => outline.shift(-1),
+  (outline) => outline.mergeOnBackspace(-1),
+  (outline) => outline.mergeOnBackspace(1),
+  (outline) => outline.removeSelectedLines(),
+  (outline) => outline.toggleCollapse(),
+];
+
+/** What another window does meanwhile, to the lines at two random rows. */
+const foreign: ((notes: NotesPort, id: string, otherId: string) => unknown)[] = [
+  (notes, id) => notes.create(notes.draft({ key: ["new"] }), { portalId: "doc", parentId: id }),
+  (notes, id, otherId) => {
+    for (let above: string | undefined = otherId; above; above = notes.parentOf(above)) if (above === id) return;
+    return notes.move([id], { portalId: "doc" }, { portalId: "doc", parentId: otherId });
+  },
+  (notes, id) => notes.remove([id], "doc"),
+  (notes, id) => notes.writeText(id, { key: ["changed"] }),
+];
+
+const step = fc.record({
+  row: fc.nat(40),
+  otherRow: fc.nat(40),
+  offset: fc.nat(4),
+  edit: fc.nat(own.length + foreign.length - 1),
+  pause: fc.boolean(),
+});
+
+const OUTLINE = "doc\n  a\n    a1\n    a2\n  b\n  c\n    c1\n      c11\n  d";
+
+test.each<[over: string, numRuns: number, open: () => Promise<NotesPort>]>([
+  ["made-up notes", 100, async () => MemoryNotes.fromOutline(OUTLINE, { delay: () => Math.random() * 2 })],
+  ["the model", 20, async () => new ZibNotes((await openOutline(OUTLINE))("doc").owner)],
+])(
+  "whatever happens here and in other windows, the outline comes to show what is stored in %s",
+  async (_, numRuns, open) => {
+    await fc.assert(
+      fc.asyncProperty(fc.array(step, { minLength: 1, maxLength: 25 }), async (steps) => {
+        const notes = await open();
+        provide(lineTexts, {
+          read: (id) => notes.text(id),
+          write: (id, next) => notes.writeText(id, next),
+          triggerExternalTextUpdateVersion() {},
+        });
+        const focusId = [{ type: FocusContext.HierarchyEditorTree }];
+        const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId });
+        await outline.open();
+        for (const { row, otherRow, offset, edit, pause } of steps) {
+          const nodeAt = (at: number) => outline.nodesAsList[1 + (at % Math.max(1, outline.nodesAsList.length - 1))];
+          const [node, other] = [nodeAt(row), nodeAt(otherRow)];
+          if (!node || !other) break;
+          outline.focus.focusOn(node, offset);
+          if (edit < own.length) own[edit](outline);
+          else foreign[edit - own.length](notes, node.zibId, other.zibId);
+          if (pause) await new Promise((resolve) => setTimeout(resolve, 3));
+        }
+        await flushAllTextCaches();
+        await outline.sync.whenDone();
+        await notes.settled();
+        await outline.sync.whenDone();
+        const rows = outline.nodesAsList.slice(1);
+        const text = (id: string) => outline.texts.richTextOf(id).join("");
+        expect(rows.map((node) => `${"  ".repeat(node.depth - 1)}${text(node.zibId)}\n`).join("")).toBe(
+          outlineBelow(notes, "doc"),
+        );
+        expect(rows.map((node) => node.row)).toEqual(rows.map((_, i) => i + 1));
+        outline.dispose();
+      }),
+      { numRuns },
+    );
+  },
+);

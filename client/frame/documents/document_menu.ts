@@ -1,0 +1,40 @@
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { PaneAddRightIcon, PinIcon, PinOffIcon, PlusIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { openDocument, openInNewTab, titleOf } from "./documents.ts";
+
+/** What can be done with a document from outside. */
+export function documentMenu(zib: ZibObject): MenuEntry[] {
+  const isPinned = zib.getDocumentStatus() === "Pinned";
+  return [
+    { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) },
+    {
+      label: translate("Open beside"),
+      artwork: PaneAddRightIcon,
+      action: () => openDocument(zib, { inNewPane: true }),
+    },
+    "divider",
+    {
+      label: isPinned ? translate("Unpin") : translate("Pin"),
+      artwork: isPinned ? PinOffIcon : PinIcon,
+      action: () => void zib.setDocumentStatus(isPinned ? "Draft" : "Pinned"),
+    },
+    "divider",
+    { label: translate("Delete"), artwork: TrashIcon, isDangerous: true, action: () => void deleteDocument(zib) },
+  ];
+}
+
+/** It can be taken back, so nobody is asked. */
+async function deleteDocument(zib: ZibObject): Promise<void> {
+  const title = titleOf(zib);
+  for (const { paneId, zibId } of panes.panes.values()) if (zibId === zib._id) panes.close(paneId);
+  if (!(await zib.remove(RemoveReason.DeleteDocument))) return;
+  toast.info(translate("“{{title}}” is deleted.", { title }), {
+    action: { label: translate("Undo"), run: () => void undoHistory.undo() },
+  });
+}

@@ -1,0 +1,51 @@
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { focusLine } from "../panes/pane_focus.ts";
+import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
+import { type PaneContent, toWindowString } from "../panes/window_string.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
+
+/** What a pane needs to know to show the note. */
+export function contentOf(zib: ZibObject, prefix?: string): PaneContent {
+  return { zibId: zib._id, slug: zib.getSlug(), ...(prefix && { prefix }) };
+}
+
+/** Answers the pane that shows it. */
+export function openDocument(zib: ZibObject, options?: OpenInPaneOptions): string {
+  return panes.open(contentOf(zib), options);
+}
+
+export function openInNewTab(zib: ZibObject): void {
+  tabs.switchTo(tabs.create({ windowString: toWindowString(contentOf(zib)) }));
+}
+
+/** An empty document, on screen with the caret in its title. */
+export async function startDocument(options?: { folder?: ZibObject; isFolder?: boolean }): Promise<void> {
+  const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
+  focusLine(openDocument(zib), zib._id, zib._id, 0);
+}
+
+/** Reactive. Nothing until the note has been read. */
+export function findZib(zibId: string): ZibObject | undefined {
+  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+}
+
+export function titleOf(zib: ZibObject): string {
+  return zib.getKeyAsString().trim() || translate("Untitled");
+}
+
+export function useZib(zibId: string): ZibObject | undefined {
+  return useReactive(() => findZib(zibId), [zibId], "useZib");
+}
+
+export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder()): Icon {
+  if (isFolder) return FolderOneIcon;
+  return zib?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? CalendarAltIcon : TextDocumentIcon;
+}

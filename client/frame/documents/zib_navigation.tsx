@@ -1,0 +1,37 @@
+import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } from "#client/model/documents/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { provide } from "#libs/shared/service.ts";
+import { focusLine } from "../panes/pane_focus.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { contentOf, openInNewTab } from "./documents.ts";
+import { ZibInformation } from "./zib_information.tsx";
+
+const END_OF_TEXT = 99_999;
+
+/** Fills the slot through which every note is opened. */
+export function provideZibNavigation(): void {
+  const beside = { openInNewPane: true };
+  provide(zibNavigation, {
+    openSpecialPage: async () => false,
+    showLine,
+    showAsPage,
+    showLineInSidebar: (line) => showLine(line, beside),
+    showAsPageInSidebar: (zib) => showAsPage(zib, beside),
+    showLineInPopup: (line) => showLine(line, beside),
+    showAsPageInPopup: (zib) => showAsPage(zib, beside),
+    showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />),
+  });
+}
+
+async function showLine({ document, portalId, zib }: LineToShow, options: ShowOptions): Promise<void> {
+  if (options.openInNewTab) openInNewTab(document);
+  const paneId = options.openInNewTab
+    ? panes.findShowing(document._id)
+    : panes.open(contentOf(document), { inNewPane: options.openInNewPane });
+  if (paneId) focusLine(paneId, portalId, zib._id, END_OF_TEXT);
+}
+
+async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOptions): Promise<void> {
+  panes.open(contentOf(zib, pathPrefix), { inNewPane: openInNewPane });
+}

@@ -1,0 +1,98 @@
+import { type MouseEvent, type ReactElement, useMemo } from "react";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { NotesIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import { documentMenu } from "../documents/document_menu.ts";
+import { iconOf, openDocument, openInNewTab, startDocument, titleOf } from "../documents/documents.ts";
+import { useGraphAnswer } from "../documents/use_graph_answer.ts";
+import { editedWhen } from "../language/dates.ts";
+import { VirtualRows } from "../screen/virtual_rows.tsx";
+import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
+
+const ROW_HEIGHT = 44;
+
+/** All notes, the last edited first. */
+export function NotesPage(): ReactElement {
+  const notes = useGraphAnswer(noteSummaries);
+  const listed = useMemo(
+    () =>
+      notes
+        ?.filter(({ is_document, is_empty }) => is_document || !is_empty)
+        .sort((a, b) => b.updated_at - a.updated_at),
+    [notes],
+  );
+  if (!listed) return <div />;
+  if (listed.length === 0) return <FirstNote />;
+  const numDocuments = listed.filter((note) => note.is_document).length;
+  return (
+    <div className="h-full overflow-y-auto px-6 pt-11">
+      <div className="mx-auto max-w-[720px] pb-10">
+        <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
+        <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui zq-clr-content-tertiary">
+          <span>{translate("{{count, number}} documents", { count: numDocuments })}</span>
+        </p>
+        <div className="overflow-hidden rounded-md border">
+          <VirtualRows
+            count={listed.length}
+            rowHeight={ROW_HEIGHT}
+            renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
+          />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): ReactElement {
+  const { zib, folder } = useReactive(
+    () => {
+      const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([note.number_id]);
+      return { zib: found, folder: found?.parentZibAsyncReactive() };
+    },
+    [note.number_id],
+    "note",
+  );
+  const NoteIcon = iconOf(zib, note.is_folder);
+  const open = (event: MouseEvent) => {
+    if (!zib) return;
+    if (event.ctrlKey || event.metaKey) openInNewTab(zib);
+    else openDocument(zib);
+  };
+  return (
+    <button
+      type="button"
+      className={`flex w-full items-center gap-2.5 px-3.5 text-left text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
+      style={{ height: ROW_HEIGHT }}
+      onClick={open}
+      onAuxClick={(event) => event.button === 1 && zib && openInNewTab(zib)}
+      onContextMenu={(event) => zib && showContextMenu(event, documentMenu(zib))}
+    >
+      <NoteIcon size={16} />
+      <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOf(zib)}</span>
+      <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary">{folder && titleOf(folder)}</span>
+      <span className="w-[150px] text-right text-sm zq-clr-content-tertiary">{editedWhen(note.updated_at)}</span>
+    </button>
+  );
+}
+
+function FirstNote(): ReactElement {
+  return (
+    <EmptyState icon={NotesIcon} title={translate("Write your first note")} action={<NewDocumentButton />}>
+      {translate("A document is an outline of lines, and every line can become a flashcard.")}
+    </EmptyState>
+  );
+}
+
+/** At the right end of the top bar. */
+export function NewDocumentButton(): ReactElement {
+  return (
+    <Button kind="primary" startEnhancer={PlusIcon} onClick={() => void startDocument()}>
+      {translate("New document")}
+    </Button>
+  );
+}

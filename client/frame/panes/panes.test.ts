@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { PaneLayout } from "./pane_layout.ts";
+import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
+import { leavesOf, type Split } from "./window_tree.ts";
+
+const doc = (zibId: string, slug = "", prefix?: string): PaneContent => ({ zibId, slug, ...(prefix && { prefix }) });
+
+/** A layout whose addresses are kept, as the window does it. */
+function openWindow(start = "") {
+  const visited: string[] = [];
+  const layout: PaneLayout = new PaneLayout({
+    navigate(windowString) {
+      visited.push(windowString);
+      expect(layout.apply(windowString)).toBe(true);
+    },
+  });
+  layout.apply(start);
+  return { layout, visited };
+}
+
+test("a layout survives its way through an address", () => {
+  const tree: Split<PaneContent> = {
+    direction: "row",
+    first: doc("3a", "Cell-biology--2"),
+    second: {
+      direction: "column",
+      first: doc("b", "", "editor"),
+      second: doc("c", "c"),
+      splitPercentage: 33.3,
+      isPaired: false,
+    },
+    splitPercentage: 50,
+    isPaired: true,
+  };
+  const text = toWindowString(tree);
+  expect(encodeURIComponent(text)).toBe(text);
+  expect(text).not.toContain(".");
+  expect(fromWindowString(text)).toEqual(tree);
+});
+
+test.each(["", "-", "notes-", "(r500_a~b", "(r500_a)", "a~b", "(x500_a~b)", "editor!"])("%j is no layout", (text) => {
+  expect(fromWindowString(text)).toBeUndefined();
+});
+
+test("panes keep their ids while others come and go", () => {
+  const { layout } = openWindow("a");
+  const a = layout.tree as string;
+  const b = layout.open(doc("b"), { inNewPane: true });
+  expect(layout.focusedPaneId).toBe(b);
+  expect(layout.windowString()).toBe("(r500_a~b)");
+  expect(layout.open(doc("c"))).toBe(b);
+  layout.open(doc("d"), { paneId: a, inNewPane: true, newPaneIsFirst: true });
+  expect(layout.windowString()).toBe("(r500_(r500_d~a)~c)");
+  layout.close(layout.findShowing("d")!);
+  expect(leavesOf(layout.tree)).toEqual([a, b]);
+  expect(layout.sibling(a)).toBe(b);
+  expect(layout.side(b)).toBe("right");
+  layout.moveToOtherSide(b);
+  expect([layout.windowString(), layout.side(b)]).toEqual(["(r500_c~a)", "left"]);
+});
+
+test("going back brings the document before into the same pane", () => {
+  const { layout, visited } = openWindow("a");
+  const pane = layout.tree;
+  layout.open(doc("b", "B"));
+  expect(visited).toEqual(["B-b"]);
+  layout.apply("a");
+  expect([layout.tree, layout.openDocumentIds]).toEqual([pane, ["a"]]);
+});
+
+test("an address that is no layout changes nothing", () => {
+  const { layout } = openWindow("a");
+  expect(layout.apply("(r500_a")).toBe(false);
+  expect(layout.openDocumentIds).toEqual(["a"]);
+});
+
+test("the focus moves on when its pane closes", () => {
+  const { layout } = openWindow("(r500_a~b)");
+  const [a, b] = leavesOf(layout.tree);
+  layout.focus(b);
+  layout.close(b);
+  expect(layout.focusedPaneId).toBe(a);
+  layout.close(a);
+  expect([layout.tree, layout.focusedPaneId]).toEqual([undefined, undefined]);
+});
+
+test("panes of notes that were merged show the one that remains", () => {
+  const { layout } = openWindow("(r500_a~b)");
+  layout.replaceMerged(new Set(["b", "x"]), doc("c"));
+  expect(layout.openDocumentIds).toEqual(["a", "c"]);
+});

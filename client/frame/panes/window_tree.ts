@@ -1,0 +1,79 @@
+/** Two parts of a window, side by side or one above the other. */
+export interface Split<Leaf> {
+  direction: "row" | "column";
+  first: WindowTree<Leaf>;
+  second: WindowTree<Leaf>;
+  /** The share of the first part, from 0 to 100. */
+  splitPercentage: number;
+  /** The two were opened as a source and its notes. */
+  isPaired: boolean;
+}
+
+/** How a tab is divided. With a single pane it is just that pane. */
+export type WindowTree<Leaf = string> = Leaf | Split<Leaf>;
+
+/** What a pane shows. */
+export interface PaneDescriptor {
+  paneId: string;
+  zibId: string;
+  /** The title as it stands in addresses. */
+  slug: string;
+  /** Another view of the Zib than its outline: "editor" for the notes beside a source, "summary", "graph". */
+  prefix?: string;
+}
+
+type Turn = "first" | "second";
+
+export function isSplit<Leaf>(tree: WindowTree<Leaf> | undefined): tree is Split<Leaf> {
+  return typeof tree === "object" && tree !== null && "direction" in tree;
+}
+
+/** From left to right and from top to bottom. */
+export function leavesOf<Leaf>(tree: WindowTree<Leaf> | undefined): Leaf[] {
+  if (tree === undefined) return [];
+  return isSplit(tree) ? [...leavesOf(tree.first), ...leavesOf(tree.second)] : [tree];
+}
+
+export function mapLeaves<From, To>(tree: WindowTree<From>, change: (leaf: From) => To): WindowTree<To> {
+  if (!isSplit(tree)) return change(tree);
+  return { ...tree, first: mapLeaves(tree.first, change), second: mapLeaves(tree.second, change) };
+}
+
+/** The part beside it takes the place of both. Nothing remains of a tree that was the leaf alone. */
+export function withoutLeaf<Leaf>(tree: WindowTree<Leaf>, leaf: Leaf): WindowTree<Leaf> | undefined {
+  if (!isSplit(tree)) return tree === leaf ? undefined : tree;
+  const first = withoutLeaf(tree.first, leaf);
+  const second = withoutLeaf(tree.second, leaf);
+  if (first === undefined || second === undefined) return first ?? second;
+  return first === tree.first && second === tree.second ? tree : { ...tree, first, second };
+}
+
+export function replaceLeaf<Leaf>(tree: WindowTree<Leaf>, leaf: Leaf, by: WindowTree<Leaf>): WindowTree<Leaf> {
+  if (!isSplit(tree)) return tree === leaf ? by : tree;
+  return { ...tree, first: replaceLeaf(tree.first, leaf, by), second: replaceLeaf(tree.second, leaf, by) };
+}
+
+/** The split that the leaf is a direct part of, and on which turn. */
+export function splitAround<Leaf>(
+  tree: WindowTree<Leaf> | undefined,
+  leaf: Leaf,
+): { split: Split<Leaf>; turn: Turn } | undefined {
+  if (!isSplit(tree)) return undefined;
+  if (tree.first === leaf) return { split: tree, turn: "first" };
+  if (tree.second === leaf) return { split: tree, turn: "second" };
+  return splitAround(tree.first, leaf) ?? splitAround(tree.second, leaf);
+}
+
+/** The other leaf of its split, if there stands a single one. */
+export function siblingLeaf<Leaf>(tree: WindowTree<Leaf> | undefined, leaf: Leaf): Leaf | undefined {
+  const around = splitAround(tree, leaf);
+  const other = around && (around.turn === "first" ? around.split.second : around.split.first);
+  return isSplit(other) ? undefined : other;
+}
+
+/** Changes one split, which is named by itself. */
+export function replaceSplit<Leaf>(tree: WindowTree<Leaf>, split: Split<Leaf>, by: Split<Leaf>): WindowTree<Leaf> {
+  if (!isSplit(tree)) return tree;
+  if (tree === split) return by;
+  return { ...tree, first: replaceSplit(tree.first, split, by), second: replaceSplit(tree.second, split, by) };
+}

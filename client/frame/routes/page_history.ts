@@ -1,0 +1,88 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+
+/** An address, and the tab in which it was opened. */
+export interface Visit {
+  path: string;
+  tabId?: string;
+}
+
+interface Visits {
+  visits: readonly Visit[];
+  /** Where the window stands. */
+  index: number;
+}
+
+const MAX_VISITS = 200;
+
+/**
+ * Where the window has been. The browser's own history stays empty: its gestures and keys would lead to addresses without
+ * asking the page, and it cannot tell whether there is anything to go back to.
+ */
+export class PageHistory {
+  private readonly state: ReactiveVar<Visits>;
+
+  constructor(
+    startPath: string,
+    /** Called with what a later history can be given as `stored`. */
+    private readonly save: (stored: string) => void = () => {},
+    stored?: string | null,
+  ) {
+    this.state = new ReactiveVar(restore(startPath, stored), undefined, "pageHistory");
+  }
+
+  get current(): Visit {
+    const { visits, index } = this.state.get();
+    return visits[index];
+  }
+
+  /** Reactive. */
+  canStep(offset: -1 | 1): boolean {
+    const { visits, index } = this.state.get();
+    return visits[index + offset] !== undefined;
+  }
+
+  /** What was ahead is forgotten. Going where the window stands already adds nothing. */
+  push(visit: Visit): void {
+    const { visits, index } = this.state.getNonReactive();
+    if (isSame(visits[index], visit)) return;
+    const kept = [...visits.slice(0, index + 1), visit].slice(-MAX_VISITS);
+    this.set({ visits: kept, index: kept.length - 1 });
+  }
+
+  replace(visit: Visit): void {
+    const { visits, index } = this.state.getNonReactive();
+    this.set({ visits: visits.with(index, visit), index });
+  }
+
+  step(offset: -1 | 1): void {
+    const { visits, index } = this.state.getNonReactive();
+    if (visits[index + offset]) this.set({ visits, index: index + offset });
+  }
+
+  /** For what no longer exists: going back must not lead there. */
+  forget(isGone: (visit: Visit) => boolean): void {
+    const { visits, index } = this.state.getNonReactive();
+    const isKept = (visit: Visit, i: number) => i === index || !isGone(visit);
+    this.set({ visits: visits.filter(isKept), index: visits.slice(0, index).filter(isKept).length });
+  }
+
+  private set(state: Visits): void {
+    this.state.set(state);
+    this.save(JSON.stringify(state));
+  }
+}
+
+function isSame(one: Visit, other: Visit): boolean {
+  return one.path === other.path && one.tabId === other.tabId;
+}
+
+/** A stored history counts only for a window that stands where it left off: after a reload, not after another start. */
+function restore(startPath: string, stored: string | null | undefined): Visits {
+  try {
+    const state: Visits = JSON.parse(stored ?? "");
+    if (state.visits[state.index].path === startPath) return state;
+  } catch {
+    // Nothing stored, or by another version.
+  }
+  return { visits: [{ path: startPath }], index: 0 };
+}

@@ -1,0 +1,154 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { PageHistory, type Visit } from "./page_history.ts";
+import { PathPattern } from "./path_pattern.ts";
+import type { RouteDefinition, RouteParams } from "./route_table.ts";
+
+export interface CurrentRoute {
+  /** Nothing at an address that no route has. */
+  name?: string;
+  title?: string;
+  /** With its query. */
+  path: string;
+  params: RouteParams;
+  query: RouteParams;
+  /** The tab in which the address was opened. */
+  tabId?: string;
+  /** Another object at each navigation: after a wait, an action sees by it whether the user has gone elsewhere. */
+  context: object;
+}
+
+export interface RouterOptions {
+  startPath: string;
+  /** From `storeHistory` of the page before a reload. */
+  storedHistory?: string | null;
+  storeHistory?(stored: string): void;
+  /** Shows the path in the address bar. */
+  showPath?(path: string): void;
+}
+
+/** Leads the window from address to address and runs the actions of their routes. */
+export class Router {
+  /** Names the tab for what is opened next. */
+  tabForNextVisit: () => string | undefined = () => undefined;
+
+  private readonly patterns = new Map<RouteDefinition, PathPattern>();
+  private readonly definitionsByName = new Map<string, RouteDefinition>();
+  private readonly history: PageHistory;
+  private readonly route: ReactiveVar<CurrentRoute>;
+  private notFound: Pick<RouteDefinition, "title" | "action"> = { action() {} };
+
+  constructor(private readonly options: RouterOptions) {
+    const { startPath, storedHistory, storeHistory } = options;
+    this.history = new PageHistory(startPath, storeHistory, storedHistory);
+    const start = { path: startPath, params: {}, query: {}, context: {} };
+    this.route = new ReactiveVar<CurrentRoute>(start, undefined, "currentRoute");
+  }
+
+  /** Of several routes that an address fits, the first one counts. */
+  register(definition: RouteDefinition): void {
+    this.patterns.set(definition, new PathPattern(definition.path));
+    this.definitionsByName.set(definition.name, definition);
+  }
+
+  setNotFound(notFound: Pick<RouteDefinition, "title" | "action">): void {
+    this.notFound = notFound;
+  }
+
+  /** Runs the action of the address at which the window has opened. */
+  start(): void {
+    this.resolve();
+  }
+
+  /** Reactive. */
+  current(): CurrentRoute {
+    return this.route.get();
+  }
+
+  /** Adds an entry to the history. */
+  go(name: string, params?: RouteParams, query?: RouteParams): void {
+    this.goToPath(this.pathFor(name, params, query));
+  }
+
+  goToPath(path: string, tabId = this.tabForNextVisit()): void {
+    this.history.push({ path, tabId });
+    this.resolve();
+  }
+
+  /** Takes the place of the current entry: going back must not lead to an address that leads on at once. */
+  redirect(path: string, tabId = this.history.current.tabId): void {
+    this.history.replace({ path, tabId });
+    this.resolve();
+  }
+
+  back(): void {
+    this.step(-1);
+  }
+
+  forward(): void {
+    this.step(1);
+  }
+
+  /** Reactive. */
+  get canGoBack(): boolean {
+    return this.history.canStep(-1);
+  }
+
+  /** Reactive. */
+  get canGoForward(): boolean {
+    return this.history.canStep(1);
+  }
+
+  forgetVisits(isGone: (visit: Visit) => boolean): void {
+    this.history.forget(isGone);
+  }
+
+  pathFor(name: string, params: RouteParams = {}, query: RouteParams = {}): string {
+    const definition = this.definitionsByName.get(name);
+    if (!definition) throw new Error(`There is no route "${name}"`);
+    const search = new URLSearchParams(query).toString();
+    return this.patterns.get(definition)!.build(params) + (search && `?${search}`);
+  }
+
+  /** Makes an address of a route's name or of a stored path. What leads nowhere becomes "/". */
+  coerce(nameOrPath: string): string {
+    if (this.definitionsByName.has(nameOrPath)) return this.pathFor(nameOrPath);
+    return isOwnPath(nameOrPath) && this.find(nameOrPath) ? nameOrPath : "/";
+  }
+
+  definitionAt(path: string): RouteDefinition | undefined {
+    return this.find(path)?.definition;
+  }
+
+  private step(offset: -1 | 1): void {
+    if (!this.history.canStep(offset)) return;
+    this.history.step(offset);
+    this.resolve();
+  }
+
+  private resolve(): void {
+    const { path, tabId } = this.history.current;
+    const found = this.find(path);
+    const { title, action } = found?.definition ?? this.notFound;
+    const { params = {}, definition } = found ?? {};
+    const query = Object.fromEntries(new URLSearchParams(path.split("?")[1]));
+    this.route.set({ name: definition?.name, title: title || undefined, path, params, query, tabId, context: {} });
+    this.options.showPath?.(path);
+    const run = async () => action(params, query);
+    run().catch((error) => reportErrorToSentry(`The route ${definition?.name} has failed`, {}, error));
+  }
+
+  private find(path: string): { definition: RouteDefinition; params: RouteParams } | undefined {
+    const [pathname] = path.split(/[?#]/, 1);
+    for (const [definition, pattern] of this.patterns) {
+      const params = pattern.match(pathname);
+      if (params) return { definition, params };
+    }
+    return undefined;
+  }
+}
+
+/** Begins with a single "/". After two, or after "/\", browsers take what follows for another host. */
+export function isOwnPath(path: string): boolean {
+  return /^\/(?![/\\])/.test(path);
+}

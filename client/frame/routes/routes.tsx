@@ -1,0 +1,59 @@
+import type { ReactNode } from "react";
+import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { NewDocumentButton, NotesPage } from "../notes/notes_page.tsx";
+import { MultipleWindows } from "../panes/multiple_windows.tsx";
+import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
+import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
+
+const workspaceRoutes = makeRouteDefinitionTable()
+  .route({ name: "Root", path: "/", action: openRoot })
+  .route({
+    name: "Notes",
+    path: "/notes",
+    title: "All notes",
+    action: () => showScreen(<NotesPage />, { actions: <NewDocumentButton /> }),
+  })
+  .route({
+    name: "WithTabIdDocumentTree.show",
+    path: "/w/:knowledgeBaseId/:tabId/:windowString",
+    action: showDocumentTreeRoute,
+  })
+  .route({
+    name: "WithoutTabIdDocumentTree.show",
+    path: "/d/:knowledgeBaseId/:windowString",
+    action: showDocumentTreeRoute,
+  });
+
+export function registerRoutes(): void {
+  for (const definition of workspaceRoutes.defsByPath.values()) {
+    if (definition.disabled?.() !== true) router.register(definition);
+  }
+}
+
+/** At the start of the application: where the user was at the end of the last one. */
+function openRoot(): void {
+  const last = tabs.currentId ? undefined : tabs.lastShown;
+  if (last) router.redirect(pathOfTab(last), last.id);
+  else router.redirect(router.pathFor("Notes"));
+}
+
+/** Shows a screen that has no documents, in the tab in which it was opened. */
+export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
+  const { tabId, path } = router.current();
+  panes.apply("");
+  tabs.arrive(tabId, { windowString: "", screenPath: path });
+  mount(AppContainer, { main, ...options });
+}
+
+function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {
+  if (knowledgeBaseId !== getKnowledgeBaseOrGuestForURL()) throw new Error("other");
+  if (!panes.apply(windowString)) {
+    router.redirect(router.pathFor("Notes"));
+    return;
+  }
+  tabs.arrive(tabId ?? router.current().tabId, { windowString, screenPath: undefined });
+  mount(AppContainer, { main: <MultipleWindows /> });
+}

@@ -1,0 +1,14 @@
+import { translate } from "#client/runtime/translate.ts";
+import { NotesIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { router } from "./page_router.ts";
+
+/** How the tab of a screen looks that shows no documents, by the name of its route. */
+const iconsByRoute: Record<string, Icon> = {
+  Notes: NotesIcon,
+};
+
+export function screenOf(path: string): { title: string; icon: Icon } {
+  const { name = "", title = "" } = router.definitionAt(path) ?? {};
+  return { title: translate(title), icon: iconsByRoute[name] ?? TextDocumentIcon };
+}

@@ -1,0 +1,32 @@
+import type { ReactElement, ReactNode } from "react";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { TopBar } from "./top_bar.tsx";
+
+export interface AppContainerProps {
+  /** The screen. */
+  main: ReactNode;
+  /** What the screen offers at the right end of the top bar. */
+  actions?: ReactNode;
+  hideLeftSidebar?: boolean;
+  hideTopToolbarNavigation?: boolean;
+}
+
+/** The application's frame around a screen: the sidebar, the bar with the tabs, and the screen below it. */
+export function AppContainer({
+  main,
+  actions,
+  hideLeftSidebar,
+  hideTopToolbarNavigation,
+}: AppContainerProps): ReactElement {
+  const isCollapsed = LocalReactiveDataStore.sidebar.leftSidebarCollapsed.useValue();
+  return (
+    <div className="flex h-full overflow-hidden">
+      {!hideLeftSidebar && !isCollapsed && <LeftSidebar />}
+      <div className="flex min-w-0 flex-1 flex-col">
+        <TopBar actions={actions} hideNavigation={hideTopToolbarNavigation} hasSidebarToggle={isCollapsed} />
+        <main className="min-h-0 flex-1">{main}</main>
+      </div>
+    </div>
+  );
+}

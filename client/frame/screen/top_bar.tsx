@@ -1,0 +1,55 @@
+import type { ReactElement, ReactNode } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
+import { router } from "../routes/page_router.ts";
+import { TabRow } from "../tabs/tab_row.tsx";
+
+interface TopBarProps {
+  actions?: ReactNode;
+  hideNavigation?: boolean;
+  /** The sidebar, which has the button otherwise, is hidden. */
+  hasSidebarToggle: boolean;
+}
+
+export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProps): ReactElement {
+  const { canGoBack, canGoForward } = useReactive(
+    () => ({ canGoBack: router.canGoBack, canGoForward: router.canGoForward }),
+    [],
+    "navigation",
+  );
+  return (
+    <header className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary">
+      {hasSidebarToggle && (
+        <IconButton
+          icon={PanelLeftIcon}
+          label={translate("Show sidebar")}
+          onClick={() => LocalReactiveDataStore.sidebar.leftSidebarCollapsed.set(false)}
+        />
+      )}
+      {!hideNavigation && (
+        <>
+          <IconButton
+            icon={ChevronLeftIcon}
+            label={translate("Back")}
+            shortcut="Alt+ArrowLeft"
+            disabled={!canGoBack}
+            onClick={() => router.back()}
+          />
+          <IconButton
+            icon={ChevronRightIcon}
+            label={translate("Forward")}
+            shortcut="Alt+ArrowRight"
+            disabled={!canGoForward}
+            onClick={() => router.forward()}
+          />
+          <TabRow />
+        </>
+      )}
+      <span className="flex-1" />
+      {actions}
+    </header>
+  );
+}

@@ -1,0 +1,81 @@
+import { type PointerEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
+import { Avatar } from "#client/ui/controls/avatar.tsx";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { NotesIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { startDocument } from "../documents/documents.ts";
+import { router } from "../routes/page_router.ts";
+import { DocumentList } from "./document_list.tsx";
+import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
+import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
+
+/** The way around: what is always there, the pinned documents, and the tree of all. */
+export function LeftSidebar(): ReactElement {
+  const width = leftSidebarWidth.useValue();
+  const routeName = useReactive(() => router.current().name, [], "routeName");
+  const name = useReactive(() => currentKnowledgeBaseRecord()?.name, [], "knowledgeBaseName") ?? "Kessaro";
+  return (
+    <aside
+      className="relative flex shrink-0 flex-col gap-0.5 border-r zq-clr-background-secondary py-2.5 text-ui"
+      style={{ width: clampSidebarWidth(width) }}
+      onKeyDown={moveBetweenRows}
+    >
+      <div className="flex h-8 shrink-0 items-center gap-2 px-4 font-semibold">
+        <Avatar name={name} />
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        <IconButton
+          icon={PanelLeftIcon}
+          label={translate("Hide sidebar")}
+          className="-mr-2"
+          onClick={() => LocalReactiveDataStore.sidebar.leftSidebarCollapsed.set(true)}
+        />
+      </div>
+      <div className="flex flex-col gap-0.5 px-2">
+        <SidebarRow
+          icon={NotesIcon}
+          label={translate("All notes")}
+          isCurrent={routeName === "Notes"}
+          onClick={() => router.go("Notes")}
+        />
+      </div>
+      <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-1">
+        <DocumentList />
+      </div>
+      <div className="flex flex-col gap-0.5 px-2 pt-1">
+        <SidebarRow
+          icon={PlusIcon}
+          label={translate("New document")}
+          shortcut="Mod+N"
+          onClick={() => void startDocument()}
+        />
+      </div>
+      <ResizeHandle width={width} />
+    </aside>
+  );
+}
+
+function ResizeHandle({ width }: { width: number }): ReactElement {
+  const [isDragged, setDragged] = useState(false);
+  const drag = (event: PointerEvent) => isDragged && leftSidebarWidth.set(clampSidebarWidth(event.clientX));
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a bar that can be dragged is no rule in a text
+    <div
+      className={`absolute inset-y-0 -right-1 z-1 w-2 cursor-col-resize touch-none after:absolute after:inset-y-0 after:left-[3px] after:w-0.5 after:transition-colors hover:after:bg-(--border-strong) ${isDragged ? "after:bg-(--border-accent)" : ""}`}
+      role="separator"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-label={translate("Width of the sidebar")}
+      tabIndex={-1}
+      onPointerDown={(event) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        setDragged(true);
+      }}
+      onPointerMove={drag}
+      onPointerUp={() => setDragged(false)}
+      onDoubleClick={() => leftSidebarWidth.set(leftSidebarWidth.defaultValue)}
+    />
+  );
+}

@@ -1,0 +1,115 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { findZib, iconOf, titleOf } from "../documents/documents.ts";
+import { fromWindowString } from "../panes/window_string.ts";
+import { leavesOf } from "../panes/window_tree.ts";
+import { screenOf } from "../routes/screens.ts";
+import { TabRenameField } from "./tab_rename_field.tsx";
+import type { Tab } from "./tab_store.ts";
+import { tabs } from "./window_tabs.ts";
+
+export function TabRow(): ReactElement {
+  const shown = useReactive(() => ({ list: tabs.tabs, currentId: tabs.currentId }), [], "tabs");
+  const [renamedId, setRenamedId] = useState<string>();
+  return (
+    <div role="tablist" className="flex min-w-0 items-center gap-1">
+      {shown.list.map((tab) =>
+        tab.id === renamedId ? (
+          <TabRenameField key={tab.id} tab={tab} onDone={() => setRenamedId(undefined)} />
+        ) : (
+          <TabView
+            key={tab.id}
+            tab={tab}
+            isCurrent={tab.id === shown.currentId}
+            isOnly={shown.list.length === 1}
+            onRename={() => setRenamedId(tab.id)}
+          />
+        ),
+      )}
+      <IconButton
+        icon={PlusIcon}
+        label={translate("New tab")}
+        shortcut="Mod+T"
+        data-test="Add tab button"
+        onClick={openNewTab}
+      />
+    </div>
+  );
+}
+
+export function openNewTab(): void {
+  tabs.switchTo(tabs.create());
+}
+
+interface TabViewProps {
+  tab: Tab;
+  isCurrent: boolean;
+  isOnly: boolean;
+  onRename(): void;
+}
+
+function TabView({ tab, isCurrent, isOnly, onRename }: TabViewProps): ReactElement {
+  const { title, icon: TabIcon } = useReactive(() => lookOf(tab), [tab], "tabLook");
+  useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
+  const shownTitle = tab.customTitle ?? title;
+  return (
+    <div
+      className={`group/tab relative flex h-[30px] min-w-0 max-w-[200px] shrink items-center rounded-sm transition-colors ${isCurrent ? "zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isCurrent}
+        title={shownTitle}
+        className="flex h-full min-w-0 items-center gap-[7px] rounded-sm px-2.5 font-medium"
+        onClick={() => tabs.switchTo(tab.id)}
+        onDoubleClick={onRename}
+        onAuxClick={(event) => event.button === 1 && tabs.close(tab.id)}
+        onContextMenu={(event) => showContextMenu(event, menuOf(tab, onRename))}
+      >
+        <TabIcon size={15} />
+        <span className="truncate">{shownTitle}</span>
+        {tab.isLocked && <LockIcon size={12} />}
+      </button>
+      {!isOnly && !tab.isLocked && (
+        <button
+          type="button"
+          aria-label={translate("Close tab")}
+          className="absolute right-1 grid size-[22px] place-items-center rounded-xs zq-clr-background-tertiary opacity-0 hover:zq-clr-content-primary focus-visible:opacity-100 group-hover/tab:opacity-100"
+          onClick={() => tabs.close(tab.id)}
+        >
+          <CloseIcon size={12} />
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Reactive. The first document speaks for all panes. */
+function lookOf({ screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
+  if (screenPath) return screenOf(screenPath);
+  const [first] = leavesOf(fromWindowString(windowString));
+  const zib = first && findZib(first.zibId);
+  return { title: zib ? titleOf(zib) : cachedTitle, icon: iconOf(zib) };
+}
+
+function menuOf(tab: Tab, onRename: () => void): MenuEntry[] {
+  return [
+    { label: translate("Rename"), action: onRename },
+    {
+      label: tab.isLocked ? translate("Unlock") : translate("Lock"),
+      description: tab.isLocked ? undefined : translate("What is opened from it gets a tab of its own"),
+      action: () => tabs.setLocked(tab.id, !tab.isLocked),
+    },
+    "divider",
+    { label: translate("Close"), shortcut: "Mod+W", action: () => tabs.close(tab.id) },
+    { label: translate("Close others"), action: () => tabs.closeOthers(tab.id) },
+    { label: translate("Close to the right"), action: () => tabs.closeToTheRight(tab.id) },
+  ];
+}

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from "vitest";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { type Tab, TabStore } from "./tab_store.ts";
+
+let stored = "";
+let closed: string[] = [];
+
+function openWindow(from?: string): TabStore {
+  FastSession.currentTabId__READ_ONLY__.set(undefined);
+  const store: TabStore = new TabStore({
+    knowledgeBaseId: () => "kb",
+    emptyTab: { windowString: "", screenPath: "/notes" },
+    navigate: (tab) => store.arrive(tab.id, { windowString: tab.windowString, screenPath: tab.screenPath }),
+    closed: (ids) => closed.push(...ids),
+    save: (text) => {
+      stored = text;
+    },
+  });
+  store.restore(from);
+  if (store.lastShown) store.switchTo(store.lastShown.id);
+  return store;
+}
+
+/** What the tabs show, the current one in brackets. */
+const row = (store: TabStore) => {
+  const text = (tab: Tab) => tab.windowString || tab.screenPath || "";
+  return store.tabs.map((tab) => (tab.id === store.currentId ? `[${text(tab)}]` : text(tab))).join(" ");
+};
+const show = (store: TabStore, windowString: string) =>
+  store.arrive(store.idForNextVisit(), { windowString, screenPath: undefined });
+
+let store: TabStore;
+beforeEach(() => {
+  closed = [];
+  store = openWindow();
+  show(store, "a");
+  for (const windowString of ["b", "c"]) store.switchTo(store.create({ windowString }));
+});
+
+test("what is opened appears in the current tab, and beside it when that is locked", () => {
+  expect(row(store)).toBe("a b [c]");
+  store.switchTo(store.tabs[0].id);
+  show(store, "a2");
+  expect(row(store)).toBe("[a2] b c");
+  store.setLocked(store.currentId!, true);
+  show(store, "d");
+  expect(row(store)).toBe("a2 [d] b c");
+});
+
+test("the neighbour takes over from a closed tab; the last one leaves an empty tab", () => {
+  const [a, b, c] = store.tabs.map(({ id }) => id);
+  store.switchTo(b);
+  store.close(b);
+  expect(row(store)).toBe("a [c]");
+  store.close(c);
+  store.close(a);
+  expect(row(store)).toBe("[/notes]");
+  expect(closed).toEqual([b, c, a]);
+  store.reopenClosed();
+  store.reopenClosed();
+  store.reopenClosed();
+  expect(row(store)).toBe("a [b] c /notes");
+});
+
+test("locked tabs stay when others are closed", () => {
+  const [a, , c] = store.tabs.map(({ id }) => id);
+  store.setLocked(c, true);
+  store.closeToTheRight(a);
+  expect(row(store)).toBe("a [c]");
+  store.closeOthers(a);
+  expect(row(store)).toBe("a [c]");
+});
+
+test("the next start shows the same tabs, but none of another knowledge base", () => {
+  store.rename(store.tabs[1].id, "Mine");
+  store.switchTo(store.tabs[1].id);
+  const again = openWindow(stored);
+  expect([row(again), again.current?.customTitle]).toEqual(["a [b] c", "Mine"]);
+  expect(openWindow(stored.replaceAll('"kb"', '"other"')).tabs).toEqual([]);
+  expect(openWindow("{").tabs).toEqual([]);
+});
+
+test("tabs change their places, and a step after the last leads to the first", () => {
+  store.move(store.tabs[2].id, 0);
+  expect(row(store)).toBe("[c] a b");
+  store.switchBy(-1);
+  expect(row(store)).toBe("c a [b]");
+  store.switchBy(1);
+  expect(row(store)).toBe("[c] a b");
+});

@@ -1,0 +1,123 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType, type GenerateCards, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+type Side = "front" | "back";
+
+/** A property of a tag can make a card of each of its values, and properties can be shown with the cards of instances. */
+export interface ColumnCards {
+  /** `useTagInstances`: called on a tag, for the instances themselves. */
+  setColumnGenerateCardsDirection(value: GenerateCards | undefined, useTagInstances?: boolean): Promise<void>;
+  applyColumnDirectionToInstances(useTagInstances?: boolean): Promise<void>;
+  setCardDirectionFromTheTypeParent(tag: ZibObject | undefined): void;
+  /** Called on the value of a property that has become another one. */
+  setZibTypeAndCardDirectionForSlotInstance(): Promise<void>;
+
+  getExtraSlotsOnCardRichText(side: Side): RichText;
+  getExtraSlotsOnCardAsync(side: Side): Promise<ZibObject[]>;
+  /** What is on the front already is left out on the back. */
+  getExtraSlotsOnCardAsyncReactive(side: Side): ZibObject[];
+  setExtraSlotsOnCard(
+    side: Side,
+    next: readonly ZibObject[] | ((current: ZibObject[]) => readonly ZibObject[]),
+  ): Promise<readonly ZibObject[]>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends ColumnCards {}
+}
+
+const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
+const { Slot } = BuiltInPowerupCode;
+const { ExtraSlotsOnBackOfCard, ExtraSlotsOnFrontOfCard } = PowerupSlotCodes.Slot;
+const slotOf = (side: Side) => (side === "front" ? ExtraSlotsOnFrontOfCard : ExtraSlotsOnBackOfCard);
+
+defineZibMethods<ColumnCards>(
+  {
+    write: [
+      "setColumnGenerateCardsDirection",
+      "applyColumnDirectionToInstances",
+      "setZibTypeAndCardDirectionForSlotInstance",
+      "setExtraSlotsOnCard",
+    ],
+  },
+  {
+    async setColumnGenerateCardsDirection(value, useTagInstances) {
+      await this.update({ [GENERATE_CARDS_FOR_COLUMN]: value });
+      if (value) void recordUsage(Trackables.enableFlashcardsForProperty);
+      await this.applyColumnDirectionToInstances(useTagInstances);
+    },
+    async applyColumnDirectionToInstances(useTagInstances = false) {
+      const areRows = useTagInstances || this[FIELD_TYPE] === FieldType.DEFINITION;
+      const tag = useTagInstances ? this : await tagOf(this);
+      const instances = areRows ? ((await tag?.typeChildrenZibAsync()) ?? []) : await valuesOf(this);
+      const direction = this[GENERATE_CARDS_FOR_COLUMN];
+      await Promise.all(
+        instances.map(async (instance) => {
+          await instance.setCardDirectionFromGenerateCards(direction);
+          if (areRows) return;
+          for (const child of await instance.childrenZibAsync()) {
+            if (await child.getSlotThisRepresentsAsync()) continue;
+            await child.setIsCardItem(!!direction, { dontAllowMoveZib: true });
+          }
+        }),
+      );
+    },
+    setCardDirectionFromTheTypeParent(tag) {
+      const direction = tag?.[GENERATE_CARDS_FOR_COLUMN];
+      if (direction) void this.setCardDirectionFromGenerateCards(direction);
+    },
+    async setZibTypeAndCardDirectionForSlotInstance() {
+      const slot = await this.getSlotThisRepresentsAsync();
+      const tag = slot && (await tagOf(slot));
+      const parent = await this.parentZibAsync();
+      if (!slot || !tag || !parent?.typeParentsInclude(tag._id)) return;
+      await this.setType(ZibType.DESCRIPTOR);
+      await this.setCardDirectionFromGenerateCards(slot[GENERATE_CARDS_FOR_COLUMN]);
+    },
+
+    getExtraSlotsOnCardRichText(side) {
+      const value = this.getPowerupPropertyAsRichText(Slot, slotOf(side)) ?? [];
+      return value.filter(RichTextStore.isRichTextZibReferenceItem);
+    },
+    getExtraSlotsOnCardAsync(side) {
+      return getZibCollection(this.owner).findManyAsync(extraSlotIds(this, side));
+    },
+    getExtraSlotsOnCardAsyncReactive(side) {
+      const onFront = side === "front" ? [] : extraSlotIds(this, "front");
+      const ids = extraSlotIds(this, side).filter((id) => !onFront.includes(id));
+      return getZibCollection(this.owner).findManyAsyncReactive(ids);
+    },
+    async setExtraSlotsOnCard(side, next) {
+      const current = await this.getExtraSlotsOnCardAsync(side);
+      const slots = typeof next === "function" ? next(current) : next;
+      const ids = [...new Set(slots.map(({ _id }) => _id))];
+      if (ids.join() !== current.map(({ _id }) => _id).join()) {
+        const references = ids.flatMap(RichTextStore.createRichTextWithSingleReferenceFromId);
+        await this.setPowerupProperty(Slot, slotOf(side), references);
+      }
+      return slots;
+    },
+  },
+);
+
+const extraSlotIds = (zib: ZibObject, side: Side) => [
+  ...new Set(RichTextStore.getZibIdsFromRichText(zib.getExtraSlotsOnCardRichText(side))),
+];
+
+async function tagOf(slot: ZibObject): Promise<ZibObject | null> {
+  await slot.getAncestorsAsync();
+  return slot.getTagForSlot();
+}
+
+async function valuesOf(slot: ZibObject): Promise<ZibObject[]> {
+  const naming = await slot.referenceZibsAsync();
+  const slots = await Promise.all(naming.map((zib) => zib.getSlotThisRepresentsAsync()));
+  return naming.filter((_, i) => slots[i]?._id === slot._id);
+}

@@ -1,0 +1,118 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { LazyCacheFields } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+type Zibs = readonly (ZibObject | null | undefined)[];
+
+/** What a document was written from: files, videos, links, recordings and other documents. */
+export interface Sources {
+  getSources(): ZibObject[];
+  getSourcesAsync(): Promise<ZibObject[]>;
+  getSourcesRichText(): RichText;
+  /** Each source stands in the list once. An emptied list goes altogether, unless `keepEmpty`. */
+  setSources(next: Zibs | ((current: ZibObject[]) => Zibs), keepEmpty?: boolean): Promise<Zibs>;
+  addSource(source: ZibObject): Promise<void>;
+
+  documentsThisIsASourceOf(): ZibObject[];
+  documentsThisIsASourceOfAsync(): Promise<ZibObject[]>;
+  documentsWithSourceAsync(): Promise<ZibObject[]>;
+  documentsThisIsASourceOfAsyncReactive(): ZibObject[];
+
+  /** Whether there is something to read, watch or hear. */
+  isLearningSourceFile(): boolean;
+  getLearningSourceFileName(): string | undefined;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends Sources {}
+}
+
+const {
+  AudioRecording,
+  Link,
+  SavedSharedArticleStudy,
+  SavedSharedLearningOutline,
+  SavedStudyDeck,
+  Sources: SourceList,
+  UploadedFile,
+  Video,
+} = BuiltInPowerupCode;
+const { VALUE_REFERENCES_LAZY_CACHE } = LazyCacheFields;
+
+/** The first that applies counts. */
+const learningSourceNames = new Map<string, string>([
+  [UploadedFile, "PDF"],
+  [Video, "Video"],
+  [Link, "Link"],
+  [AudioRecording, "Audio"],
+  [SavedStudyDeck, "Study Deck"],
+  [SavedSharedArticleStudy, "Study Deck"],
+  [SavedSharedLearningOutline, "Study Deck"],
+]);
+
+defineZibMethods<Sources>(
+  { write: ["setSources", "addSource"] },
+  {
+    getSources() {
+      return getZibCollection(this.owner).findManyAsyncReactive(sourceIds(this));
+    },
+    getSourcesAsync() {
+      return getZibCollection(this.owner).findManyAsync(sourceIds(this));
+    },
+    getSourcesRichText() {
+      const value = this.getPowerupPropertyAsRichText(SourceList, PowerupSlotCodes.Sources.Sources) ?? [];
+      return value.filter(RichTextStore.isRichTextZibReferenceItem);
+    },
+    async setSources(next, keepEmpty = false) {
+      const current = withoutRepeats(await this.getSourcesAsync());
+      const list = typeof next === "function" ? next(current) : next;
+      const isUnchanged = list.length === current.length && list.every((zib, i) => zib?._id === current[i]!._id);
+      if (isUnchanged) return list;
+      const references = withoutRepeats(list).flatMap(RichTextStore.createRichTextWithSingleReference);
+      const value = references.length > 0 || keepEmpty ? references : undefined;
+      await this.setPowerupProperty(SourceList, PowerupSlotCodes.Sources.Sources, value);
+      return list;
+    },
+    async addSource(source) {
+      await this.setSources((current) => [...current, source]);
+    },
+
+    documentsThisIsASourceOf() {
+      dependOnFields(this, VALUE_REFERENCES_LAZY_CACHE);
+      const ids = askGraph(this, [], (graph, id) => graph.documentsThisIsASourceOf(id));
+      return getZibCollection(this.owner).findManyAsyncReactive(ids);
+    },
+    async documentsThisIsASourceOfAsync() {
+      await this.getTinyGraphAsync();
+      const ids = await askGraph(this, Promise.resolve([] as string[]), (graph, id) =>
+        graph.documentsThisIsASourceOfAsync(id),
+      );
+      return getZibCollection(this.owner).findManyAsync(ids);
+    },
+    documentsWithSourceAsync() {
+      return this.documentsThisIsASourceOfAsync();
+    },
+    documentsThisIsASourceOfAsyncReactive() {
+      void this.documentsThisIsASourceOfAsync();
+      return this.documentsThisIsASourceOf();
+    },
+
+    isLearningSourceFile() {
+      return [...learningSourceNames.keys()].some((code) => code !== SavedStudyDeck && this.hasPowerup(code));
+    },
+    getLearningSourceFileName() {
+      const found = [...learningSourceNames].find(([code]) => this.hasPowerup(code));
+      return found && translate(found[1], undefined, "8d699ae6");
+    },
+  },
+);
+
+const sourceIds = (zib: ZibObject) => [...new Set(RichTextStore.getZibIdsFromRichText(zib.getSourcesRichText()))];
+
+function withoutRepeats(zibs: Zibs): ZibObject[] {
+  return [...new Map(zibs.flatMap((zib) => (zib ? [[zib._id, zib] as const] : []))).values()];
+}

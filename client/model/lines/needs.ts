@@ -1,0 +1,20 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { service } from "#libs/shared/service.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+/** The two sides of a line. Without a value it has no back, which is not the same as an empty one. */
+export interface LineText {
+  key: RichText;
+  value?: RichText;
+}
+
+/** Lines that are open in an editor, where words may stand that are not written yet. */
+export const openLines = service<{
+  /** Changes the text that the user sees and writes the result. The one way for code to rewrite a line. */
+  rewrite(zib: ZibObject, change: (text: LineText) => LineText): Promise<void>;
+}>("openLines", {
+  async rewrite(zib, change) {
+    const { key, value } = change({ key: zib.key ?? [], ...(zib.value && { value: zib.value }) });
+    await zib.updateZibProperties({ key, value });
+  },
+});

@@ -1,0 +1,70 @@
+import { beforeAll, expect, test } from "vitest";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
+
+const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
+const slot = (fields = {}) => ({ [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } }, ...fields });
+const taggedWith = (...ids: string[]) => ({ type_parents: Object.fromEntries(ids.map((id) => [id, { t: true }])) });
+
+const OUTLINE = `
+  author
+    name
+    kind
+  book
+    writer
+  z
+`;
+const FIELDS = { name: slot(), kind: slot({ [ZibFieldKeys.FIELD_TYPE]: FieldType.SINGLE_SELECT }), writer: slot() };
+
+beforeAll(() => registerBuiltInPowerups([]));
+
+test("a value stands in one child, however many write it at once", async () => {
+  const zib = await openOutline(OUTLINE, FIELDS);
+  await Promise.all(["one", "two"].map((text) => zib("z").setSlotValue("name", [text])));
+  expect(
+    zib("z")
+      .childrenZibLazy()
+      .map(({ key }) => key),
+  ).toEqual([[to("name")]]);
+  expect(zib("z").getSlotValue("name")).toEqual(["two"]);
+});
+
+test("a text in a select property becomes a reference to an option of its own, an empty one doesn't", async () => {
+  const zib = await openOutline(`${OUTLINE}  y`, FIELDS);
+  await Promise.all([zib("z").setSlotValue("kind", [" poet "]), zib("y").setSlotValue("kind", ["poet"])]);
+  const [option, ...others] = zib("kind").childrenZibLazy();
+  expect([option!.key, others]).toEqual([["poet"], []]);
+  expect([zib("z").getSlotValue("kind"), zib("y").getSlotValue("kind")]).toEqual([
+    [to(option!._id)],
+    [to(option!._id)],
+  ]);
+  await zib("z").setSlotValue("kind", ["  "]);
+  expect([zib("z").getSlotValue("kind"), zib("kind").numChildren()]).toEqual([[], 1]);
+});
+
+test("tagging fills properties that point at what stands above, and offers the others", async () => {
+  const outline = `${OUTLINE}  tolstoy\n    war`;
+  const zib = await openOutline(outline, { ...FIELDS, tolstoy: taggedWith("author") });
+  await zib("writer").setPowerupPropertyAsId("y", "t", "author");
+  await zib("war").addTypeParent(zib("book"));
+  expect(await zib("war").getSlotValueAsync("writer")).toEqual([to("tolstoy")]);
+  await zib("war").addTypeParent(zib("author"));
+  expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual(["name", "kind"]);
+  await zib("war").addAllSlots();
+  expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual([]);
+  expect(idsOf(await zib("author").slotsPointingAtThisTag())).toEqual(["writer"]);
+});
+
+test("untagging takes away only the properties that no other tag gives", async () => {
+  const fields = { ...FIELDS, z: taggedWith("author", "book"), book: taggedWith("author") };
+  const zib = await openOutline(OUTLINE, fields);
+  await zib("z").setSlotValue("name", ["x"]);
+  await zib("z").setSlotValue("writer", ["y"]);
+  await zib("z").removeTypeParent(zib("author"), false, true, true);
+  expect([zib("z").getSlotValue("name"), zib("z").typeParentIds()]).toEqual([["x"], ["book"]]);
+  await zib("z").removeTypeParent(zib("book"), false, true, true);
+  expect(zib("z").childrenZibLazy()).toEqual([]);
+});

@@ -1,0 +1,28 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { closeModels, openModel } from "../test_model.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("notes whose parents are lost can be found again, and go home when those come back", async () => {
+  const { createZib, getZibCollection } = await openModel(server);
+  const { parkOrphans, recoverOrphansWhoseParentReturned } = await import("./orphans.ts");
+  const create = (key: string, parent: string) => createZib("userA", { key: [key], parent });
+  const [a, b, c] = [await create("a", "lost1"), await create("b", "lost1"), await create("c", "lost2")];
+  expect(await parkOrphans("userA")).toBe(3);
+  expect(a.parent).toBe(b.parent);
+  const path = (await c.getAncestorsAsync()).map(({ key }) => key!.join(""));
+  expect(path).toEqual(["Orphan", expect.stringMatching(/^Orphans Discovered \w/), "Parent 2", "c"]);
+  expect(await parkOrphans("userA")).toBe(0);
+
+  const parent = await getZibCollection("userA").insert({ _id: "lost1", key: ["found"] });
+  expect(await recoverOrphansWhoseParentReturned("userA")).toBe(2);
+  expect(parent.childrenZibLazy()).toEqual([a, b]);
+});

@@ -1,0 +1,35 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import { provide } from "#libs/shared/service.ts";
+import { toasts } from "../needs.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
+
+beforeAll(() => registerBuiltInPowerups([]));
+
+test("a tag that is taken off stays on record, so that other devices hear of it", async () => {
+  const zib = await openOutline("a\ntag");
+  await zib("a").addTypeParent(zib("tag"), false, "alias");
+  expect([zib("a").typeParentIds(), idsOf(zib("tag").typeChildrenZib())]).toEqual([["tag"], ["a"]]);
+  await zib("a").removeTypeParent(zib("tag"));
+  expect([zib("a").typeParentIds(), zib("tag").typeChildrenZib()]).toEqual([[], []]);
+  expect([zib("a").type_parents!.tag!.t, zib("a").type_parent_aliases]).toEqual([false, null]);
+});
+
+test("tags of tags are each listed once, also in a circle", async () => {
+  const tags = (...ids: string[]) => ({ type_parents: Object.fromEntries(ids.map((id) => [id, { t: true }])) });
+  const zib = await openOutline("z\na\nb\nc", { z: tags("a", "c"), a: tags("b"), b: tags("a", "c") });
+  expect(idsOf(zib("z").allTypeAncestorZib())).toEqual(["a", "b", "c"]);
+  expect(idsOf(await zib("z").allTypeAncestorZibAsync())?.sort()).toEqual(["a", "b", "c"]);
+});
+
+test("a full tag takes no more instances, unless it is applied for a powerup", async () => {
+  const error = vi.fn();
+  const restore = provide(toasts, { warning() {}, error, success() {} });
+  const zib = await openOutline("a\ntag");
+  vi.spyOn(zib("tag").getTinyGraph(), "getNumTypeChildren").mockReturnValue(5000);
+  await zib("a").addTypeParent(zib("tag"));
+  expect([zib("a").typeParentIds(), error.mock.calls[0]![1]]).toEqual([[], { id: "tagApplicationLimit" }]);
+  await zib("a").addTypeParent(zib("tag"), true, undefined, 100_000);
+  expect(zib("a").typeParentIds()).toEqual(["tag"]);
+  restore();
+});

@@ -1,0 +1,59 @@
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { keysForOrder } from "../order_keys.ts";
+import { registeredPowerupDefinitions } from "../powerups/registry.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+
+/** Sorting the children of a Zib once. */
+export interface Sorting {
+  /**
+   * By their texts, or by what a powerup of theirs sorts by. Properties come first as they are, and an empty line stays
+   * with the line that it follows.
+   */
+  sortChildren(direction?: "ASC" | "DESC"): Promise<void>;
+}
+
+declare module "./zib_object.ts" {
+  interface ZibObject extends Sorting {}
+}
+
+defineZibMethods<Sorting>(
+  { write: ["sortChildren"] },
+  {
+    async sortChildren(direction = "ASC") {
+      const children = await this.childrenZibAsync();
+      const properties = children.filter((child) => child.getIsSlot());
+      const leading: ZibObject[] = [];
+      const groups: { sortKey: string | number; zibs: ZibObject[] }[] = [];
+      for (const child of children) {
+        if (properties.includes(child)) continue;
+        const sortKey = await sortKeyOf(child);
+        if (sortKey !== "") groups.push({ sortKey, zibs: [child] });
+        else (groups.at(-1)?.zibs ?? leading).push(child);
+      }
+      groups.sort((a, b) => compare(a.sortKey, b.sortKey));
+      if (direction === "DESC") groups.reverse();
+      const order = [...properties, ...leading, ...groups.flatMap(({ zibs }) => zibs)];
+
+      const byId = new Map(order.map((zib) => [zib._id, zib]));
+      const keys = keysForOrder(order.map((zib) => ({ i: zib._id, f: zib.getDirectFractionalIndex() })));
+      const { PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+      await Promise.all(keys.map(([id, key]) => byId.get(id)!.update({ [PARENT_FRACTIONAL_INDEX]: key })));
+    },
+  },
+);
+
+async function sortKeyOf(zib: ZibObject): Promise<string | number> {
+  for (const code of zib.getAppliedPowerupCodes()) {
+    const sortingKey = registeredPowerupDefinitions.get(code)?.overrideSortingKey;
+    if (sortingKey) return sortingKey(zib);
+  }
+  const options = { knowledgeBaseId: zib.owner, mapDateReferenceToISOString: true };
+  return (await RichTextStore.toStringAsync(zib.getText(), options)).toLowerCase().trim();
+}
+
+/** Numbers before texts. */
+function compare(a: string | number, b: string | number): number {
+  if (typeof a !== typeof b) return typeof a === "number" ? -1 : 1;
+  return a < b ? -1 : a > b ? 1 : 0;
+}

@@ -1,0 +1,50 @@
+import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
+import { knowledgeBaseListSettings } from "../knowledge_base_list_settings.ts";
+
+export interface AccountRecord {
+  _id: string;
+  createdAt?: Date;
+  /** What a backend lets the account do. */
+  rights: readonly string[];
+  experiments: readonly string[];
+}
+
+/**
+ * Without a backend there is one user, who is always signed in. The database of the account's settings is named after the
+ * id. It must not begin with "local": such names belong to knowledge bases with folders of their own.
+ */
+const LOCAL_USER_ID = "me";
+
+/** The signed-in account. All of it is reactive. */
+export const Accounts = {
+  userId(): string | undefined {
+    return LOCAL_USER_ID;
+  },
+
+  user(): AccountRecord | undefined {
+    return { _id: LOCAL_USER_ID, createdAt: timeOfFirstStart(), rights: [], experiments: [] };
+  },
+};
+
+export function isSignedIn(): boolean {
+  return Accounts.userId() !== undefined;
+}
+
+export function getUserId(): string | undefined {
+  return Accounts.userId();
+}
+
+/** Whether the signed-in account has a right or feature that a backend gives. */
+export function hasRight(code: string): boolean {
+  return Accounts.user()?.rights.includes(code) ?? false;
+}
+
+export function isAdministrator(): boolean {
+  return Accounts.user()?.rights.some((right) => right.startsWith("ADMIN_")) ?? false;
+}
+
+/** The first start makes a knowledge base and stores the list that names it. */
+function timeOfFirstStart(): Date | undefined {
+  const list = knowledgeBaseListSettings.localKnowledgeBases.getObject();
+  return list && new Date(list[M_CREATION_OR_LAST_UNDELETE_TIME]);
+}

@@ -1,0 +1,78 @@
+import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { type ExperimentKey, ExperimentKeys } from "./experiment_keys.ts";
+import { isInExperiment } from "./experiments.ts";
+
+const INTERACTIVE_LEARN: ExperimentKey[] = [
+  ExperimentKeys.Sep2026InteractiveLearn,
+  ExperimentKeys.Oct2026InteractiveLearnAndInteractiveOnboarding,
+  ExperimentKeys.Oct2026InteractiveLearnVideoOnboarding,
+  ExperimentKeys.Oct2026InteractiveLearnShortZibbyDemoFirstOnboarding,
+];
+
+const INTERACTIVE_LEARN_AND_TUTOR: ExperimentKey[] = [
+  ...INTERACTIVE_LEARN,
+  ExperimentKeys.Oct2026AITutorAndBeautifulQueue,
+  ExperimentKeys.Oct2026AITutorBeautifulQueueAndInteractiveOnboarding,
+];
+
+const LATER_ONBOARDING: ExperimentKey[] = [
+  ExperimentKeys.Dec2025OnboardingExperiment4TabToAddDelimiter,
+  ExperimentKeys.Dec2025OnboardingExperiment5Streamlined,
+  ExperimentKeys.Jan2026OnboardingExperiment3LongerSurvey,
+  ExperimentKeys.Feb2026OnboardingExperiment1AllPDF,
+  ExperimentKeys.Jan2026OnboardingExperiment4ClozeCards,
+  ExperimentKeys.Jan2026OnboardingExperiment1ClassesExamsOnboarding,
+  ExperimentKeys.Jan2026OnboardingExperiment2Video,
+];
+
+const NEW_ONBOARDING: ExperimentKey[] = [
+  ExperimentKeys.Dec2025OnboardingExperiment2,
+  ExperimentKeys.Dec2025OnboardingExperiment3,
+  ...LATER_ONBOARDING,
+];
+
+// Interactive learning is there for everybody: nobody assigns accounts to its groups when there is no backend.
+
+export function enableOct2026PDFAITutorRightSidebar(): boolean {
+  return true;
+}
+
+export function isInteractiveLearnOn(): boolean {
+  return true;
+}
+
+// All that follows is reactive and asks for the signed-in account, unless it is given another one.
+
+export function isUserInInteractiveLearnExperiment(userId?: string): boolean {
+  return isInAny(INTERACTIVE_LEARN, userId);
+}
+
+export function isUserInMobileInteractiveLearn(userId?: string): boolean {
+  return isInAny([...INTERACTIVE_LEARN_AND_TUTOR, ExperimentKeys.Aug2026MobileInteractiveLearnSlides2], userId);
+}
+
+export function isUserInBeautifulQueueExperiment(userId?: string): boolean {
+  return isInAny([...INTERACTIVE_LEARN_AND_TUTOR, ExperimentKeys.Oct2026BeautifulQueueOnly], userId);
+}
+
+/** Whether the practice queue opens in its "beautiful" form while the user has not chosen one. */
+export function isBeautifulQueueDefault(): boolean {
+  return isUserInBeautifulQueueExperiment();
+}
+
+export function isInLaterOnboardingExperiments(): boolean {
+  return isInAny(LATER_ONBOARDING);
+}
+
+export function isInNewOnboardingExperiments(): boolean {
+  return isInAny(NEW_ONBOARDING);
+}
+
+/** Any of the functions above, in a view component. */
+export function useFeatureSwitch(isOn: () => boolean): boolean {
+  return useTrackerReactive(isOn, [isOn], isOn.name);
+}
+
+function isInAny(keys: ExperimentKey[], userId?: string): boolean {
+  return keys.some((key) => isInExperiment(key, userId));
+}
