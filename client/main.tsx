@@ -1,5 +1,6 @@
 import "#client/ui/theme/theme.css";
 import heavyWorkerAddress from "#workers/heavy/main.ts?sharedworker&url";
+import { showLoadFailure } from "./frame/startup/loader.ts";
 import { startPage } from "./frame/startup/start_page.tsx";
 
-void startPage(heavyWorkerAddress);
+startPage(heavyWorkerAddress).catch(showLoadFailure);

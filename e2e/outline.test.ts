@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openBuiltPage } from "./built_page.ts";
+import { press as pressKeys } from "./press.ts";
 
 let page: Page;
 let opened: Awaited<ReturnType<typeof openBuiltPage>>;
@@ -17,12 +18,7 @@ const show = (outline: string) => page.evaluate((text) => window.outlinePage.sho
 const stored = () => page.evaluate(() => window.outlinePage.stored());
 const line = (text: string) => page.locator(".outline-line", { hasText: new RegExp(`^${text}$`) });
 
-async function press(...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    if (key.length > 1 && /^[A-Z]/.test(key)) await page.keyboard.press(key);
-    else await page.keyboard.type(key);
-  }
-}
+const press = (...keys: string[]) => pressKeys(page, ...keys);
 
 /** The outline as it stands on the page, with the caret. */
 function shown(): Promise<string> {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
 
 let application: Application;
 let page: Page;
@@ -12,13 +13,6 @@ beforeAll(async () => {
 });
 afterAll(() => application?.stop());
 
-async function press(...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    if (/^[A-Z]\w{2,}/.test(key)) await page.keyboard.press(key);
-    else await page.keyboard.type(key);
-  }
-}
-
 const lines = () =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
@@ -28,28 +22,28 @@ const lines = () =>
   );
 
 test("what is typed without a pause is there after a kill, five seconds later", async () => {
-  await press("Cells", "Enter", "one", "Enter", "two", "Enter", "three", "Tab", "Enter", "four");
+  await press(page, "cells", "Enter", "one", "Enter", "two", "Enter", "three", "Tab", "Enter", "four");
   const written = ["one", "two", "  three", "  four"];
   expect(await lines()).toEqual(written);
   await page.waitForTimeout(5000);
   await application.restart();
   page = await application.window();
-  await page.getByText("Cells").first().click();
+  await page.getByText("cells").first().click();
   await expect.poll(lines).toEqual(written);
 });
 
 test("undo takes back one action at a time and leaves the caret in the outline", async () => {
   await page.locator(".outline-text", { hasText: "two" }).click();
-  await press("End", "Enter", "new");
+  await press(page, "End", "Enter", "new");
   await page.waitForTimeout(700);
-  await press("Shift+Tab", "Control+z");
+  await press(page, "Shift+Tab", "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  new", "  three", "  four"]);
-  await press("Control+z");
+  await press(page, "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  ", "  three", "  four"]);
-  await press("Control+z");
+  await press(page, "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
-  await press("!");
+  await press(page, "!");
   await expect.poll(lines).toEqual(["one", "two!", "  three", "  four"]);
-  await press("Control+z", "Control+Shift+z", "Control+z");
+  await press(page, "Control+z", "Control+Shift+z", "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });

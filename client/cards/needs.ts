@@ -8,3 +8,6 @@ export const pluginSchedulers = service<{
     request: ScheduleRequest & { scheduler: SchedulerConfig; cardId: string; zibId: string },
   ): Promise<NextDate | undefined>;
 }>("pluginSchedulers", { getNextSpacingInfo: async () => undefined });
+
+/** The sidebar's count of due cards, which changes with each card and is counted anew now and then. */
+export const queueCount = service<{ changeBy(delta: number): void }>("queueCount", { changeBy() {} });

@@ -9,6 +9,7 @@ import { type LinkedWindow, PageLink } from "./page_link.ts";
 import { frameScript, pageScript } from "./page_script.ts";
 import { messageOf, type PageServer } from "./page_server.ts";
 import type { NavigationHistory, Rect, WindowEvents, WindowOptions } from "./shell.ts";
+import type { SpellChecker } from "./spell_checker.ts";
 
 export interface WindowSurroundings {
   browser: Browser;
@@ -18,6 +19,7 @@ export interface WindowSurroundings {
   developmentServer: string | undefined;
   /** Accelerators of the application menu: they work in every window. */
   menuAccelerators: string[];
+  spellChecker: SpellChecker;
 }
 
 /** A page that crashes more often than this within a minute is left as it is. */
@@ -51,7 +53,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.facts = { focused: false, state: options.maximized ? "maximized" : "normal", left, top, width, height };
     this.link = new PageLink(this, around.ipc);
     around.server.doorsByToken.set(this.link.token, this.link);
-    this.tellAccelerators();
+    this.tellSettings();
   }
 
   load(address: string) {
@@ -186,13 +188,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   setAccelerators(accelerators: string[]) {
     this.check();
     this.accelerators = accelerators;
-    this.tellAccelerators();
+    this.tellSettings();
   }
 
-  /** The window's own or the menu's have changed. */
-  tellAccelerators() {
+  /** Something that the window's page has to know has changed. */
+  tellSettings() {
     const texts = new Set([...this.accelerators, ...this.around.menuAccelerators]);
-    this.link.setAccelerators([...texts].map((text) => ({ text, ...parseAccelerator(text) })));
+    const accelerators = [...texts].map((text) => ({ text, ...parseAccelerator(text) }));
+    this.link.setSettings({ accelerators, checksSpelling: this.around.spellChecker.isOn });
   }
 
   async history(): Promise<NavigationHistory> {

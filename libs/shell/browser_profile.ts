@@ -15,8 +15,7 @@ export function prepareProfile(folder: string) {
   if (existsSync(file)) return;
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   const preferences = {
-    // A dictionary is fetched from the browser's maker: only once somebody has chosen its language.
-    browser: { custom_chrome_frame: false, enable_spellchecking: false },
+    browser: { custom_chrome_frame: false },
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },

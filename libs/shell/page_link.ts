@@ -2,7 +2,7 @@ import type { WebSocket } from "ws";
 import { fromServedAddress } from "#libs/shared/page_bridge.ts";
 import type { Ipc } from "./ipc.ts";
 import { decodeMessage, encodeMessage } from "./message_codec.ts";
-import type { PageAccelerator, PageMessage, PageQuestion, ShellMessage } from "./page_script.ts";
+import type { PageMessage, PageQuestion, PageSettings, ShellMessage } from "./page_script.ts";
 import { messageOf, newToken, type PageDoor } from "./page_server.ts";
 import type { Sender, ShellWindow, WindowEvents } from "./shell.ts";
 
@@ -18,7 +18,7 @@ export class PageLink implements PageDoor {
   origin = "";
   private socket: WebSocket | undefined;
   private unsent: ShellMessage[] = [];
-  private accelerators: PageAccelerator[] = [];
+  private settings: PageSettings = { accelerators: [], checksSpelling: false };
 
   constructor(
     private window: LinkedWindow,
@@ -32,9 +32,9 @@ export class PageLink implements PageDoor {
     if (this.unsent.length > 1000) this.unsent.shift();
   }
 
-  setAccelerators(accelerators: PageAccelerator[]) {
-    this.accelerators = accelerators;
-    if (this.socket) this.tell(["accelerators", accelerators]);
+  setSettings(settings: PageSettings) {
+    this.settings = settings;
+    if (this.socket) this.tell(["settings", settings]);
   }
 
   /** The document is about to go: what is sent from now on is for the next one. */
@@ -54,7 +54,7 @@ export class PageLink implements PageDoor {
       if (this.socket === socket) this.disconnect();
     });
     this.socket = socket;
-    this.tell(["accelerators", this.accelerators]);
+    this.tell(["settings", this.settings]);
     for (const message of this.unsent.splice(0)) this.tell(message);
   }
 

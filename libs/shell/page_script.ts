@@ -12,6 +12,12 @@ export interface PageScriptOptions {
   globals: Record<string, unknown>;
 }
 
+/** What may change while a page is shown. */
+export interface PageSettings {
+  accelerators: PageAccelerator[];
+  checksSpelling: boolean;
+}
+
 export interface PageAccelerator extends Accelerator {
   text: string;
 }
@@ -32,7 +38,7 @@ export type ShellMessage =
   | ["answer", id: number, value: unknown]
   | ["failure", id: number, message: string]
   | ["notify", channel: string, ...args: unknown[]]
-  | ["accelerators", PageAccelerator[]];
+  | ["settings", PageSettings];
 
 /** Runs in every frame of a window before the frame's own scripts. */
 export function pageScript(options: PageScriptOptions): string {
@@ -122,8 +128,9 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
         unheard.push(args);
         if (unheard.length > 100) unheard.shift();
       }
-    } else if (message[0] === "accelerators") {
-      accelerators = message[1];
+    } else if (message[0] === "settings") {
+      accelerators = message[1].accelerators;
+      document.documentElement.spellcheck = message[1].checksSpelling;
     } else {
       const [kind, id, value] = message;
       if (kind === "answer") pending.get(id)?.resolve(value);

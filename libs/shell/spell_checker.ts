@@ -1,42 +1,61 @@
+import { EventEmitter } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { Browser } from "./browser.ts";
 import type { DevToolsSession } from "./devtools_pipe.ts";
 import type { ShellSession } from "./shell.ts";
 
-interface SpellCheckLanguages {
-  available: string[];
-  selected: string[];
-}
+/**
+ * The browser's own spell check. It fetches a dictionary from its maker as soon as somebody types, so pages check nothing
+ * until a language has been chosen; the choice is kept beside the browser's own settings.
+ */
+export class SpellChecker extends EventEmitter<{ change: [] }> implements Checker {
+  private selected: string[] = [];
+  private available: string[] | undefined;
 
-/** The browser offers these settings to its own settings page only, so that one is opened for a moment, minimised. */
-export class SpellChecker implements Checker {
-  private known: Promise<SpellCheckLanguages> | undefined;
+  constructor(private browser: Browser) {
+    super();
+  }
 
-  constructor(private browser: Browser) {}
+  get isOn() {
+    return this.selected.length > 0;
+  }
 
-  languages(): Promise<SpellCheckLanguages> {
-    this.known ??= this.onSettingsPage(async (page) => ({
-      available: await page.evaluate(`chrome.languageSettingsPrivate.getLanguageList()
+  start() {
+    try {
+      this.selected = JSON.parse(readFileSync(this.file(), "utf8"));
+    } catch {
+      // Nobody has chosen yet.
+    }
+  }
+
+  async languages() {
+    const available: string[] = (this.available ??= await this.onSettingsPage((page) =>
+      page.evaluate(`chrome.languageSettingsPrivate.getLanguageList()
         .then((languages) => languages.filter((language) => language.supportsSpellcheck).map(({ code }) => code))`),
-      selected: (await readSetting(page, IS_ON)) ? await readSetting(page, DICTIONARIES) : [],
-    }));
-    this.known.catch(() => {
-      this.known = undefined;
-    });
-    return this.known;
+    ));
+    return { available, selected: this.selected };
   }
 
   async select(languages: string[]) {
     const { available } = await this.languages();
     const selected = available.filter((language) => languages.includes(language));
-    await this.onSettingsPage(async (page) => {
-      await writeSetting(page, DICTIONARIES, selected);
-      await writeSetting(page, IS_ON, selected.length > 0);
-    });
-    this.known = Promise.resolve({ available, selected });
+    const value = JSON.stringify(selected);
+    await this.onSettingsPage((page) =>
+      page.evaluate(`chrome.settingsPrivate.setPref("spellcheck.dictionaries", ${value}, "")`),
+    );
+    writeFileSync(this.file(), value);
+    this.selected = selected;
+    this.emit("change");
   }
 
+  private file() {
+    return path.join(this.browser.profileFolder, "spell_check_languages.json");
+  }
+
+  /** The browser offers these settings to its own settings page only, so that one is opened for a moment, minimised. */
   private async onSettingsPage<Value>(work: (page: DevToolsSession) => Promise<Value>): Promise<Value> {
-    // The browser opens this page only from another one.
+    // It can be reached only from another page.
     const page = await this.browser.openMinimized("about:blank");
     try {
       await page.session.send("Page.navigate", { url: "chrome://settings/languages" });
@@ -49,14 +68,3 @@ export class SpellChecker implements Checker {
 }
 
 type Checker = ShellSession["spellChecker"];
-
-const IS_ON = "browser.enable_spellchecking";
-const DICTIONARIES = "spellcheck.dictionaries";
-
-function readSetting(page: DevToolsSession, name: string) {
-  return page.evaluate(`chrome.settingsPrivate.getPref("${name}").then(({ value }) => value)`);
-}
-
-function writeSetting(page: DevToolsSession, name: string, value: unknown) {
-  return page.evaluate(`chrome.settingsPrivate.setPref("${name}", ${JSON.stringify(value)}, "")`);
-}

@@ -19,6 +19,9 @@ export class Windows implements ShellWindows {
     around.companion.on("zoom", (browserId, factor) => {
       this.open.find((window) => window.browserId === browserId)?.zoomed(factor);
     });
+    around.spellChecker.on("change", () => {
+      for (const window of this.open) window.tellSettings();
+    });
     around.browser.on("stray-page", (served) => {
       const address = fromServedAddress(served);
       (this.focused() ?? this.open.at(-1))?.emit("new-window", { address });
@@ -53,7 +56,7 @@ export class Windows implements ShellWindows {
   setMenuItems(itemsByAccelerator: Map<string, MenuItem>) {
     this.menuItemsByAccelerator = itemsByAccelerator;
     this.around.menuAccelerators = [...itemsByAccelerator.keys()];
-    for (const window of this.open) window.tellAccelerators();
+    for (const window of this.open) window.tellSettings();
   }
 
   all() {

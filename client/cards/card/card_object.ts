@@ -1,3 +1,5 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import {
   computeStaleTime,
@@ -9,8 +11,6 @@ import {
 } from "#client/records/card_rules.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { RepetitionScore } from "#client/records/repetition_scores.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";

@@ -1,10 +1,9 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
 
@@ -64,8 +63,7 @@ export function examOfCards(deck: ZibObject): ExamOfCard | undefined {
 }
 
 async function decksMarkedAsExams(knowledgeBaseId: string): Promise<ZibObject[]> {
-  const graph = getTinygraphForCurrentKB(knowledgeBaseId);
-  await graph.waitUntilLoaded();
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
   return graph.getDecksMarkedAsExamsAsync();
 }
 

@@ -1,9 +1,9 @@
 import { toasts } from "#client/model/needs.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
@@ -12,8 +12,7 @@ import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } 
 export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   // While cards are still arriving for the first time, none being due says nothing.
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
-  const graph = getTinygraphForCurrentKB(owner);
-  await graph.waitUntilLoaded();
+  const graph = await getTinyGraphAsync(owner);
   const isFree = Tracker.nonreactive(
     () =>
       !isStreakCreditedOn(getDateBucket(), owner) &&

@@ -219,16 +219,17 @@ export class MountedOutline implements OutlineDisplay {
     if (event.button !== 0 || !(event.target instanceof Element)) return;
     const { controller, view } = this;
     const node = view.nodeAt(event.target);
+    if (!node) return;
     const isText = event.target.closest(".outline-text") !== null;
-    if (node && event.shiftKey && controller.focus.isInOutline && node !== this.live?.node) {
+    if (event.shiftKey && controller.focus.isInOutline && node !== this.live?.node) {
       event.preventDefault();
       controller.selection.expandTo(node);
-    } else if (node && event.target.closest(".outline-bullet")) {
+    } else if (event.target.closest(".outline-bullet")) {
       // The caret stays where it is.
       event.preventDefault();
       dragLines(event, node, controller, view);
     } else {
-      if (node && isText) this.goLiveUnderPointer(node);
+      if (isText) this.goLiveUnderPointer(node);
       if (event.pointerType === "mouse") selectLinesByMouse(event, isText ? node : undefined, controller, view);
     }
   }
@@ -257,7 +258,7 @@ export class MountedOutline implements OutlineDisplay {
     const isOnScrollBar = event.offsetX > scroller.clientWidth && event.target === scroller;
     if (event.button !== 0 || event.pointerType !== "mouse" || !isAround || isOnScrollBar) return;
     event.preventDefault();
-    const isBelow = event.clientY > this.element.getBoundingClientRect().bottom;
+    const isBelow = event.clientY > this.element.getBoundingClientRect().top + this.layout.totalHeight;
     if (!isBelow) selectLinesByMouse(event, undefined, this.controller, this.view);
     else if (!this.controller.readOnly) this.controller.edits.openLineAtEdge("last");
   }

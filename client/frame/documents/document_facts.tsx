@@ -1,13 +1,14 @@
 import type { ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { findZib, iconOf, openDocument, titleOf } from "./documents.ts";
 
 /** The line under the title: where the document stands. */
 export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
-  const above = useReactive(() => findZib(zibId)?.getAncestorsAsyncReactive().slice(0, -1) ?? [], [zibId], "facts");
+  const above = useReactive(() => placesAbove(zibId), [zibId], "facts");
   return (
-    <nav className="mt-1.5 mb-[22px] flex min-h-[18px] flex-wrap items-center gap-1 text-ui zq-clr-content-tertiary">
+    <nav className="mt-1.5 mb-[22px] flex min-h-6 flex-wrap items-center gap-1 text-ui zq-clr-content-tertiary">
       {above.map((zib, i) => {
         const ParentIcon = iconOf(zib);
         return (
@@ -26,4 +27,10 @@ export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
       })}
     </nav>
   );
+}
+
+/** Zibs that stand for a powerup hold things together behind the scenes. */
+function placesAbove(zibId: string): ZibObject[] {
+  const path = findZib(zibId)?.getAncestorsAsyncReactive() ?? [];
+  return path.slice(0, -1).filter((zib) => !zib.isPowerup());
 }

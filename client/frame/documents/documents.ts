@@ -1,3 +1,4 @@
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -30,6 +31,12 @@ export function openInNewTab(zib: ZibObject): void {
 export async function startDocument(options?: { folder?: ZibObject; isFolder?: boolean }): Promise<void> {
   const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
   focusLine(openDocument(zib), zib._id, zib._id, 0);
+}
+
+/** The page of the day. Asking for it makes it. */
+export async function openToday(): Promise<void> {
+  const zib = await getTodaysDocument();
+  if (zib) openDocument(zib);
 }
 
 /** Reactive. Nothing until the note has been read. */

@@ -20,10 +20,7 @@ const ROW_HEIGHT = 44;
 export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
   const listed = useMemo(
-    () =>
-      notes
-        ?.filter(({ is_document, is_empty }) => is_document || !is_empty)
-        .sort((a, b) => b.updated_at - a.updated_at),
+    () => notes?.filter(({ is_document, is_empty }) => is_document || !is_empty).sort(byLastEdit),
     [notes],
   );
   if (!listed) return <div />;
@@ -33,7 +30,7 @@ export function NotesPage(): ReactElement {
     <div className="h-full overflow-y-auto px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
-        <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui zq-clr-content-tertiary">
+        <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
           <span>{translate("{{count, number}} documents", { count: numDocuments })}</span>
         </p>
         <div className="overflow-hidden rounded-md border">
@@ -78,6 +75,11 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
       <span className="w-[150px] text-right text-sm zq-clr-content-tertiary">{editedWhen(note.updated_at)}</span>
     </button>
   );
+}
+
+/** Times are known to the minute; of notes with the same one the newer comes first. */
+function byLastEdit(one: NoteSummary, other: NoteSummary): number {
+  return other.updated_at - one.updated_at || other.number_id - one.number_id;
 }
 
 function FirstNote(): ReactElement {

@@ -81,6 +81,11 @@ export class Router {
     this.resolve();
   }
 
+  /** Runs the action of the current address again. */
+  reload(): void {
+    this.resolve();
+  }
+
   back(): void {
     this.step(-1);
   }

@@ -6,6 +6,7 @@ import { AppContainer, type AppContainerProps } from "../screen/app_container.ts
 import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
+import { checkRedirects } from "./required_pages.tsx";
 import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
 
 const workspaceRoutes = makeRouteDefinitionTable()
@@ -41,7 +42,8 @@ function openRoot(): void {
 }
 
 /** Shows a screen that has no documents, in the tab in which it was opened. */
-export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
+function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
+  if (checkRedirects()) return;
   const { tabId, path } = router.current();
   panes.apply("");
   tabs.arrive(tabId, { windowString: "", screenPath: path });
@@ -50,6 +52,7 @@ export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "m
 
 function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {
   if (knowledgeBaseId !== getKnowledgeBaseOrGuestForURL()) throw new Error("other");
+  if (checkRedirects()) return;
   if (!panes.apply(windowString)) {
     router.redirect(router.pathFor("Notes"));
     return;

@@ -5,8 +5,8 @@ import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledg
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { NotesIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
-import { startDocument } from "../documents/documents.ts";
+import { CalendarAltIcon, NotesIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { DocumentList } from "./document_list.tsx";
 import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
@@ -34,6 +34,7 @@ export function LeftSidebar(): ReactElement {
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">
+        <SidebarRow icon={CalendarAltIcon} label={translate("Today")} onClick={() => void openToday()} />
         <SidebarRow
           icon={NotesIcon}
           label={translate("All notes")}

@@ -1,4 +1,6 @@
+import { createCardBackgroundJobManager, provideCards } from "#client/cards/provide_cards.ts";
 import { reportedAccount, reportedState } from "#client/diagnostics/needs.ts";
+import { dailyDocumentPowerup } from "#client/model/daily/daily_documents.ts";
 import { device } from "#client/model/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createZibBackgroundJobManager } from "#client/model/zib/derived_fields.ts";
@@ -7,7 +9,6 @@ import "#client/model/zib/zib_collection.ts";
 import { Accounts, isAdministrator } from "#client/settings/account/accounts.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
-import { BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
 import { enableZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
 import { backgroundJobSets } from "#client/storage/jobs/needs.ts";
@@ -28,10 +29,8 @@ export function provideSharedServices(): void {
   provide(device, { getDeviceId });
   provide(knowledgeBaseLists, { synced: () => knowledgeBases.get(), local: () => localKnowledgeBases.get() });
   provide(inMemoryKnowledgeBases, { ...inMemoryKnowledgeBases(), removeTinyGraphForKBFromCache });
-  provide(backgroundJobSets, {
-    createZibBackgroundJobManager,
-    createCardBackgroundJobManager: async () => new BackgroundJobManager("cards", []),
-  });
-  registerBuiltInPowerups([]);
+  provide(backgroundJobSets, { createZibBackgroundJobManager, createCardBackgroundJobManager });
+  provideCards();
+  registerBuiltInPowerups([dailyDocumentPowerup()]);
   enableZibBackgroundJobManager();
 }

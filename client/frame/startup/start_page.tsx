@@ -1,18 +1,25 @@
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
-import { listenToHost } from "#client/runtime/desktop_host.ts";
-import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
+import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
 import { registerRoutes } from "../routes/routes.tsx";
+import { followThemeSetting } from "../screen/theme.ts";
+import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
 import { startApp } from "./app_started.ts";
+import { listenToGlobalKeys } from "./global_keys.ts";
+import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
+import { removeLoader } from "./loader.ts";
 import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
+import { recordDesktopAppVersion, startKnowledgeBase } from "./start_up_jobs.ts";
 
 /** Brings a window from its empty page to its first screen. */
 export async function startPage(heavyWorkerAddress: string): Promise<void> {
@@ -20,17 +27,31 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   provideSharedServices();
   providePageServices();
   setUpErrorReports();
-  listenToHost("ipcListenOnSqliteServerState", setSqliteServerState);
+  followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
+
   await openLastKnowledgeBase();
+  followThemeSetting();
   await restoreTabs();
   registerRoutes();
+  installRequiredPageRedirects();
   router.start();
-  createRoot(document.getElementById("root")!).render(
-    <>
-      <MountedScreen />
-      <PopupLayer />
-    </>,
+  followWindowTitle();
+
+  const root = createRoot(document.getElementById("root")!);
+  // At once: the loader must not go before the screen is there.
+  flushSync(() =>
+    root.render(
+      <>
+        <MountedScreen />
+        <PopupLayer />
+      </>,
+    ),
   );
+  removeLoader();
+  listenToMainProcess();
+  listenToGlobalKeys();
   startApp();
+  startKnowledgeBase(currentKnowledgeBaseId());
+  void recordDesktopAppVersion();
 }

@@ -3,13 +3,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { findZib, iconOf, titleOf } from "../documents/documents.ts";
-import { fromWindowString } from "../panes/window_string.ts";
-import { leavesOf } from "../panes/window_tree.ts";
-import { screenOf } from "../routes/screens.ts";
+import { lookOfTab } from "./tab_look.ts";
 import { TabRenameField } from "./tab_rename_field.tsx";
 import type { Tab } from "./tab_store.ts";
 import { tabs } from "./window_tabs.ts";
@@ -55,7 +51,7 @@ interface TabViewProps {
 }
 
 function TabView({ tab, isCurrent, isOnly, onRename }: TabViewProps): ReactElement {
-  const { title, icon: TabIcon } = useReactive(() => lookOf(tab), [tab], "tabLook");
+  const { title, icon: TabIcon } = useReactive(() => lookOfTab(tab), [tab], "tabLook");
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
   return (
@@ -89,14 +85,6 @@ function TabView({ tab, isCurrent, isOnly, onRename }: TabViewProps): ReactEleme
       )}
     </div>
   );
-}
-
-/** Reactive. The first document speaks for all panes. */
-function lookOf({ screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
-  if (screenPath) return screenOf(screenPath);
-  const [first] = leavesOf(fromWindowString(windowString));
-  const zib = first && findZib(first.zibId);
-  return { title: zib ? titleOf(zib) : cachedTitle, icon: iconOf(zib) };
 }
 
 function menuOf(tab: Tab, onRename: () => void): MenuEntry[] {

@@ -60,7 +60,8 @@ defineZibMethods<CardItems>(
         .trim();
     },
     getMultilineCardItemHint() {
-      return this.getText().find((item) => RichTextStore.isRichTextTextItem(item) && item[MULTILINE_CARD_HINT])?.text;
+      const texts = this.getText().filter(RichTextStore.isRichTextTextItem);
+      return texts.find((text) => text[MULTILINE_CARD_HINT])?.text;
     },
 
     getIsExtraCardDetail() {

@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType, type GenerateCards, ZibType } from "#client/records/stored_codes.ts";
+import { FieldType, type GenerateCards } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -16,8 +16,6 @@ export interface ColumnCards {
   setColumnGenerateCardsDirection(value: GenerateCards | undefined, useTagInstances?: boolean): Promise<void>;
   applyColumnDirectionToInstances(useTagInstances?: boolean): Promise<void>;
   setCardDirectionFromTheTypeParent(tag: ZibObject | undefined): void;
-  /** Called on the value of a property that has become another one. */
-  setZibTypeAndCardDirectionForSlotInstance(): Promise<void>;
 
   getExtraSlotsOnCardRichText(side: Side): RichText;
   getExtraSlotsOnCardAsync(side: Side): Promise<ZibObject[]>;
@@ -40,12 +38,7 @@ const slotOf = (side: Side) => (side === "front" ? ExtraSlotsOnFrontOfCard : Ext
 
 defineZibMethods<ColumnCards>(
   {
-    write: [
-      "setColumnGenerateCardsDirection",
-      "applyColumnDirectionToInstances",
-      "setZibTypeAndCardDirectionForSlotInstance",
-      "setExtraSlotsOnCard",
-    ],
+    write: ["setColumnGenerateCardsDirection", "applyColumnDirectionToInstances", "setExtraSlotsOnCard"],
   },
   {
     async setColumnGenerateCardsDirection(value, useTagInstances) {
@@ -72,14 +65,6 @@ defineZibMethods<ColumnCards>(
     setCardDirectionFromTheTypeParent(tag) {
       const direction = tag?.[GENERATE_CARDS_FOR_COLUMN];
       if (direction) void this.setCardDirectionFromGenerateCards(direction);
-    },
-    async setZibTypeAndCardDirectionForSlotInstance() {
-      const slot = await this.getSlotThisRepresentsAsync();
-      const tag = slot && (await tagOf(slot));
-      const parent = await this.parentZibAsync();
-      if (!slot || !tag || !parent?.typeParentsInclude(tag._id)) return;
-      await this.setType(ZibType.DESCRIPTOR);
-      await this.setCardDirectionFromGenerateCards(slot[GENERATE_CARDS_FOR_COLUMN]);
     },
 
     getExtraSlotsOnCardRichText(side) {

@@ -47,3 +47,4 @@ import "../lines/formats.ts";
 import "../lines/headings.ts";
 import "../lines/typed_text.ts";
 import "../search_portals/views.ts";
+import "../todos/todo_status.ts";

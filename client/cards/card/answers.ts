@@ -1,0 +1,144 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { CardFields, NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
+import { isGradeScore, isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { Env } from "#libs/shared/env.ts";
+import { practiceScopeOf } from "../decks/practice_scope.ts";
+import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
+import { notePendingAnswer } from "../goals/pending_answers.ts";
+import { addToAverageTimePerCard, countPractisedToday } from "../goals/practice_limits.ts";
+import { withHistoryOf } from "./card_history.ts";
+import type { Card } from "./card_object.ts";
+import { type CardContext, type CardStatus, contextOfCard, statusAfter } from "./card_status.ts";
+import { adjustDeckCounts } from "./deck_counts.ts";
+
+/** What is stored of an answer besides when the card was due and why. */
+export interface Answer extends Omit<RepetitionInteraction, "date" | "scheduled" | "explanation" | "pluginData"> {
+  /** Now when not given. */
+  answerTime?: number;
+  /** Spreads the next times of cards that were learnt together. On when not given. */
+  fuzz?: boolean;
+  /** An answer that the user has gone back to, and gives anew. */
+  replaces?: RecordedAnswer;
+  /** The user can take it back with undo. Answers of a queue are taken back in the queue. */
+  isUndoable?: boolean;
+}
+
+/** With it the answer can be taken back. */
+export interface RecordedAnswer extends CountedAnswer {
+  cardId: string;
+}
+
+/**
+ * Records an answer, or a skip, and schedules the card. The next time is found before anything is written: when there is
+ * none, this rejects and the card stays as it was. The counts of the day are written with the card, or not at all.
+ */
+export async function recordAnswer(card: Card, answer: Answer): Promise<RecordedAnswer> {
+  const endPending = isGradeScore(answer.score) && !answer.replaces ? notePendingAnswer(card.owner) : () => {};
+  try {
+    return await withHistoryOf(card, async () => {
+      const context = await contextOfCard(card);
+      const { replaces } = answer;
+      const history = replaces ? historyWithout(card, replaces) : card.history;
+      const interaction = interactionFor(card, answer);
+      const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCard;
+      const isLearned = isPassingScore(answer.score);
+      const status = await statusAfter(card, [...history, interaction], context, {
+        fuzz: answer.fuzz,
+        notYetLearned: wasToBeLearned && !isLearned,
+      });
+      const recorded: RecordedAnswer = {
+        cardId: card._id,
+        knowledgeBaseId: card.owner,
+        interaction,
+        practiceScope: practiceScopeOf(context.zib, context.decks),
+        learnedNeedToLearnCard: wasToBeLearned && isLearned,
+        needToLearnExamIds: status.next.explanation?.examId ? [status.next.explanation.examId] : [],
+      };
+      await writeGuarantee("updateCardRepetitionStatus", { pauseUndoRedo: !answer.isUndoable }, async () => {
+        if (replaces) await countAnswerTakenBack(replaces);
+        await countOnce(card, recorded, context.zib, !!replaces);
+        endPending();
+        await writeStatus(card, status, context);
+      });
+      announce("AnswerCard", recorded);
+      return recorded;
+    });
+  } finally {
+    endPending();
+  }
+}
+
+/** Drops the answer and what it counted for. What was answered since stays. */
+export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promise<void> {
+  await withHistoryOf(card, async () => {
+    const history = historyWithout(card, answer);
+    if (history.length === card.history.length) return;
+    const context = await contextOfCard(card);
+    const notYetLearned = !!card.notYetLearned || answer.learnedNeedToLearnCard;
+    const status = await statusAfter(card, history, context, { notYetLearned });
+    await writeGuarantee("takeBackAnswer", { pauseUndoRedo: true }, async () => {
+      await countAnswerTakenBack(answer);
+      await writeStatus(card, status, context);
+      if (isGradeScore(answer.interaction.score)) await countPractisedToday(card, -1);
+    });
+    announce("Back", answer);
+  });
+}
+
+const SKIPPED = "Skipped. Would have been: ";
+
+function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
+  const { answerTime, fuzz: _, replaces, isUndoable: __, ...given } = answer;
+  // An answer that is given anew is one to the card as it was before the first.
+  const scheduled = replaces ? replaces.interaction.scheduled : card.nextTime;
+  const reason = replaces ? replaces.interaction.explanation : card.nextTimeExplanation;
+  const isSkip = answer.score === RepetitionScore.TOO_EARLY;
+  const explanation: NextTimeExplanation | undefined =
+    reason && isSkip ? { ...reason, text: SKIPPED + (reason.text ?? "") } : (reason ?? undefined);
+  const interaction = { date: answerTime ?? currentTimeMs(), scheduled, explanation, ...given };
+  const present = Object.entries(interaction).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(present) as unknown as RepetitionInteraction;
+}
+
+function historyWithout(card: Card, { interaction }: CountedAnswer): RepetitionInteraction[] {
+  return card.history.filter(({ date, score }) => date !== interaction.date || score !== interaction.score);
+}
+
+async function countOnce(
+  card: Card,
+  answer: RecordedAnswer,
+  zib: ZibObject | undefined,
+  isCountedAlready: boolean,
+): Promise<void> {
+  const { isPhone, isTablet } = Env.mobile.mode;
+  const device = isPhone ? "practiceCardOnPhone" : isTablet ? "practiceCardOnTablet" : "practiceCardOnComputer";
+  const { score, responseTime = 0 } = answer.interaction;
+  await Promise.all([
+    countAnswer(answer),
+    ...(isGradeScore(score) ? [addToAverageTimePerCard(responseTime)] : []),
+    ...(isGradeScore(score) && !isCountedAlready ? [countPractisedToday(card, 1)] : []),
+    recordUsage(Trackables[device]),
+    zib?.source_sentence && recordUsage(Trackables.PracticedAICard),
+  ]);
+}
+
+async function writeStatus(card: Card, { next, changes }: CardStatus, context: CardContext): Promise<void> {
+  const before: Pick<CardFields, "nextTimeExplanation"> & { wasDue: boolean } = {
+    nextTimeExplanation: card.nextTimeExplanation,
+    wasDue: card.isDue(),
+  };
+  await card.update(changes);
+  // Not awaited: the answer is done.
+  void adjustDeckCounts(context.decks, next, before, card.isDue());
+}
+
+/** For pages that this one is part of, and for scripts of the user. */
+function announce(type: "AnswerCard" | "Back", detail: RecordedAnswer): void {
+  if (typeof window === "undefined") return;
+  window.dispatchEvent(new CustomEvent("userActedOnCardInQueue", { detail: { type, ...detail } }));
+  if (type === "AnswerCard") window.parent.postMessage("userActedOnCardInQueue", "*");
+}

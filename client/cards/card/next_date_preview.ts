@@ -1,0 +1,42 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RepetitionInteraction, SubCardScore } from "#client/records/card_fields.ts";
+import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import type { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { SchedulingContext } from "../schedulers/scheduling_context.ts";
+import { nextSpacingDateForScheduler } from "../scheduling/next_date.ts";
+import type { NextDate, ScheduleRequest } from "../scheduling/schedule_request.ts";
+import type { Card } from "./card_object.ts";
+
+export interface PreviewOptions {
+  /** The user has gone back to the newest answer and may give it anew. */
+  replaceLast?: boolean;
+  subCardScores?: SubCardScore[];
+  isFullMultiLineRep?: boolean;
+}
+
+/** When the card would come back after that answer. */
+export async function previewNextDate(
+  card: Card,
+  zib: ZibObject,
+  context: SchedulingContext,
+  score: RepetitionScore,
+  { replaceLast, ...extra }: PreviewOptions = {},
+): Promise<NextDate> {
+  const { history } = card;
+  const replaced = replaceLast ? history.at(-1) : undefined;
+  const before = replaced ? history.slice(0, -1) : history;
+  const answer: RepetitionInteraction = {
+    date: currentTimeMs(),
+    score,
+    scheduled: replaced ? replaced.scheduled : card.nextTime,
+    ...extra,
+  };
+  const request: ScheduleRequest = {
+    scheduler: context.scheduler,
+    args: context.nextSpacingDateArgs,
+    fallbackTime: zib[U_LAST_UPDATE_TIME],
+    history: [...before, answer],
+  };
+  return nextSpacingDateForScheduler({ ...request, cardId: card._id, zibId: card.zibId });
+}

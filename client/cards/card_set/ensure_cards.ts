@@ -1,0 +1,128 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type CardFields, type CardType, MasteryLevelKind } from "#client/records/card_fields.ts";
+import { computeStaleTime } from "#client/records/card_rules.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { Cards } from "../card/card_collection.ts";
+import type { Card } from "../card/card_object.ts";
+import { removeCard } from "../card/card_removal.ts";
+import { queueCount } from "../needs.ts";
+import {
+  cardTypesInZib,
+  cardTypesInZibForActiveNextTime,
+  cardTypesInZibThatShouldExist,
+  needsInternet,
+} from "./card_types.ts";
+
+/** Ids follow from note and type, so that two windows or devices that make a card at the same time make the same one. */
+export const cardIdFor = (zibId: string, cardType: CardType): string => `${zibId}.${cardType}`;
+
+interface EnsureOptions {
+  /** For work on very many notes: the sidebar's count is made anew afterwards. */
+  dontChangeSidebar?: boolean;
+}
+
+/**
+ * Makes the cards of a note what its content and settings say: makes missing ones, wakes or rests others, and retires those
+ * that the note no longer gives. A card with a history is never removed. Writes nothing where nothing has to change.
+ */
+export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOptions = {}): Promise<void> {
+  // The tests below answer from memory.
+  await zib.getSlotThisRepresentsAsync();
+  if ((await changesFor(zib)).length === 0) return;
+  await withLock(`cardsOfZib:${zib.owner}:${zib._id}`, () =>
+    writeGuarantee("ensureCardsExistForZib", async () => {
+      const current = zib.refind({ reactive: false });
+      if (!current) return;
+      let delta = 0;
+      for (const { card, type, fields } of await changesFor(current)) {
+        const wasActive = !!card?.activeNextTime;
+        if (!fields) {
+          await removeCard(card!, { dontAddToUndoRedo: true });
+        } else if (card) {
+          await card.update(fields, { dontAddToUndoRedo: true });
+        } else await insertCard(current, type, fields);
+        if (fields && "activeNextTime" in fields) delta += Number(!!fields.activeNextTime) - Number(wasActive);
+      }
+      if (delta !== 0 && !options.dontChangeSidebar) queueCount().changeBy(delta);
+    }),
+  );
+}
+
+/** The cards of a note in any state, also of types that it no longer gives. */
+export async function allCardsOf(zib: ZibObject): Promise<Card[]> {
+  const numberId = zib[X_NUMBER_ID];
+  if (!numberId) return [];
+  const graph = await zib.getTinyGraphAsync();
+  return Cards(zib.owner).findManyAsync(await graph.getCardsInZib(numberId));
+}
+
+interface CardChange {
+  type: CardType;
+  /** Nothing while the card has to be made. */
+  card?: Card;
+  /** Nothing when the card has to go. */
+  fields?: Partial<CardFields>;
+}
+
+async function changesFor(zib: ZibObject): Promise<CardChange[]> {
+  const cards = await allCardsOf(zib);
+  const existing = cardTypesInZibThatShouldExist(zib);
+  const active = new Set(cardTypesInZibForActiveNextTime(zib));
+  const enabled = cardTypesInZib(zib, { ignorePausing: true, ignoreEditLater: true });
+  const worksOffline = !needsInternet(zib);
+  const changes: CardChange[] = [];
+
+  // A type that was never switched on gets no card: most notes are asked in one direction only.
+  for (const type of enabled) {
+    if (cards.some((card) => card.cardType === type)) continue;
+    const now = currentTimeMs();
+    const activeNextTime = active.has(type) ? now : null;
+    const fields = { nextTime: now, activeNextTime, offlineActiveNextTime: worksOffline ? activeNextTime : null };
+    changes.push({ type, fields });
+  }
+  const seen = new Set<CardType>();
+  // A merge can bring two cards of one type. The one that was practised more goes on.
+  for (const card of cards.toSorted((one, other) => (other.h?.length ?? 0) - (one.h?.length ?? 0))) {
+    const type = card.cardType;
+    const isWanted = existing.includes(type) && !seen.has(type);
+    seen.add(type);
+    if (!isWanted && !card.h?.length) {
+      changes.push({ type, card });
+      continue;
+    }
+    const activeNextTime = isWanted && active.has(type) ? card.nextTime : null;
+    const fields = {
+      activeNextTime,
+      offlineActiveNextTime: worksOffline ? activeNextTime : null,
+      noLongerNeeded: !isWanted,
+    };
+    const differing = Object.entries(fields).filter(([key, value]) => {
+      return (card[key as keyof typeof fields] || null) !== (value || null);
+    });
+    if (differing.length > 0) changes.push({ type, card, fields: Object.fromEntries(differing) });
+  }
+  return changes;
+}
+
+async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<CardFields>): Promise<void> {
+  const collection = Cards(zib.owner);
+  const id = cardIdFor(zib._id, cardType);
+  // After a merge the card of that id may belong to another note.
+  const isTaken = !!(await collection.findOneAsync(id, { reactive: false }));
+  const notYetLearned = !!zib.is_or_was_need_to_learn_card;
+  const card: Partial<CardFields> = {
+    ...(isTaken ? {} : { _id: id }),
+    ...fields,
+    zibId: zib._id,
+    cardType,
+    createdAt: currentTimeMs(),
+    h: [],
+    mastery: notYetLearned ? MasteryLevelKind.NotYetLearned : MasteryLevelKind.New,
+    staleTime: computeStaleTime(fields.nextTime!, undefined),
+    notYetLearned,
+  };
+  await collection.insert(card, { dontAddToUndoRedo: true });
+}

@@ -1,0 +1,44 @@
+import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
+import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
+import { BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
+import { enableCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
+import { cardReader, practiceTimes } from "#client/storage/tinygraph/needs.ts";
+import { provide } from "#libs/shared/service.ts";
+// Defines the collection of cards.
+import "./card/card_collection.ts";
+import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
+import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
+// Defines the methods of notes that are about cards.
+import "./zib_methods/zib_cards.ts";
+
+/** For windows and the heavy worker, before the first knowledge base opens. */
+export function provideCards(): void {
+  provide(cardReader, {
+    describeCard: (document) => {
+      const card = document as CardDocument;
+      const { activeNextTime, h = [], lastRepetitionTime, nextTime, notYetLearned, offlineActiveNextTime } = card;
+      return {
+        zibId: card.zibId,
+        isActive: !!activeNextTime,
+        worksOffline: !!offlineActiveNextTime,
+        isWanted: !card.noLongerNeeded,
+        isNew: isNewHistory(h),
+        isNotYetLearned: !!notYetLearned,
+        masteryLevel: masteryLevelOfCard(h, nextTime, lastRepetitionTime, notYetLearned),
+        nextTime,
+        staleTime: card.staleTime,
+        lastRepetitionTime: lastRepetitionTime ?? undefined,
+      };
+    },
+    zibIdOfCard: (documentOrChanges) => documentOrChanges[CardFieldKeys.ZIB_ID] as string | undefined,
+  });
+  provide(practiceTimes, {
+    endOfDay: () => getEndOfDay().getTime(),
+    queueCutoffSeconds: getQueueCutoffSeconds,
+  });
+  keepCardsUpToDate();
+  enableCardBackgroundJobManager();
+}
+
+/** Nothing is derived from cards behind the scenes: each write brings all fields. */
+export const createCardBackgroundJobManager = async () => new BackgroundJobManager("cards", []);

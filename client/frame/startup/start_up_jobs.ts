@@ -1,0 +1,24 @@
+import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
+import { runUpgradeMigration } from "#client/model/upgrades/upgrade_runner.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { AppVersion } from "#libs/shared/app_version.ts";
+import { afterFirstTicks } from "./app_started.ts";
+
+/** What a knowledge base needs when it opens, behind the first screen. */
+export function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
+  afterFirstTicks(() => {
+    void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
+    void runUpgradeMigration(knowledgeBaseId);
+  });
+}
+
+/** Remembers since when this version runs here. The first version ever has no such time. */
+export async function recordDesktopAppVersion(version = AppVersion): Promise<void> {
+  await UserDataStoreUtils.waitUntilLoaded();
+  const { lastUpdatedDesktopApp } = UserDataStore;
+  const last = lastUpdatedDesktopApp.getNonReactive();
+  if (last?.version === version) return;
+  await lastUpdatedDesktopApp.set({ timestamp: last ? currentTimeMs() : null, version });
+}

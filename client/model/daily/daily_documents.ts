@@ -1,0 +1,108 @@
+import dayjs from "dayjs";
+import advancedFormat from "dayjs/plugin/advancedFormat.js";
+import {
+  BuiltInPowerupCode,
+  builtInPowerupNames,
+  builtInPowerupOptions,
+  PowerupSlotCodes,
+} from "#client/records/builtin_powerups.ts";
+import { startOfLearningDay } from "#client/records/learning_days.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { getDateFormatFromDb } from "#client/settings/date_format.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
+import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registry.ts";
+import { singletonKey } from "../zib/derived_fields.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { findZibsByField, getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { parseDayText, toDayText } from "./calendar_days.ts";
+
+/**
+ * The page of a calendar day. All of them stand below the Zib of their powerup, the newest first. Two windows or devices
+ * may each make one for a day: whoever asks for that day next keeps the older one and merges the other into it.
+ */
+
+dayjs.extend(advancedFormat);
+
+const { DailyDocument } = BuiltInPowerupCode;
+const { Date: DATE } = PowerupSlotCodes.DailyDocument;
+const { APPLIED_POWERUPS, CREATED_AT, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
+
+/** Today lasts until the hour at which the user's days begin. */
+export function getTodaysDocument(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject | undefined> {
+  const startHour = Tracker.nonreactive(getNextDayStartsAtHour);
+  return getOrCreateDailyDocument(startOfLearningDay(currentTimeMs(), startHour), knowledgeBaseId);
+}
+
+/** Nothing only when the log tells why. */
+export async function getOrCreateDailyDocument(
+  date: Date,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject | undefined> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  const day = toDayText(date);
+  const title = dayjs(date).format(await getDateFormatFromDb());
+  return withLock(`dailyDocument:${owner}:${day}`, async () => {
+    const [oldest, ...others] = await findDailyDocuments(day, owner);
+    if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
+    return oldest ?? createDailyDocument(day, title, owner);
+  });
+}
+
+/** The day of a daily document, such as "2026-03-09". */
+export function dayOfDailyDocument(zib: ZibObject): string | undefined {
+  return zib.getPowerupProperty(DailyDocument, DATE);
+}
+
+/** To be registered with the other powerups: sorting puts daily documents in order of their days, the newest first. */
+export const dailyDocumentPowerup = (): PowerupDefinition => ({
+  ...builtInPowerupOptions.get(DailyDocument),
+  POWERUP_CODE: DailyDocument,
+  POWERUP_NAME: translate(builtInPowerupNames.get(DailyDocument)!),
+  POWERUP_SLOTS: {},
+  overrideSortingKey: (zib: ZibObject) => -(parseDayText(dayOfDailyDocument(zib))?.getTime() ?? 0),
+});
+
+async function findDailyDocuments(day: string, owner: string): Promise<ZibObject[]> {
+  const found = await findZibsByField(owner, SINGLETON_KEY, singletonKey(DailyDocument, day));
+  // All devices must choose the same one.
+  const ageOf = (zib: ZibObject) => Number(zib[CREATED_AT]) || 0;
+  return found.toSorted((a, b) => ageOf(a) - ageOf(b) || (a._id < b._id ? -1 : 1));
+}
+
+async function createDailyDocument(day: string, title: string, owner: string): Promise<ZibObject | undefined> {
+  const parent = await getZibForPowerup(DailyDocument, owner);
+  if (!parent) return undefined;
+  const position = await placeForDay(parent, day);
+  return writeGuarantee("createDailyDocument", async () => {
+    // Found by its day from its first moment on, so that no second one is made.
+    const document = await createChildZib(
+      parent,
+      {
+        [KEY]: [title],
+        [SINGLETON_KEY]: singletonKey(DailyDocument, day),
+        [APPLIED_POWERUPS]: { [DailyDocument]: { v: true } },
+        [POWERUP_SLOTS]: { [powerupSlotStoreKey(DailyDocument, DATE)]: { v: { v: [day], s: day } } },
+      },
+      position,
+    );
+    await document.setIsDocument(true, { preventSettingTemporaryForceMakeZibEditable: true });
+    return document;
+  });
+}
+
+/** Before the first older day. */
+async function placeForDay(parent: ZibObject, day: string): Promise<number> {
+  const isOlder = (zib: ZibObject | undefined) => !!zib && (dayOfDailyDocument(zib) ?? day) < day;
+  const [first] = parent.childrenZibNumberIds();
+  if (isOlder(await getZibCollection(parent.owner).findOneFromNumberIdAsync(first))) return 0;
+  const index = (await parent.childrenZibAsync()).findIndex(isOlder);
+  return index < 0 ? Number.POSITIVE_INFINITY : index;
+}

@@ -1,0 +1,32 @@
+import { endOfLearningDay, learningDayBucket } from "#client/records/learning_days.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
+
+const newDay = new EventHub("newDay");
+let isRunning = false;
+
+/** Timers stand still while the computer sleeps, and the user may move the hour at which days begin. */
+const LONGEST_WAIT_MS = 60_000;
+
+/** The listener is told when a learning day begins, and once after a sleep over several days. Never stops. */
+export function addNewDayListener(listener: () => void): void {
+  newDay.addListener(listener);
+  if (isRunning) return;
+  isRunning = true;
+  waitForNextDay();
+}
+
+function waitForNextDay(): void {
+  const now = currentTimeMs();
+  const startHour = Tracker.nonreactive(getNextDayStartsAtHour);
+  const today = learningDayBucket(now, startHour);
+  const rest = endOfLearningDay(now, startHour).getTime() + 1 - now;
+  const onTimer = () => {
+    const isOver = learningDayBucket(currentTimeMs(), startHour) !== today;
+    waitForNextDay();
+    if (isOver) newDay.dispatchEvent();
+  };
+  setTimeout(onTimer, Math.min(Math.max(0, rest), LONGEST_WAIT_MS));
+}

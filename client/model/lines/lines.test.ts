@@ -1,0 +1,92 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { Columns, Document, List, SingleColumn } = BuiltInPowerupCode;
+const having = (...codes: string[]) => ({
+  applied_powerups: Object.fromEntries(codes.map((code) => [code, { v: true }])),
+});
+
+beforeAll(() => {
+  registerBuiltInPowerups([]);
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+/** Every line after its parent: "a(a1 a2) b". */
+function tree(zib: ZibObject): string {
+  const children = zib.childrenZibLazy();
+  return children.map((child) => (child.hasChildren() ? `${child._id}(${tree(child)})` : child._id)).join(" ");
+}
+
+test.each([
+  [2, "H2", 2],
+  ["H6", "H6", 6],
+  ["H7", undefined, undefined],
+  [0, undefined, undefined],
+  [Number.NaN, undefined, undefined],
+])("the heading size %s becomes %s", async (size, text, level) => {
+  const zib = (await openOutline("a"))("a");
+  await zib.setFontSize("H1");
+  await zib.setFontSize(size);
+  expect([zib.getFontSize(), zib.getFontSizeNumber(), zib.hasPowerup("r")]).toEqual([text, level, !!text]);
+});
+
+test("in a document without bullets, lines below a heading follow it when it becomes a plain line", async () => {
+  const zib = await openOutline("doc\n  a\n    a1\n    a2\n  b", { doc: having(Document) });
+  await zib("doc").setDocumentLevelNoBulletMode(true);
+  await zib("a").setFontSize(1);
+  const hasNoBullet = (id: string) => zib(id).portalContext("doc").renderAsNoBullet();
+  expect([hasNoBullet("a"), hasNoBullet("b"), hasNoBullet("a1")]).toEqual([true, true, false]);
+  await zib("a").setFontSize(undefined);
+  expect(tree(zib("doc"))).toBe("a a1 a2 b");
+});
+
+test("list items are counted from the last line that is none", async () => {
+  const item = having(List);
+  const zib = await openOutline("p\n  a\n  b\n  x\n  c\n  d", { a: item, b: item, c: item, d: item });
+  expect(["a", "b", "x", "c", "d"].map((id) => zib(id).getListItemIndex())).toEqual([1, 2, undefined, 1, 2]);
+});
+
+const COLUMNS = "doc\n  before\n  box\n    one\n      a\n    two\n      b\n      c\n  after";
+test.each([
+  ["of two leaves the lines of the other", COLUMNS, "before b c after"],
+  ["of three leaves two", COLUMNS.replace("  after", "    three\n  after"), "before box(two(b c) three) after"],
+  ["that is the only one leaves nothing", "doc\n  before\n  box\n    one\n      a\n  after", "before after"],
+])("a removed column %s", async (_, outline, after) => {
+  const column = having(SingleColumn);
+  const zib = await openOutline(outline, { box: having(Columns), one: column, two: column, three: column });
+  await zib("one").deleteColumn();
+  expect(tree(zib("doc"))).toBe(after);
+});
+
+test("typed text: what is not named stays, no value takes the back away, and an unchanged text writes nothing", async () => {
+  const zib = (await openOutline("a", { a: { value: ["back"], ai_data: { x: 1 } } }))("a");
+  await zib.updateZibProperties({ key: ["a"] });
+  expect([zib.value, zib.ai_data]).toEqual([["back"], { x: 1 }]);
+  await zib.updateZibProperties({ key: ["new"] });
+  expect([zib.key, zib.value, zib.ai_data ?? undefined]).toEqual([["new"], ["back"], undefined]);
+  await zib.updateZibProperties({ value: undefined });
+  expect([zib.key, zib.value ?? undefined]).toEqual([["new"], undefined]);
+});
+
+test("a colour covers both sides of a line, and goes again", async () => {
+  const zib = (await openOutline("a", { a: { value: ["back"] } }))("a");
+  const red = (text: string) => ({ i: RichTextElementKind.TEXT, text, [RichTextMark.TEXT_COLOR]: "red" });
+  await zib.setTextColor("red");
+  expect([zib.key, zib.value]).toEqual([[red("a")], [red("back")]]);
+  await zib.setTextColor(undefined);
+  expect([zib.key, zib.value]).toEqual([["a"], ["back"]]);
+});
+
+test("documents are not marked for later", async () => {
+  const zib = await openOutline("doc\n  a", { doc: having(Document) });
+  expect(await zib("doc").setEditLater(true)).toBe(false);
+  expect(await zib("a").toggleEditLater()).toBe(true);
+  expect([zib("doc").isInEditLater(), zib("a").isInEditLater()]).toEqual([false, true]);
+  await zib("a").toggleEditLater();
+  expect(zib("a").isInEditLater()).toBe(false);
+});

@@ -1,0 +1,52 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { addDays, daysBetween, startOfDay } from "../daily/calendar_days.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { monthDayOf, nextOccurrence } from "./recurrence.ts";
+import { setTaskDueDate, setTaskRecurrence, setTaskStartDate, taskOfZib } from "./tasks.ts";
+
+/** Time to take a check mark back. */
+const DELAY_MS = 1000;
+
+const waiting = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** Quick clicks on a check box finish a to-do several times: it moves on once. */
+export function rollOverSoon({ owner, _id }: ZibObject): void {
+  const key = `${owner}.${_id}`;
+  clearTimeout(waiting.get(key));
+  const run = () => {
+    waiting.delete(key);
+    rollOverRecurringTodo(owner, _id).catch((error) => failures().report(error, "rolling over a to-do"));
+  };
+  waiting.set(key, setTimeout(run, DELAY_MS));
+}
+
+/** Opens a finished to-do again on its next days. The last time it stays finished. */
+export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string): Promise<void> {
+  return withLock(`rollOverRecurringTodo:${knowledgeBaseId}:${zibId}`, async () => {
+    const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
+    if (zib?.getTodoStatus() !== "Finished") return;
+    const { dueDate, startDate, recurrence, recurrenceRule: rule } = taskOfZib(zib);
+    const base = dueDate?.date ?? startDate?.date;
+    if (!base || !rule || rule.count === 1) return;
+    const today = startOfDay(new Date(currentTimeMs()));
+    const next = nextOccurrence(rule, base, base < today ? today : base);
+    if (!next) return;
+
+    const shift = daysBetween(base, next);
+    const monthDay = monthDayOf(rule, base);
+    const isCutShort = monthDay !== undefined && next.getDate() < monthDay;
+    await writeGuarantee(`rollOverRecurringTodo.${zibId}`, async () => {
+      if (dueDate) await setTaskDueDate(zib, { ...dueDate, date: addDays(dueDate.date, shift) });
+      if (startDate) await setTaskStartDate(zib, { ...startDate, date: addDays(startDate.date, shift) });
+      if (rule.count || isCutShort) {
+        const count = rule.count && rule.count - 1;
+        await setTaskRecurrence(zib, recurrence, { ...rule, count, ...(isCutShort && { monthDay }) });
+      }
+      await zib.setTodoStatus("Unfinished");
+    });
+  });
+}

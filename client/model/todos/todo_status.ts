@@ -1,0 +1,89 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { rollOverSoon } from "./roll_over.ts";
+
+export type TodoStatus = "Unfinished" | "Finished";
+
+/** Lines with a check box. */
+export interface TodoStates {
+  /** Nothing for a Zib that is no to-do. */
+  getTodoStatus(): TodoStatus | undefined;
+  getIsTodo(): boolean;
+  /** A finished one that repeats is open again a moment later, with its next dates. */
+  setTodoStatus(status: TodoStatus | undefined): Promise<void>;
+  setIsTodo(isTodo: boolean): Promise<void>;
+  /** To-do or not. */
+  toggleTodo(): Promise<void>;
+  /** Done or not. */
+  toggleTodoStatus(): Promise<void>;
+  /** No to-do, open, done. The others take the same step, whatever they are now, so that a selection stays together. */
+  cycleTodoStatus(others?: readonly ZibObject[]): Promise<void>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends TodoStates {}
+}
+
+/** Told after the write. */
+export const todoStatusChanged = new EventHub<{ zib: ZibObject; from?: TodoStatus; to?: TodoStatus }>(
+  "todoStatusChanged",
+);
+
+const { DailyDocument, Todo } = BuiltInPowerupCode;
+const { Status } = PowerupSlotCodes.Todo;
+const { SPECIAL_PLACEHOLDER_TYPE } = ZibFieldKeys;
+
+defineZibMethods<TodoStates>(
+  { write: ["setTodoStatus", "setIsTodo", "toggleTodo", "toggleTodoStatus", "cycleTodoStatus"] },
+  {
+    getTodoStatus() {
+      const status = this.getPowerupProperty(Todo, Status) as TodoStatus | undefined;
+      return status || (this.hasPowerup(Todo) ? "Unfinished" : undefined);
+    },
+    getIsTodo() {
+      return !!this.getPowerupProperty(Todo, Status);
+    },
+    async setTodoStatus(status) {
+      const before = this.getTodoStatus();
+      if (status) {
+        await this.setPowerupPropertyAsEnum(Todo, Status, status);
+        if (this[SPECIAL_PLACEHOLDER_TYPE]) await this.update({ [SPECIAL_PLACEHOLDER_TYPE]: undefined });
+      } else {
+        await this.removePowerupByCode(Todo);
+      }
+      const isNew = !!status && !before;
+      if (isNew && this.firstAncestorMatchingPredicate((zib) => zib.hasPowerup(DailyDocument))) {
+        void recordUsage(Trackables.DailyNoteTodoCreate, { onlyRecordOnce: true });
+      }
+      todoStatusChanged.dispatchEvent({ zib: this, from: before, to: status });
+      if (status === "Finished" && before !== "Finished") rollOverSoon(this);
+    },
+    async setIsTodo(isTodo) {
+      if (isTodo && this[SPECIAL_PLACEHOLDER_TYPE]) await this.update({ [SPECIAL_PLACEHOLDER_TYPE]: undefined });
+      if (isTodo !== this.getIsTodo()) await change(this, isTodo ? "Unfinished" : undefined);
+    },
+    toggleTodo() {
+      return this.setTodoStatus(this.getTodoStatus() ? undefined : "Unfinished");
+    },
+    toggleTodoStatus() {
+      return change(this, this.getTodoStatus() === "Unfinished" ? "Finished" : "Unfinished");
+    },
+    async cycleTodoStatus(others = []) {
+      const status = this.getTodoStatus();
+      const next = status === "Unfinished" ? "Finished" : status ? undefined : "Unfinished";
+      for (const zib of [this, ...others]) await change(zib, next);
+    },
+  },
+);
+
+async function change(zib: ZibObject, status: TodoStatus | undefined): Promise<void> {
+  const { CompleteTodo, CreateTodo, RemoveTodo } = Trackables;
+  const isNew = status === "Unfinished" && !zib.getIsTodo();
+  await zib.setTodoStatus(status);
+  const event = status === "Finished" ? CompleteTodo : isNew ? CreateTodo : status ? undefined : RemoveTodo;
+  if (event) void recordUsage(event);
+}

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { parseDayText, toDayText } from "../daily/calendar_days.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
+import { makeZibATask, setTaskRecurrence, taskOfZib } from "./tasks.ts";
+import { filterTodosForView, todoEntryOf } from "./todo_views.ts";
+
+const day = (text: string) => parseDayText(text)!;
+
+beforeEach(() => {
+  registerBuiltInPowerups([]);
+  vi.useFakeTimers({ now: new Date(2026, 2, 10, 15, 0), toFake: ["Date", "setTimeout", "clearTimeout"] });
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+// 2026-03-10 is a Tuesday.
+test.each<[Recurrence, string, string, string, string | undefined]>([
+  ["Daily", "", "2026-03-10", "2026-03-10", "2026-03-11"],
+  ["Weekly", "", "2026-03-03", "2026-03-10", "2026-03-17"],
+  ["Weekday", "", "2026-03-10", "2026-03-13", "2026-03-16"],
+  ["Monthly", "", "2026-01-31", "2026-01-31", "2026-02-28"],
+  ["Monthly", "FREQ=MONTHLY;BYMONTHDAY=31", "2026-02-28", "2026-02-28", "2026-03-31"],
+  ["Monthly", "FREQ=MONTHLY;BYMONTHDAY=31", "2026-03-15", "2026-03-15", "2026-04-15"],
+  ["Custom", "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,FR", "2026-03-02", "2026-03-06", "2026-03-16"],
+  ["Custom", "FREQ=DAILY;INTERVAL=3", "2026-03-01", "2026-03-10", "2026-03-13"],
+  ["Custom", "FREQ=YEARLY", "2024-02-29", "2024-02-29", "2025-02-28"],
+  ["Custom", "FREQ=DAILY;UNTIL=20260311", "2026-03-10", "2026-03-11", undefined],
+])("%s (%s) from %s on: after %s comes %s", (recurrence, text, base, after, next) => {
+  const rule = parseRecurrenceRule(recurrence, text)!;
+  const found = nextOccurrence(rule, day(base), day(after));
+  expect(found && toDayText(found)).toBe(next);
+  expect(parseRecurrenceRule(recurrence, formatRecurrenceRule(rule))).toEqual(rule);
+});
+
+test.each([
+  ["None", "FREQ=DAILY"],
+  ["Custom", "FREQ=toString"],
+  ["Custom", ""],
+] as const)("%s (%s) does not repeat", (recurrence, text) => {
+  expect(parseRecurrenceRule(recurrence, text)).toBeUndefined();
+});
+
+test("one command takes a selection from no to-do to open, done and back, together", async () => {
+  const zib = await openOutline("a\nb");
+  const seen: unknown[] = [];
+  await zib("b").setTodoStatus("Finished");
+  for (let i = 0; i < 3; i++) {
+    await zib("a").cycleTodoStatus([zib("b")]);
+    seen.push([zib("a").getTodoStatus(), zib("b").getTodoStatus()]);
+  }
+  expect(seen).toEqual([
+    ["Unfinished", "Unfinished"],
+    ["Finished", "Finished"],
+    [undefined, undefined],
+  ]);
+});
+
+async function recurringTodo(count?: number): Promise<ZibObject> {
+  const zib = (await openOutline("a"))("a");
+  await makeZibATask(zib, { startDate: { date: day("2026-03-07") }, dueDate: { date: day("2026-03-09") } });
+  await setTaskRecurrence(zib, "Daily", { unit: "DAILY", interval: 1, count });
+  return zib;
+}
+
+const stateOf = (zib: ZibObject) => {
+  const { startDate, dueDate, recurrenceRule } = taskOfZib(zib);
+  return [zib.getTodoStatus(), toDayText(startDate!.date), toDayText(dueDate!.date), recurrenceRule?.count];
+};
+const afterASecond = () => vi.advanceTimersByTimeAsync(1100);
+
+test("a finished to-do that repeats opens again on its next days, however often it was clicked", async () => {
+  const zib = await recurringTodo(3);
+  for (const status of ["Finished", "Unfinished", "Finished"] as const) await zib.setTodoStatus(status);
+  await afterASecond();
+  await vi.waitFor(() => expect(stateOf(zib)).toEqual(["Unfinished", "2026-03-09", "2026-03-11", 2]));
+  await afterASecond();
+  expect(stateOf(zib)).toEqual(["Unfinished", "2026-03-09", "2026-03-11", 2]);
+});
+
+test.each([
+  ["the last time", 1, ["Finished"]],
+  ["a check mark that is taken back", 3, ["Finished", "Unfinished"]],
+] as const)("%s moves nothing", async (_, count, statuses) => {
+  const zib = await recurringTodo(count);
+  for (const status of statuses) await zib.setTodoStatus(status);
+  await afterASecond();
+  expect(stateOf(zib)).toEqual([statuses.at(-1), "2026-03-07", "2026-03-09", count]);
+});
+
+test("the lists of open to-dos never hold a finished one, the list by state ends with them", async () => {
+  const zib = await openOutline("a\nb\nc");
+  const dueDate = { date: day("2026-03-10") };
+  for (const id of ["a", "b", "c"]) await makeZibATask(zib(id), id === "c" ? {} : { dueDate });
+  await zib("a").setTodoStatus("Finished");
+  const list = (view: "today" | "scheduled" | "status" | "completed" | "open") =>
+    filterTodosForView(["a", "b", "c"].map((id) => todoEntryOf(zib(id))), view, day("2026-03-10"))
+      .map((entry) => entry.zib._id)
+      .join("");
+  expect([list("today"), list("scheduled"), list("status"), list("completed"), list("open")]).toEqual([
+    "b",
+    "b",
+    "bca",
+    "a",
+    "bc",
+  ]);
+});

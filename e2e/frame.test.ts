@@ -1,0 +1,84 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+
+let application: Application;
+beforeAll(async () => {
+  application = await Application.start();
+});
+afterAll(() => application?.stop());
+
+const title = (page: Page) => page.locator(".outline-title");
+const tabTitles = (page: Page) => page.getByRole("tab").allTextContents();
+
+async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
+  await page.keyboard.press("Control+n");
+  await expect.poll(() => title(page).last().textContent()).toMatch(/^\W*$/);
+  for (const [i, line] of lines.entries()) {
+    if (i > 0) await page.keyboard.press("Enter");
+    await page.keyboard.type(line);
+  }
+  await page.locator("aside").getByText(lines[0]).waitFor();
+}
+
+test("the first start makes a knowledge base, and what is written in it is there again after the next", async () => {
+  let page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Cell biology", "Mitochondria", "Ribosomes");
+  await writeDocument(page, "Genetics", "Genes");
+  await page.keyboard.press("Control+t");
+  await page.locator("main").getByText("Cell biology").click();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  await page.waitForTimeout(1000);
+
+  await application.restart();
+  page = await application.window();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  expect(await tabTitles(page)).toEqual(["Genetics", "Cell biology"]);
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("panes, the way back and the tabs survive a reload", async () => {
+  const page = await application.window();
+  await page
+    .locator("aside")
+    .getByText("Genetics")
+    .click({ modifiers: ["Shift"] });
+  await page.locator("main").getByText("Genes").waitFor();
+  const separator = page.getByRole("separator", { name: "Size of the panes" });
+  await separator.press("ArrowRight");
+  await page.reload();
+  await page.locator("main").getByText("Genes").waitFor();
+  expect(await title(page).allTextContents()).toEqual(["Cell biology", "Genetics"]);
+  expect(await separator.getAttribute("aria-valuenow")).toBe("55");
+
+  await page.getByRole("button", { name: "Back" }).click();
+  await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);
+  await page.getByRole("button", { name: "Back" }).click();
+  await page.getByRole("heading", { name: "All notes" }).waitFor();
+  await page.getByRole("button", { name: "Forward" }).click();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  expect(await tabTitles(page)).toEqual(["Genetics", "Cell biology"]);
+});
+
+test("while the graph is built anew all windows wait, and then show what they showed", async () => {
+  const page = await application.window();
+  const setProgress = (progress?: number) =>
+    page.evaluate((value) => (globalThis as any).TabSyncedSession.migrationPageProgress.set(value, "test"), progress);
+  await setProgress(0.5);
+  await page.getByText("Preparing your notes").waitFor();
+  await setProgress();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+});
+
+test.each([
+  ["20", "50px"],
+  ["900", "500px"],
+  ["abc", "300px"],
+])("the loader keeps the place of a sidebar of width %s", async (stored, width) => {
+  const page = await application.window();
+  await page.evaluate((value) => localStorage.setItem("leftSidebarWidth", value), stored);
+  await page.reload();
+  const shown = () => document.documentElement.style.getPropertyValue("--kessaro-loader-sidebar-width");
+  expect(await page.evaluate(shown)).toBe(width);
+});
