@@ -6,6 +6,7 @@ import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import { Application } from "./application.ts";
 
 declare const kessaroShell: PageBridge;
+declare function tellLink(link: unknown): void;
 
 let application: Application;
 beforeAll(async () => {
@@ -22,12 +23,14 @@ test("started twice it is one application with two windows, which share what the
   expect(application.processes().filter(({ command }) => command.includes("sqlite_server"))).toHaveLength(1);
 
   await first.close();
-  await application.startAgain({ args: ["kessaro://document/1"] });
-  const link = await second.evaluate(
-    (channel) => new Promise((resolve) => kessaroShell.on(channel, resolve)),
+  const links: unknown[] = [];
+  await second.exposeFunction("tellLink", (link: unknown) => void links.push(link));
+  await second.evaluate(
+    (channel) => void kessaroShell.on(channel, (link) => tellLink(link)),
     NOTIFICATION_CHANNEL.ipcListenOnDeepLink,
   );
-  expect(link).toBe("document/1");
+  await application.startAgain({ args: ["kessaro://document/1"] });
+  await expect.poll(() => links).toEqual(["document/1"]);
   expect(await application.windows()).toHaveLength(1);
 });
 

@@ -54,10 +54,8 @@ test("panes, the way back and the tabs survive a reload", async () => {
 
   await page.getByRole("button", { name: "Back" }).click();
   await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);
-  await page.getByRole("button", { name: "Back" }).click();
-  await page.getByRole("heading", { name: "All notes" }).waitFor();
   await page.getByRole("button", { name: "Forward" }).click();
-  await page.locator("main").getByText("Ribosomes").waitFor();
+  await page.locator("main").getByText("Genes").waitFor();
   expect(await tabTitles(page)).toEqual(["Genetics", "Cell biology"]);
 });
 

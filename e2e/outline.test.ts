@@ -152,13 +152,36 @@ test("of ten thousand lines only those in view are in the page, and the caret's 
   await page.evaluate(() => window.outlinePage.showLong(10_000, 10));
   await page.locator(".outline-text").first().click();
   await page.evaluate(() => document.querySelector("#scroller")!.scrollTo(0, 150_000));
-  await expect.poll(() => page.locator(".outline-line").first().textContent()).toMatch(/^0 /);
-  const { count, gap } = await page.evaluate(() => {
-    const lines = [...document.querySelectorAll(".outline-line")].slice(1).map((row) => row.getBoundingClientRect());
-    return { count: lines.length, gap: Math.max(lines[0].top, innerHeight - lines.at(-1)!.bottom) };
-  });
-  expect(count).toBeLessThan(150);
-  expect(gap).toBeLessThanOrEqual(0);
+  const blank = () =>
+    page.evaluate(() => {
+      const [, first, ...more] = [...document.querySelectorAll(".outline-line")].map((row) =>
+        row.getBoundingClientRect(),
+      );
+      return Math.max(0, first.top, innerHeight - more.at(-1)!.bottom);
+    });
+  await expect.poll(blank).toBe(0);
+  expect(await page.locator(".outline-line").count()).toBeLessThan(150);
   await press("End", "still here");
   await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/still here$/);
+});
+
+test("an outline opens where it was left, as high as it was", async () => {
+  const state = () =>
+    page.evaluate(() => {
+      const { scrollTop, scrollHeight } = document.querySelector("#scroller")!;
+      return { scrollTop, scrollHeight };
+    });
+  // Wider letters than anybody would guess.
+  await page.addStyleTag({ content: "#outline .linear-editor { letter-spacing: 2px }" });
+  await page.evaluate(() => window.outlinePage.showLong(300));
+  for (let i = 0; i < 30; i++) {
+    await page.mouse.wheel(0, 400);
+    await page.waitForTimeout(20);
+  }
+  await page.evaluate(() => document.querySelector("#scroller")!.scrollTo(0, 3000));
+  await page.waitForTimeout(100);
+  const left = await state();
+  await page.evaluate(() => window.outlinePage.show("other\n  a"));
+  await page.evaluate(() => window.outlinePage.showLong(300));
+  await expect.poll(state).toEqual(left);
 });

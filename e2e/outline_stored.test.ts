@@ -47,3 +47,13 @@ test("undo takes back one action at a time and leaves the caret in the outline",
   await press(page, "Control+z", "Control+Shift+z", "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
+
+test("undo and redo put the caret where it was", async () => {
+  await press(page, "Home", "ArrowRight", "Enter", "x");
+  await expect.poll(lines).toEqual(["one", "t", "  xwo", "  three", "  four"]);
+  await page.waitForTimeout(700);
+  await press(page, "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
+  await press(page, "!");
+  await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
+});

@@ -5,7 +5,7 @@ import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
-const { GOOD } = RepetitionScore;
+const { AGAIN, EASY, GOOD } = RepetitionScore;
 
 let server: TestServer;
 beforeEach(async () => {
@@ -48,4 +48,74 @@ test("a question with an answer is practised, comes back in time, and is there a
   const second = await openCards();
   const [again] = await second.loadTodaysCards("userA");
   expect([again?.cardId, again?.card.history.length]).toEqual([card!.cardId, 1]);
+});
+
+test("an answer can be taken back, or given anew in its place", async () => {
+  const cards = await openCards();
+  const { actionsCounter } = await import("./goals/daily_goal.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.loadTodaysCards("userA");
+  const { card } = item!;
+  const due = card.nextTime;
+  const state = () => [card.history.map(({ score }) => score), actionsCounter("userA").getForToday(), card.isDue()];
+
+  const forgotten = await cards.answerCard(item!, { score: AGAIN });
+  expect(state()).toEqual([[AGAIN], 1, true]);
+  const known = await cards.answerCard(item!, { score: EASY, replaces: forgotten });
+  expect(state()).toEqual([[EASY], 1, false]);
+  expect(card.history[0]!.scheduled).toBe(due);
+  await cards.takeBackAnswer(known);
+  expect(state()).toEqual([[], 0, true]);
+});
+
+test("without a usable scheduler nothing is written or counted", async () => {
+  const cards = await openCards();
+  const { createGlobalSchedulerIfDoesntExist } = await import("./schedulers/scheduler_collection.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.loadTodaysCards("userA");
+  await (await createGlobalSchedulerIfDoesntExist("userA")).update({ targetRetention: 1.5 });
+  await expect(cards.answerCard(item!, { score: GOOD })).rejects.toThrow("Target retention");
+  expect([item!.card.history, cards.getQueueActionsTodayIncludingPending("userA")]).toEqual([[], 0]);
+});
+
+test("answers and recomputations that overlap keep every answer", async () => {
+  const cards = await openCards();
+  const { recomputeCardStatus } = await import("./card/card_history.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.loadTodaysCards("userA");
+  await Promise.all([
+    recomputeCardStatus(item!.card),
+    cards.answerCard(item!, { score: AGAIN }),
+    recomputeCardStatus(item!.card),
+    cards.answerCard(item!, { score: GOOD }),
+  ]);
+  expect(item!.card.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
+});
+
+test("today's goal appears, moves with each answer and keeps the streak", async () => {
+  const cards = await openCards();
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  provide(heavyFunctionModules, (await import("./heavy_functions.ts")).cardHeavyFunctions);
+  const { computeAndSaveTodaysTargetNumberOfItems, getCardsTodayTarget } = await import("./todays_goal/todays_goal.ts");
+  const { getCurrentStreakDays } = await import("./streaks/streak_credit.ts");
+  for (const key of ["a", "b"]) await cards.createZib("userA", { key: [key], value: ["back"] });
+  await cards.followUp();
+  await computeAndSaveTodaysTargetNumberOfItems("userA");
+  const state = () => [
+    getCardsTodayTarget("userA"),
+    cards.getTodaysDailyGoalProgressIncludingPending("userA")?.progress,
+    getCurrentStreakDays("userA"),
+  ];
+  expect(state()).toEqual([2, 0, 0]);
+  const items = await cards.loadTodaysCards("userA");
+  const answered = cards.answerCard(items[0]!, { score: GOOD });
+  expect(state()).toEqual([2, 1, 0]);
+  await answered;
+  expect(state()).toEqual([2, 1, 0]);
+  await cards.answerCard(items[1]!, { score: EASY });
+  expect(state()).toEqual([2, 2, 1]);
 });

@@ -15,6 +15,9 @@ import { shortIntervalText } from "./scheduling/interval_text.ts";
 
 /** What a practice queue asks of cards. */
 
+export { getTodaysDailyGoalProgressIncludingPending } from "./goals/daily_goal.ts";
+export { getCurrentStreakDays } from "./streaks/streak_credit.ts";
+export { getCardsTodayTarget } from "./todays_goal/todays_goal.ts";
 export type { Answer, QueueCardData, RecordedAnswer };
 export { isMultiLineCard, loadQueueCards };
 

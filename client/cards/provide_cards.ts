@@ -1,3 +1,4 @@
+import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
 import { BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
@@ -7,8 +8,10 @@ import { provide } from "#libs/shared/service.ts";
 // Defines the collection of cards.
 import "./card/card_collection.ts";
 import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
+import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
 // Defines the methods of notes that are about cards.
+import "./zib_methods/deck_practice.ts";
 import "./zib_methods/zib_cards.ts";
 
 /** For windows and the heavy worker, before the first knowledge base opens. */
@@ -36,6 +39,7 @@ export function provideCards(): void {
     endOfDay: () => getEndOfDay().getTime(),
     queueCutoffSeconds: getQueueCutoffSeconds,
   });
+  provide(cardUpkeep, { ensureCardsExistForZib });
   keepCardsUpToDate();
   enableCardBackgroundJobManager();
 }

@@ -47,3 +47,9 @@ export const commandKeys = service<{
 export const outlineLinePlugins = service<{
   pluginsFor(node: EditorTreeNode, outline: HierarchyEditorTreeController): LineEditorInputs["plugins"];
 }>("outlineLinePlugins", { pluginsFor: () => [] });
+
+/** What the user has chosen for writing in outlines. */
+export const outlineSettings = service<{
+  /** Enter leaves a text whole, only Alt+Enter splits it. */
+  splitsOnlyWithAlt(): boolean;
+}>("outlineSettings", { splitsOnlyWithAlt: () => false });

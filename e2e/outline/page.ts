@@ -4,6 +4,7 @@ import { MemoryNotes, outlineBelow } from "#client/editor/outline/memory_notes.t
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import type { LineLook } from "#client/editor/outline/notes_port.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
 import "./page.css";
 
@@ -38,6 +39,7 @@ const outlinePage = {
   },
 
   async mount(shown: MemoryNotes, rootId: string): Promise<void> {
+    FocusManager.blurFocusedElement();
     outlinePage.outline?.dispose();
     notes = outlinePage.notes = shown;
     find("#scroller").scrollTop = 0;

@@ -1,3 +1,4 @@
+import { cardHeavyFunctions } from "#client/cards/heavy_functions.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
 import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { numberIdFunctions } from "#client/storage/tinygraph/heavy_worker_ids.ts";
@@ -12,4 +13,11 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   allocateMissingNumberId: async () => numberIdFunctions.allocateMissingNumberId,
   forgetStoredTinyGraph: async () => forgetStoredGraph,
   tryRunningConsumerJobsForAllRegisteredKBs: async () => finishConsumerJobs,
+  ...cardHeavyFunctions,
+  prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
+  finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,
+  reloadSearchCache: async () => (await searchIndex()).reloadSearchCache,
+  raiseSearchRecency: async () => (await searchIndex()).raiseSearchRecency,
 };
+
+const searchIndex = () => import("#client/search/index_upkeep.ts");

@@ -3,6 +3,7 @@ import { ClientCollection } from "#client/storage/documents/client_collection.ts
 import { ClientCollectionCache } from "#client/storage/documents/client_collection_cache.ts";
 import { setCardCollectionGetter } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
+import type { Linker } from "#client/storage/documents/linker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
@@ -31,8 +32,12 @@ const collections = new ClientCollectionCache<ClientCollection<Card>>(
 
 setCardCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId));
 
+export interface CardCollection extends DocumentCollection<Card> {
+  getTinyGraphLinker(): Promise<Linker | undefined>;
+}
+
 /** The cards of a knowledge base. */
-export function Cards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): DocumentCollection<Card> {
+export function Cards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): CardCollection {
   return collections.lookup(knowledgeBaseId);
 }
 

@@ -9,7 +9,6 @@ import {
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { cardTypesInZibForActiveNextTime, needsInternet } from "../card_set/card_types.ts";
-import { decksOf } from "../decks/exam_decks.ts";
 import { type SchedulingContext, schedulingContextOf } from "../schedulers/scheduling_context.ts";
 import { nextSpacingDateForScheduler } from "../scheduling/next_date.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
@@ -26,7 +25,7 @@ export interface CardContext {
 export async function contextOfCard(card: Card): Promise<CardContext> {
   const zib = await card.getZibAsync();
   if (!zib) return { decks: [] };
-  const decks = await decksOf(zib);
+  const decks = await zib.getDecksInSlowAsync();
   return { zib, decks, scheduling: await schedulingContextOf(zib, decks) };
 }
 

@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type NextTimeExplanation, NextTimeExplanationType } from "#client/records/card_fields.ts";
+import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
 
@@ -17,7 +18,7 @@ export async function adjustDeckCounts(
     !!examId &&
     (before.nextTimeExplanation?.type !== RetrievabilityPeriodPreExam || before.nextTimeExplanation.examId !== examId);
   const isDone = before.wasDue && !isDue;
-  const changed = decks.flatMap((deck) => {
+  const changed = decks.flatMap((deck): { deck: ZibObject; changes: Partial<ZibObject> }[] => {
     const due = deck.cards_in_queue_in_deck;
     const changes = {
       ...(isDone && due ? { cards_in_queue_in_deck: due - 1 } : {}),
@@ -31,4 +32,8 @@ export async function adjustDeckCounts(
   await writeGuarantee("updateDeckInCounts", { pauseUndoRedo: true }, async () => {
     for (const { deck, changes } of changed) await deck.update(changes);
   });
+  // What was kept may have drifted: a deck must not say that it is done while cards are left.
+  const done = changed.filter(({ changes }) => changes.cards_in_queue_in_deck === 0);
+  if (done.length > 0) await waitUntilFinishedAllConsumerJobs();
+  for (const { deck } of done) await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }

@@ -5,7 +5,6 @@ import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/re
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
-import { deckActiveStatusOf } from "../decks/practice_scope.ts";
 
 /**
  * Which cards a note makes: one for each direction in which its front and back are asked, and one for each cloze. All of
@@ -24,10 +23,9 @@ export function cardTypesInZib(zib: ZibObject, options: CardTypeOptions = {}): C
   const types = cardTypesInZibThatShouldExist(zib).filter((type) => isCardTypeEnabled(zib, type));
   const isOff =
     types.length > 0 &&
-    (!!zib.forget ||
-      zib.hasRecursivePowerup(BuiltInPowerupCode.DisableCards) ||
+    (zib.isEntireZibCardsDisabled() ||
       (!options.ignoreEditLater && zib.hasPowerup(BuiltInPowerupCode.EditLater)) ||
-      (!options.ignorePausing && deckActiveStatusOf(zib) === DeckActiveStatus.OnlyInPaused));
+      (!options.ignorePausing && zib.getDeckActiveStatusRecursiveSlow() === DeckActiveStatus.OnlyInPaused));
   return isOff ? [] : types;
 }
 
@@ -51,7 +49,7 @@ export function canGenerateCards(zib: ZibObject): boolean {
 export function isCardTypeEnabled(zib: ZibObject, type: CardType): boolean {
   if (type === FORWARD_CARD_TYPE) return !zib.disable_forward_card;
   if (type === BACKWARD_CARD_TYPE) return !!zib.enableBackSR;
-  return !zib.disabled_cloze_ids?.includes(type);
+  return zib.isClozeIdEnabled(type);
 }
 
 /** Media that lie on a server are not there offline. */

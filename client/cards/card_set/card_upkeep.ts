@@ -7,7 +7,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import { Cards } from "../card/card_collection.ts";
 import { removeCard } from "../card/card_removal.ts";
-import { allCardsOf, ensureCardsExistForZib } from "./ensure_cards.ts";
+import { allCardsOf, ensureCardsExistForZibs } from "./ensure_cards.ts";
 
 const { Deck, DisableCards, MultiLineCard } = BuiltInPowerupCode;
 
@@ -25,7 +25,7 @@ export function keepCardsUpToDate(): void {
       for (const zib of changed) {
         for (const other of await othersConcernedBy(zib)) concerned.set(other._id, other);
       }
-      for (const zib of concerned.values()) await ensureCardsExistForZib(zib, { dontChangeSidebar: true });
+      await ensureCardsExistForZibs([...concerned.values()]);
     },
   });
 

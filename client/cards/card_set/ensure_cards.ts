@@ -51,6 +51,23 @@ export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOpti
   );
 }
 
+/** The same for many notes of one knowledge base. */
+export async function ensureCardsExistForZibs(zibs: readonly ZibObject[]): Promise<void> {
+  const changes = await Promise.all(
+    zibs.map(async (zib) => (await changesFor(zib)).filter(({ card }) => !card).map(({ type }) => ({ zib, type }))),
+  );
+  const missing = changes.flat();
+  if (missing.length > 0) {
+    // Each insert would look its id up in the database for itself, and wait for the one before it.
+    const linker = await Cards(missing[0]!.zib.owner).getTinyGraphLinker();
+    const ids = missing.map(({ type, zib }) => cardIdFor(zib._id, type));
+    const documents = missing.map(({ zib }) => ({ zibId: zib._id }));
+    const options = { allowAllocateNumberIds: true };
+    await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(ids, documents, "Missing", "mutate", options);
+  }
+  await Promise.all(zibs.map((zib) => ensureCardsExistForZib(zib, { dontChangeSidebar: true })));
+}
+
 /** The cards of a note in any state, also of types that it no longer gives. */
 export async function allCardsOf(zib: ZibObject): Promise<Card[]> {
   const numberId = zib[X_NUMBER_ID];
@@ -111,7 +128,7 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const collection = Cards(zib.owner);
   const id = cardIdFor(zib._id, cardType);
   // After a merge the card of that id may belong to another note.
-  const isTaken = !!(await collection.findOneAsync(id, { reactive: false }));
+  const isTaken = !!(await zib.getTinyGraph().cardIdToNumberIdMapper.getPresentNumberIdAsync(id));
   const notYetLearned = !!zib.is_or_was_need_to_learn_card;
   const card: Partial<CardFields> = {
     ...(isTaken ? {} : { _id: id }),

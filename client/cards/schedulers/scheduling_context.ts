@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
-import { decksOf, examOfCards } from "../decks/exam_decks.ts";
+import { examOfCards } from "../decks/exam_decks.ts";
 import type { NextSpacingDateArgs } from "../scheduling/schedule_request.ts";
 import { defaultScheduler, findScheduler, getGlobalSchedulerAsync } from "./scheduler_collection.ts";
 
@@ -13,7 +13,7 @@ export interface SchedulingContext {
 }
 
 export async function schedulingContextOf(zib: ZibObject, decks?: readonly ZibObject[]): Promise<SchedulingContext> {
-  const [scheduler, decksOfZib] = await Promise.all([schedulerOf(zib), decks ?? decksOf(zib)]);
+  const [scheduler, decksOfZib] = await Promise.all([schedulerOf(zib), decks ?? zib.getDecksInSlowAsync()]);
   return { scheduler, nextSpacingDateArgs: nextSpacingDateArgsFor(decksOfZib) };
 }
 

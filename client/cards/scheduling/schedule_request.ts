@@ -39,7 +39,11 @@ export interface ExamOfCard {
   examConfig: {
     enableRetrievabilityPeriod?: boolean;
     enableMasteryGuarantee?: boolean;
+    /** The first three letters of English weekdays. Every day counts when there are none. */
     prioritizedStudyDays?: readonly string[];
+    /** Cards a day. */
+    dailyGoalRangeMin?: number;
+    dailyGoalRangeMax?: number;
   };
   retrievabilityPeriodPracticableDayStartsNewestFirst?: readonly number[];
 }

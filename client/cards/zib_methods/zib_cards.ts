@@ -12,7 +12,7 @@ import {
   cardTypesInZibThatShouldExist,
 } from "../card_set/card_types.ts";
 import { allCardsOf, ensureCardsExistForZib } from "../card_set/ensure_cards.ts";
-import { decksOf, examOfCards } from "../decks/exam_decks.ts";
+import { examOfCards } from "../decks/exam_decks.ts";
 import {
   nextSpacingDateArgsFor,
   type SchedulingContext,
@@ -112,7 +112,7 @@ defineZibMethods<ZibCards>(
       return schedulerSourceOf(this);
     },
     async getNextSpacingDateArgs(decks) {
-      return nextSpacingDateArgsFor(decks ?? (await decksOf(this)));
+      return nextSpacingDateArgsFor(decks ?? (await this.getDecksInSlowAsync()));
     },
     getNextSpacingDateInteractionInfoScheduler() {
       return schedulingContextOf(this);

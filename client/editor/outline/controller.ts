@@ -45,6 +45,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readonly clipboard: LineClipboard;
   display: OutlineDisplay | undefined;
   readOnly: boolean;
+  /** Something was typed since the outline was opened. */
+  docUpdated = false;
 
   constructor({ notes, rootId, focusId, readOnly = false }: ControllerOptions) {
     this.notes = notes;
@@ -64,13 +66,15 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.clipboard = new LineClipboard(this);
   }
 
-  /** Resolves with the first lines in place; `grower.whenDone` tells of the last. */
-  async open(): Promise<void> {
-    await this.notes.load(this.tree.rootId, this.tree.rootId);
+  /** Resolves with the first lines in place; `grower.whenDone` tells of the last. `display` is what else must be ready. */
+  async open(display?: Promise<unknown>): Promise<void> {
+    await Promise.all([this.notes.load(this.tree.rootId, this.tree.rootId), display]);
     this.grower.grow([this.tree.root]);
   }
 
   dispose(): void {
+    if (this.docUpdated) void this.writes.add("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
+    this.texts.dispose();
     this.sync.dispose();
     this.grower.dispose();
     this.focus.dispose();

@@ -10,7 +10,7 @@ export class EdgeScrolling {
   constructor(
     private readonly scroller: HTMLElement,
     /** The page has moved under the pointer. */
-    private readonly scrolled: () => void,
+    private readonly scrolled: () => unknown,
   ) {}
 
   follow(clientY: number): void {

@@ -37,6 +37,7 @@ export function dragLines(
       place = dropPlaceAt(x, y, nodes, view);
       bar.hidden = !place;
       if (place) bar.style.cssText = `top: ${place.top}px; left: ${place.left}px`;
+      return true;
     },
     end(isReleased) {
       bar.remove();

@@ -79,9 +79,11 @@ export class LineDrawing {
     const frames = portalsAround(node);
     const next = frames.length > 0 ? this.parts.nodeAfter(node) : undefined;
     const isLastIn = (portal: EditorTreeNode) => !next || next.depth <= portal.depth;
-    const place = `${node.depth} ${hasChildren} ${marker} ${frames.filter(isLastIn).length}`;
+    const first = node.nodeType === EditorNodeType.PORTAL ? node.childrenNodes[0]?.zibId : "";
+    const place = `${node.depth} ${hasChildren} ${marker} ${frames.filter(isLastIn).length} ${first}`;
     if (line.place === place) return;
     line.place = place;
+    if (first) this.updateText(line, node);
     line.row.classList.toggle("has-children", hasChildren);
     line.bullet.textContent = marker;
     let frame: HTMLElement = line.row;

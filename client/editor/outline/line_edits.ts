@@ -164,15 +164,17 @@ export class LineEdits {
 
   /** Siblings with everything below them. The caret goes to the end of the line above. */
   removeLines(nodes: readonly EditorTreeNode[], { keepFocus = false } = {}): void {
-    const { focus, notes, tree, writes } = this.parts;
+    const { focus, notes, sync, tree, writes } = this.parts;
     const [first] = nodes;
     if (!first?.parentNode) return;
     const above = focus.nextLine(first, -1);
     const { portalId } = first;
+    const ids = nodes.map((node) => node.zibId);
+    const written = writes.add("removeZibs", () => notes.remove(ids, portalId));
     if (!keepFocus && above) focus.focusOn(above);
     tree.remove(nodes);
-    const ids = nodes.map((node) => node.zibId);
-    void writes.add("removeZibs", () => notes.remove(ids, portalId));
+    // The user may be asked first, and may keep them.
+    void written.then(() => sync.recheckPlaces(ids));
   }
 
   /** No text, typed or stored, and nothing below it. */

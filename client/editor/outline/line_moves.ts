@@ -18,11 +18,19 @@ export class LineMoves {
     await this.move(nodes, above, above.childrenNodes.length, "indentZib", isClosed ? open : undefined);
   }
 
-  /** Shift+Tab: behind the line above them. The first and the last lines of a portal leave it. */
+  /**
+   * Shift+Tab: behind the line above them. The first and the last lines of a portal leave it. At the top, a to-do or list item
+   * without a bullet becomes plain text.
+   */
   async outdent(nodes: readonly EditorTreeNode[]): Promise<void> {
+    const { notes, writes } = this.parts;
     const parent = nodes[0]?.parentNode;
     const outer = parent?.parentNode;
-    if (!parent || !outer) return;
+    if (!parent || !outer) {
+      const ids = nodes.filter((node) => notes.look(node.zibId, node.portalId).hasNoBullet).map((node) => node.zibId);
+      if (ids.length > 0) await writes.add("outdentZib", () => notes.makePlain(ids));
+      return;
+    }
     let index = parent.nodePositionAmongstSiblings + 1;
     if (parent.nodeType === EditorNodeType.PORTAL) {
       const isLast = parent.childrenNodes.at(-1) === nodes.at(-1);

@@ -4,7 +4,7 @@ import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts"
 import { lineTextOf } from "../line/line_text.ts";
 import { typingShortcuts } from "../line/typing_shortcuts.ts";
 import type { ZibTextCache } from "../line/zib_text_cache.ts";
-import { commandKeys, outlineLinePlugins } from "../needs.ts";
+import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 
@@ -56,7 +56,10 @@ export class LiveLine {
     return {
       text: cache.getCurrentRichText(),
       externalTextUpdateVersion: this.version,
-      setText: (richText: RichText) => cache.edit(lineTextOf(richText)),
+      setText: (richText: RichText) => {
+        cache.edit(lineTextOf(richText));
+        outline.docUpdated = true;
+      },
       placeholder: options.placeholder,
       readOnly: outline.readOnly,
       plugins: [
@@ -64,16 +67,14 @@ export class LiveLine {
         () => this.keys(),
         typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),
       ],
-      onPressedEnter: () => outline.onPressedEnter(),
+      onPressedEnter: ({ altKey }) =>
+        outline.onPressedEnter({ split: altKey || !outlineSettings().splitsOnlyWithAlt() }),
       tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
       onLeave: options.leave,
       onPaste: ({ text, entries }) => !outline.readOnly && outline.clipboard.paste(text, entries),
       history: outline,
       forceClearSurroundingCaches: () => cache.flush(),
-      onSelectionChange: () => {
-        const offsets = this.editor.core.selectionOffsets();
-        if (offsets) outline.focus.caretMoved(offsets.anchor, offsets.focus);
-      },
+      onSelectionChange: () => this.noteCaret(),
       focus: {
         isInFocus: () => outline.focus.node === node && outline.focus.selectedNodes.length === 0,
         getOffsets: () => this.editor.core.selectionOffsets(),
@@ -86,12 +87,19 @@ export class LiveLine {
     const { outline } = this;
     return {
       onKeyDown: (event) => {
+        // The browser announces a moved caret late, and undo is to come back to this place.
+        if (event.key.length > 1 || event.ctrlKey || event.metaKey) this.noteCaret();
         const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
         if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
         return commandKeys().run(event, outline);
       },
     };
+  }
+
+  private noteCaret(): void {
+    const offsets = this.editor.core.selectionOffsets();
+    if (offsets) this.outline.focus.caretMoved(offsets.anchor, offsets.focus);
   }
 
   private isAtEdge(edge: "first" | "last"): boolean {

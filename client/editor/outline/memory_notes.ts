@@ -188,6 +188,12 @@ export class MemoryNotes implements NotesPort {
     for (const child of this.childrenOf(id)) await this.expandAll(child, portalId);
   }
 
+  async makePlain(ids: readonly string[]): Promise<void> {
+    await this.wait();
+    const change = ({ look }: Note) => Object.assign(look, { todo: undefined, isListItem: undefined });
+    for (const id of ids) this.change(id, change, { look: true });
+  }
+
   async markAsCard(id: string, delimiter: string): Promise<void> {
     await this.wait();
     this.change(id, ({ look }) => Object.assign(look, { isConcept: delimiter === "::" }), { look: true });
@@ -200,6 +206,7 @@ export class MemoryNotes implements NotesPort {
     });
   }
 
+  async documentEdited(): Promise<void> {}
   async undo(): Promise<void> {}
   async redo(): Promise<void> {}
 

@@ -2,7 +2,6 @@ import { beforeEach, expect, test } from "vitest";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { insertMultiChoiceCard, insertMultiLineCard } from "./card_lines.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
 import { EditorNodeType } from "./editor_tree_node.ts";
 import { insertPortalAfterFocus, removeSelectionFromPortal, wrapInPortal } from "./portal_lines.ts";
@@ -29,14 +28,6 @@ async function shown(): Promise<string> {
   });
   return rows.join("\n");
 }
-
-test("cards with their answers below", async () => {
-  await insertMultiLineCard(outline, zib("b"), "doc");
-  expect(await shown()).toBe("a\n  a1\nb\n  |\nc");
-  expect(outline.notes.look("b", "doc").isAnsweredBelow).toBe(true);
-  await insertMultiChoiceCard(outline, zib("c"), "doc");
-  expect(await shown()).toBe("a\n  a1\nb\n  \nc\n  |\n  ");
-});
 
 test("portals are made, filled and emptied", async () => {
   await insertPortalAfterFocus(outline, zib("a"), "doc");

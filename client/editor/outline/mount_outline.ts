@@ -15,6 +15,7 @@ import { END_OF_LINE } from "./outline_focus.ts";
 import { OutlineLayout } from "./outline_layout.ts";
 import type { RowSplice } from "./outline_tree.ts";
 import { OutlineView } from "./outline_view.ts";
+import { recallOutline, rememberOutline, type SeenOutline } from "./seen_outlines.ts";
 import { handleSelectionKey } from "./selection_keys.ts";
 
 export interface MountOutlineOptions {
@@ -47,6 +48,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly listPositions: ListPositions;
   private readonly toggle: CollapseToggle;
   private readonly listening = new AbortController();
+  private seen: SeenOutline | undefined;
   private live: LiveLine | undefined;
   private selected: readonly EditorTreeNode[] = [];
   /** Where the caret goes in the line that gets the focus next, if not to the offsets of the focus. */
@@ -62,7 +64,10 @@ export class MountedOutline implements OutlineDisplay {
     this.controller = new HierarchyEditorTreeController({ notes, rootId, focusId, readOnly });
     const { texts, tree, focus } = this.controller;
     let width = element.clientWidth;
-    this.layout = new OutlineLayout((node) => estimateHeight(node, texts.textOf(node.zibId), width));
+    this.layout = new OutlineLayout((node) => {
+      const seen = this.seen?.width === width ? this.seen.heightByNodeId.get(node._id) : undefined;
+      return seen ?? estimateHeight(node, texts.textOf(node.zibId), width);
+    });
     this.layout.splice({ row: 0, removed: 0, inserted: tree.nodesAsList });
     this.listPositions = new ListPositions(notes);
     this.drawing = new LineDrawing({
@@ -91,16 +96,45 @@ export class MountedOutline implements OutlineDisplay {
     options.titleElement?.classList.add("outline-title", "linear-editor");
     this.drawTitle();
     this.listen();
-    this.opened = this.controller.open();
+    this.opened = this.open();
   }
 
   dispose(): void {
+    this.remember();
     this.listening.abort();
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
     this.controller.dispose();
     this.view.dispose();
+  }
+
+  private async open(): Promise<void> {
+    const recalled = recallOutline(this.options.rootId).then((seen) => {
+      this.seen = seen;
+    });
+    await this.controller.open(recalled);
+    void this.returnToSeenPlace();
+  }
+
+  /** Unless somebody has a better idea by now. */
+  private async returnToSeenPlace(): Promise<void> {
+    const { scroller } = this.options;
+    const scrollTop = this.seen?.scrollTop ?? 0;
+    const isElsewhere = () => scroller.scrollTop > 0 || this.live !== undefined || this.listening.signal.aborted;
+    if (scrollTop === 0 || isElsewhere()) return;
+    if (scroller.scrollHeight < scrollTop + scroller.clientHeight) await this.controller.grower.whenDone();
+    if (!isElsewhere()) scroller.scrollTop = scrollTop;
+  }
+
+  private remember(): void {
+    const { width, scrollTop } = this.view;
+    const heightByNodeId = new Map<string, number>();
+    for (const { _id, measuredHeight } of this.controller.nodesAsList) {
+      const height = measuredHeight || (this.seen?.width === width && this.seen.heightByNodeId.get(_id));
+      if (height) heightByNodeId.set(_id, height);
+    }
+    rememberOutline(this.options.rootId, { width, scrollTop, heightByNodeId });
   }
 
   rowsChanged(splice: RowSplice): void {

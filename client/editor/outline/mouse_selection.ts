@@ -20,11 +20,11 @@ export function selectLinesByMouse(
     move(_, y) {
       const from = pressed ?? view.nodeAtHeight(press.clientY);
       const to = view.nodeAtHeight(y);
-      if (!from || !to || (pressed === to && !hasSelected)) return;
-      const range = rangeBetween(from, to);
-      if (!range) return;
+      const range = from && to && (to !== pressed || hasSelected) ? rangeBetween(from, to) : undefined;
+      if (!range) return hasSelected;
       hasSelected = true;
       outline.selection.select(range.nodes, range.isReversed);
+      return true;
     },
     end() {},
   });

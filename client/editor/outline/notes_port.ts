@@ -101,10 +101,15 @@ export interface NotesPort {
   /** The Zib and everything below it. */
   expandAll(zibId: string, portalId: string): Promise<void>;
 
+  /** No to-do and no list item any longer. */
+  makePlain(zibIds: readonly string[]): Promise<void>;
   /** The line became a card by typing this in front of the answer: ">>", "::" and the like. */
   markAsCard(zibId: string, delimiter: string): Promise<void>;
   /** Done, or to be done again. */
   toggleTodo(zibId: string): Promise<void>;
+
+  /** Its outline was edited and is closed now. */
+  documentEdited(rootId: string): Promise<void>;
 
   undo(): Promise<void>;
   redo(): Promise<void>;

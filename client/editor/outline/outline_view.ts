@@ -31,7 +31,9 @@ export class OutlineView {
   /** The visible part, in pixels from the top of the outline. Read where it costs nothing, and kept for key events. */
   private viewTop = 0;
   private viewHeight = 0;
-  private width = 0;
+  width = 0;
+  /** Of the scrolling element, as last seen: it is gone when the outline is left. */
+  scrollTop = 0;
   private frame = 0;
   /** A row whose elements must stay where they are: the caret is in them. */
   private keptNode: EditorTreeNode | undefined;
@@ -143,6 +145,7 @@ export class OutlineView {
   }
 
   private onScroll(): void {
+    this.scrollTop = this.parts.scroller.scrollTop;
     this.measureView();
     this.update();
   }

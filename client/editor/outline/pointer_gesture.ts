@@ -6,7 +6,8 @@ const THRESHOLD = 4;
 export interface GestureHandlers {
   /** The pointer has left the place of the press. Answers whether the gesture goes on. */
   begin(): boolean;
-  move(x: number, y: number): void;
+  /** Answers whether the page scrolls while the pointer is near its edges. */
+  move(x: number, y: number): boolean;
   /** Released, or given up: by Escape, because the window has lost the focus, or the system took the pointer. */
   end(isReleased: boolean): void;
 }
@@ -40,8 +41,7 @@ export function followPointer(press: PointerEvent, scroller: HTMLElement, handle
       }
       hasBegun = true;
     }
-    edges.follow(y);
-    handlers.move(x, y);
+    if (handlers.move(x, y)) edges.follow(y);
   };
   window.addEventListener("pointermove", onMove, { signal });
   window.addEventListener("pointerup", () => end(true), { signal, capture: true });

@@ -42,6 +42,7 @@ export class TreeGrower {
   dispose(): void {
     clearTimeout(this.timer);
     this.growing.length = 0;
+    this.tellDone();
   }
 
   private begin(node: EditorTreeNode): void {
@@ -59,6 +60,10 @@ export class TreeGrower {
       this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);
       return;
     }
+    this.tellDone();
+  }
+
+  private tellDone(): void {
     for (const resolve of this.waiting.splice(0)) resolve();
   }
 

@@ -66,9 +66,8 @@ export class TreeSync {
     const nodes = tree.nodesOf(change.zibId);
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
     else if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
-    if (change.shown) this.recheck(nodes);
+    if (change.shown) this.recheck([...nodes, ...nodes.filter((node) => !this.hasRightType(node)).map(parentOf)]);
     if (change.place || change.removed) this.recheck(nodes.filter((node) => !this.isInPlace(node)).map(parentOf));
-    if (change.shown) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
     if (change.place) this.recheck(this.parentsWithout(change.zibId));
   }
 

@@ -56,4 +56,8 @@ export class TypedTexts {
     };
     cache.dispose().then(forget, (error) => failures().report(error, "writing a line"));
   }
+
+  dispose(): void {
+    for (const zibId of [...this.cacheByZibId.keys()]) this.release(zibId);
+  }
 }

@@ -1,5 +1,6 @@
 import { failures } from "#client/runtime/needs.ts";
 import type { NotesPort } from "./notes_port.ts";
+import { rememberFocusOfEdit } from "./undo_focus.ts";
 
 /**
  * Edits are on screen before they are written. Here they wait for their turn, so that each one finds the notes as the edits
@@ -14,7 +15,8 @@ export class WriteQueue {
   /** Nothing waits for a person in the body. Resolves to nothing when the write fails; the failure is reported. */
   async add<T>(name: string, body: () => Promise<T>): Promise<T | undefined> {
     this.waiting++;
-    const turn = this.last.then(() => this.notes.write(name, body));
+    const withFocusOfEdit = rememberFocusOfEdit();
+    const turn = this.last.then(() => withFocusOfEdit((run) => this.notes.write(name, run), body));
     this.last = turn.catch(() => {});
     try {
       return await turn;

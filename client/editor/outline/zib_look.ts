@@ -10,7 +10,7 @@ export function lookOfZib(zib: PortalView): LineLook {
   return {
     hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
     isCollapsed: zib.getIsCollapsed(),
-    hasNoBullet: zib[ZibFieldKeys.LEGACY_NO_BULLET] === true,
+    hasNoBullet: zib.renderAsNoBullet(),
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
@@ -49,24 +49,6 @@ function cardDirectionOf(zib: ZibObject): CardDirection {
   if (zib[FORGET] || (!zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD])) return "none";
   if (!zib[ENABLE_BACK_SR]) return "forward";
   return zib[DISABLE_FORWARD_CARD] ? "backward" : "both";
-}
-
-/** What the typed delimiters make of a Zib. */
-export const cardFieldsByDelimiter: Readonly<Record<string, Record<string, unknown>>> = {
-  ">>": cardFields("forward"),
-  "<<": cardFields("backward"),
-  "<>": cardFields("both"),
-  "::": { ...cardFields("both"), [ZibFieldKeys.TYPE]: ZibType.CONCEPT },
-  ";;": { ...cardFields("forward"), [ZibFieldKeys.TYPE]: ZibType.DESCRIPTOR },
-};
-
-function cardFields(direction: "forward" | "backward" | "both"): Record<string, boolean> {
-  const { DISABLE_FORWARD_CARD, ENABLE_BACK_SR, FORGET } = ZibFieldKeys;
-  return {
-    [FORGET]: false,
-    [ENABLE_BACK_SR]: direction !== "forward",
-    [DISABLE_FORWARD_CARD]: direction === "backward",
-  };
 }
 
 const {

@@ -7,6 +7,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
@@ -15,16 +16,17 @@ import { provide } from "#libs/shared/service.ts";
 import { type LineText, lineTexts } from "../needs.ts";
 import { inSlices } from "./in_slices.ts";
 import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
-import { cardFieldsByDelimiter, changesOfPath, lookOfZib } from "./zib_look.ts";
+import { changesOfPath, lookOfZib } from "./zib_look.ts";
 
 interface Draft extends DraftOptions {
   text: LineText;
-  /** While it is being written. */
-  creating?: Promise<unknown>;
+  /** Resolves when it is stored. */
+  created: Promise<void>;
+  settle(result: Promise<void>): void;
 }
 
 const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
-const { DRAWING, KEY, LEGACY_NO_BULLET, VALUE } = ZibFieldKeys;
+const { DOC_UPDATED, DRAWING, KEY, LEGACY_NO_BULLET, VALUE } = ZibFieldKeys;
 
 const notesByKnowledgeBase = new Map<string, ZibNotes>();
 
@@ -144,27 +146,30 @@ export class ZibNotes implements NotesPort {
 
   draft(text: LineText, options: DraftOptions = {}): string {
     const zibId = generateId();
-    this.drafts.set(zibId, { ...options, text });
+    let settle: Draft["settle"] = () => {};
+    const created = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    // Whoever creates the line hears of a failure.
+    created.catch(() => {});
+    this.drafts.set(zibId, { ...options, text, created, settle });
     return zibId;
   }
 
   async create(zibId: string, place: Place): Promise<void> {
     const draft = this.drafts.get(zibId);
     if (!draft) return;
-    draft.creating = this.createFromDraft(zibId, draft, place);
-    await draft.creating;
+    const creating = this.createFromDraft(zibId, draft, place);
+    draft.settle(creating);
+    await creating;
     this.drafts.delete(zibId);
   }
 
   async writeText(zibId: string, text: LineText): Promise<void> {
     const draft = this.drafts.get(zibId);
-    if (draft) {
-      draft.text = text;
-      // Not yet begun: it is created with this text.
-      if (!draft.creating) return;
-      await draft.creating;
-    }
-    await this.find(zibId)?.update({ [KEY]: text.key, [VALUE]: text.value });
+    if (draft) draft.text = text;
+    await draft?.created;
+    await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
   }
 
   async move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void> {
@@ -196,14 +201,25 @@ export class ZibNotes implements NotesPort {
     await this.setCollapsed(closed, portalId, false);
   }
 
+  async makePlain(zibIds: readonly string[]): Promise<void> {
+    for (const zib of await this.collection.findManyAsync([...zibIds])) {
+      if (zib.hasPowerup(Todo)) await zib.removePowerupByCode(Todo);
+      else if (zib.getIsListItem()) await zib.setIsListItem(false);
+    }
+  }
+
   async markAsCard(zibId: string, delimiter: string): Promise<void> {
-    await this.find(zibId)?.update(cardFieldsByDelimiter[delimiter] ?? {});
+    await this.find(zibId)?.setDelimiterInfo(delimiter);
   }
 
   async toggleTodo(zibId: string): Promise<void> {
     const zib = this.find(zibId);
     const isDone = zib?.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished";
     await zib?.setPowerupPropertyAsEnum(Todo, PowerupSlotCodes.Todo.Status, isDone ? "Unfinished" : "Finished");
+  }
+
+  async documentEdited(rootId: string): Promise<void> {
+    await this.find(rootId)?.update({ [DOC_UPDATED]: currentTimeMs() }, { dontAddToUndoRedo: true });
   }
 
   undo(): Promise<void> {
@@ -246,6 +262,7 @@ export class ZibNotes implements NotesPort {
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
 
+    if (parent?.isFolder()) await zib.setIsDocument(true);
     if (example?.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
     if (example?.getIsListItem()) await zib.addPowerupByCode(List);
     const isAnswer = asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);

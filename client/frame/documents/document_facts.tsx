@@ -1,36 +1,86 @@
-import type { ReactElement } from "react";
+import type { MouseEvent, ReactElement, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { findZib, iconOf, openDocument, titleOf } from "./documents.ts";
 
-/** The line under the title: where the document stands. */
+/** The quiet line under the title: where the document stands, and who refers to it. */
 export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
-  const above = useReactive(() => placesAbove(zibId), [zibId], "facts");
   return (
-    <nav className="mt-1.5 mb-[22px] flex min-h-6 flex-wrap items-center gap-1 text-ui zq-clr-content-tertiary">
-      {above.map((zib, i) => {
-        const ParentIcon = iconOf(zib);
-        return (
-          <span key={zib._id} className="flex min-w-0 items-center gap-1">
-            {i > 0 && <ChevronRightIcon size={12} />}
-            <button
-              type="button"
-              className="flex min-w-0 items-center gap-1.5 rounded-xs hover:zq-clr-content-primary"
-              onClick={() => openDocument(zib)}
-            >
-              {i === 0 && <ParentIcon size={14} />}
-              <span className="truncate">{titleOf(zib)}</span>
-            </button>
-          </span>
-        );
-      })}
+    <div className="mt-1.5 mb-[22px] flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
+      <PlacesAbove zibId={zibId} />
+      <References zibId={zibId} />
+    </div>
+  );
+}
+
+function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
+  const places = useReactive(() => placesAbove(zibId), [zibId], "placesAbove");
+  if (places.length === 0) return null;
+  return (
+    <nav aria-label={translate("Where it stands")} className="flex min-w-0 items-center gap-1">
+      {places.map((zib, i) => (
+        <span key={zib._id} className="flex min-w-0 items-center gap-1">
+          {i > 0 && <ChevronRightIcon size={12} />}
+          <Fact icon={i === 0 ? iconOf(zib) : undefined} onClick={() => openDocument(zib)}>
+            {titleOf(zib)}
+          </Fact>
+        </span>
+      ))}
     </nav>
   );
 }
 
-/** Zibs that stand for a powerup hold things together behind the scenes. */
+/** Zibs that stand for a powerup only hold things together behind the scenes. */
 function placesAbove(zibId: string): ZibObject[] {
   const path = findZib(zibId)?.getAncestorsAsyncReactive() ?? [];
   return path.slice(0, -1).filter((zib) => !zib.isPowerup());
+}
+
+function References({ zibId }: { zibId: string }): ReactElement | null {
+  const count = useReactive(() => findZib(zibId)?.referencedZibIdsAsyncReactive().length ?? 0, [zibId], "references");
+  if (count === 0) return null;
+  return (
+    <Fact icon={LinkSourceIcon} onClick={(event) => void showReferences(zibId, event.currentTarget)}>
+      {count === 1 ? translate("1 reference") : translate("{{count, number}} references", { count })}
+    </Fact>
+  );
+}
+
+const MOST_REFERENCES = 50;
+
+/** The lines that name the document, the last edited first, each with the document around it. */
+async function showReferences(zibId: string, anchor: Element): Promise<void> {
+  const lines = (await findZib(zibId)?.referenceZibsAsync()) ?? [];
+  const shown = lines
+    .sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0))
+    .slice(0, MOST_REFERENCES);
+  await Promise.all(shown.map((line) => line.getAncestorsAsync()));
+  const entries = shown.map((line) => {
+    const around = line.ancestorThatIsADocument();
+    return { label: titleOf(line), description: around && titleOf(around), action: () => void line.goToZib() };
+  });
+  showMenu(anchor, entries);
+}
+
+interface FactProps {
+  icon?: Icon;
+  onClick(event: MouseEvent<HTMLElement>): void;
+  children: ReactNode;
+}
+
+function Fact({ icon: FactIcon, onClick, children }: FactProps): ReactElement {
+  return (
+    <button
+      type="button"
+      className="flex min-w-0 items-center gap-1.5 rounded-xs transition-colors hover:zq-clr-content-primary"
+      onClick={onClick}
+    >
+      {FactIcon && <FactIcon size={14} />}
+      <span className="truncate">{children}</span>
+    </button>
+  );
 }

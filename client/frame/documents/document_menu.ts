@@ -2,15 +2,14 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { PaneAddRightIcon, PinIcon, PinOffIcon, PlusIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { AddDocumentIcon, PaneAddRightIcon, PinIcon, PinOffIcon, PlusIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { openDocument, openInNewTab, titleOf } from "./documents.ts";
+import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
 
 /** What can be done with a document from outside. */
 export function documentMenu(zib: ZibObject): MenuEntry[] {
-  const isPinned = zib.getDocumentStatus() === "Pinned";
   return [
     { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) },
     {
@@ -18,11 +17,16 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
       artwork: PaneAddRightIcon,
       action: () => openDocument(zib, { inNewPane: true }),
     },
+    {
+      label: translate("New document inside"),
+      artwork: AddDocumentIcon,
+      action: () => void startDocument({ folder: zib }),
+    },
     "divider",
     {
-      label: isPinned ? translate("Unpin") : translate("Pin"),
-      artwork: isPinned ? PinOffIcon : PinIcon,
-      action: () => void zib.setDocumentStatus(isPinned ? "Draft" : "Pinned"),
+      label: isPinned(zib) ? translate("Unpin") : translate("Pin"),
+      artwork: isPinned(zib) ? PinOffIcon : PinIcon,
+      action: () => void togglePinned(zib),
     },
     "divider",
     { label: translate("Delete"), artwork: TrashIcon, isDangerous: true, action: () => void deleteDocument(zib) },

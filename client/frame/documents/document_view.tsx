@@ -1,11 +1,13 @@
-import { type ReactElement, useLayoutEffect, useRef } from "react";
-import { mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
+import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { focusIdOfOutline } from "../panes/pane_focus.ts";
+import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
 import { DocumentFacts } from "./document_facts.tsx";
 import { openInNewTab } from "./documents.ts";
+import { EmptyDocumentHint } from "./empty_document_hint.tsx";
+import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 
 interface DocumentViewProps {
   paneId: string;
@@ -14,13 +16,18 @@ interface DocumentViewProps {
 }
 
 /** A document: its title, where it stands, and its outline. */
-export function DocumentView({ paneId, zibId, readOnly }: DocumentViewProps): ReactElement {
+export function DocumentView(props: DocumentViewProps): ReactElement {
+  return useIsMissing(props.zibId) ? <MissingDocument /> : <PresentDocument {...props} />;
+}
+
+function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const [mounted, setMounted] = useState<MountedOutline>();
 
   useLayoutEffect(() => {
-    const mounted = mountOutline(outline.current!, {
+    const opened = mountOutline(outline.current!, {
       notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
       rootId: zibId,
       scroller: scroller.current!,
@@ -29,16 +36,23 @@ export function DocumentView({ paneId, zibId, readOnly }: DocumentViewProps): Re
       readOnly,
       openZib: (id, event) => void zoomInto(id, event),
     });
-    return () => mounted.dispose();
+    setMounted(opened);
+    paneOutlines.set(paneId, opened);
+    return () => {
+      if (paneOutlines.getNonReactive(paneId) === opened) paneOutlines.delete(paneId);
+      opened.dispose();
+    };
   }, [paneId, zibId, readOnly]);
 
   return (
     <div ref={scroller} id="tile__document" className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11">
-      <div className="mx-auto flex min-h-full max-w-[720px] flex-col">
+      <div className="mx-auto max-w-[720px]">
         {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
         <div ref={title} role="heading" aria-level={1} className="outline-title" />
         <DocumentFacts zibId={zibId} />
-        <div ref={outline} className="outline pb-[40vh]" />
+        <div ref={outline} className="outline" />
+        {mounted && !readOnly && <EmptyDocumentHint zibId={zibId} outline={mounted} />}
+        <div className="h-[40vh]" />
       </div>
     </div>
   );

@@ -8,7 +8,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { focusLine } from "../panes/pane_focus.ts";
+import { focusLine, goOnWriting } from "../panes/pane_focus.ts";
 import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
 import { type PaneContent, toWindowString } from "../panes/window_string.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
@@ -19,7 +19,7 @@ export function contentOf(zib: ZibObject, prefix?: string): PaneContent {
 }
 
 /** Answers the pane that shows it. */
-export function openDocument(zib: ZibObject, options?: OpenInPaneOptions): string {
+export function openDocument(zib: ZibObject, options?: OpenInPaneOptions): string | undefined {
   return panes.open(contentOf(zib), options);
 }
 
@@ -30,13 +30,23 @@ export function openInNewTab(zib: ZibObject): void {
 /** An empty document, on screen with the caret in its title. */
 export async function startDocument(options?: { folder?: ZibObject; isFolder?: boolean }): Promise<void> {
   const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
-  focusLine(openDocument(zib), zib._id, zib._id, 0);
+  const paneId = openDocument(zib);
+  if (paneId) focusLine(paneId, zib._id, zib._id, 0);
 }
 
-/** The page of the day. Asking for it makes it. */
-export async function openToday(): Promise<void> {
+/** The page of the day, with the caret at its end. Asking for it makes it. */
+export async function openToday(options?: OpenInPaneOptions): Promise<void> {
   const zib = await getTodaysDocument();
-  if (zib) openDocument(zib);
+  const paneId = zib && openDocument(zib, options);
+  if (paneId) await goOnWriting(paneId, zib._id);
+}
+
+export function isPinned(zib: ZibObject): boolean {
+  return zib.getDocumentStatus() === "Pinned";
+}
+
+export async function togglePinned(zib: ZibObject): Promise<void> {
+  await zib.setDocumentStatus(isPinned(zib) ? "Draft" : "Pinned");
 }
 
 /** Reactive. Nothing until the note has been read. */

@@ -1,9 +1,13 @@
 import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } from "#client/model/documents/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
 import { focusLine } from "../panes/pane_focus.ts";
-import { panes } from "../tabs/window_tabs.ts";
+import { withoutMerged } from "../panes/pane_layout.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
 import { contentOf, openInNewTab } from "./documents.ts";
 import { ZibInformation } from "./zib_information.tsx";
 
@@ -21,6 +25,19 @@ export function provideZibNavigation(): void {
     showLineInPopup: (line) => showLine(line, beside),
     showAsPageInPopup: (zib) => showAsPage(zib, beside),
     showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />),
+  });
+}
+
+/** Panes and tabs that show a note which became part of another one show that. */
+export function followMergedZibs(): void {
+  zibsMerged.addListener(async ({ owner, survivorId, mergedIds }) => {
+    if (owner !== currentKnowledgeBaseId()) return;
+    const survivor = await getZibCollection(owner).findOneAsync(survivorId);
+    if (!survivor) return;
+    const merged = new Set(mergedIds);
+    const content = contentOf(survivor);
+    panes.replaceMerged(merged, content);
+    tabs.rewrite((windowString) => withoutMerged(windowString, merged, content));
   });
 }
 

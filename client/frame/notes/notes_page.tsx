@@ -19,19 +19,15 @@ const ROW_HEIGHT = 44;
 /** All notes, the last edited first. */
 export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
-  const listed = useMemo(
-    () => notes?.filter(({ is_document, is_empty }) => is_document || !is_empty).sort(byLastEdit),
-    [notes],
-  );
+  const listed = useMemo(() => notes?.filter((note) => note.is_document).sort(byLastEdit), [notes]);
   if (!listed) return <div />;
   if (listed.length === 0) return <FirstNote />;
-  const numDocuments = listed.filter((note) => note.is_document).length;
   return (
     <div className="h-full overflow-y-auto px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
         <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
-          <span>{translate("{{count, number}} documents", { count: numDocuments })}</span>
+          <span>{translate("{{count, number}} documents", { count: listed.length })}</span>
         </p>
         <div className="overflow-hidden rounded-md border">
           <VirtualRows
@@ -49,7 +45,8 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   const { zib, folder } = useReactive(
     () => {
       const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([note.number_id]);
-      return { zib: found, folder: found?.parentZibAsyncReactive() };
+      const parent = found?.parentZibAsyncReactive();
+      return { zib: found, folder: parent?.isPowerup() ? undefined : parent };
     },
     [note.number_id],
     "note",

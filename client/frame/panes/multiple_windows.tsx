@@ -5,9 +5,8 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { DocumentView } from "../documents/document_view.tsx";
 import { panes } from "../tabs/window_tabs.ts";
+import { SMALLEST_SHARE } from "./pane_layout.ts";
 import { isSplit, type PaneDescriptor, type Split, type WindowTree } from "./window_tree.ts";
-
-const SMALLEST_SHARE = 20;
 
 /** The panes of the current tab, side by side or one above the other. */
 export function MultipleWindows(): ReactElement | null {
@@ -63,8 +62,7 @@ function SplitView({ split }: { split: Split<string> }): ReactElement {
         onDoubleClick={() => panes.resize(split, 50)}
         onKeyDown={({ key }) => {
           const step = { ArrowLeft: -5, ArrowUp: -5, ArrowRight: 5, ArrowDown: 5 }[key];
-          if (!step) return;
-          panes.resize(split, Math.min(100 - SMALLEST_SHARE, Math.max(SMALLEST_SHARE, split.splitPercentage + step)));
+          if (step) panes.resize(split, split.splitPercentage + step);
         }}
       />
       <div className="flex min-h-0 min-w-0" style={{ flex: `${100 - share} 1 0` }}>

@@ -1,5 +1,9 @@
+import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { panes } from "../tabs/window_tabs.ts";
 
 /** The path of all that is in a pane. */
 export function focusIdOfPane(paneId: string): FocusId {
@@ -20,4 +24,31 @@ export function focusLine(paneId: string, portalId: string, zibId: string, offse
     { type: FocusContext.RichTextEditor },
   ];
   FocusManager.takeFocus(path, { anchor: offset, focus: offset });
+}
+
+/** The outlines on screen, by the panes that show them. */
+export const paneOutlines = new ReactiveMap<string, MountedOutline>("paneOutlines");
+
+/** Puts the caret behind the last line, or makes the first one. */
+export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
+  const outline = await outlineOf(paneId, zibId);
+  if (!outline) return;
+  await outline.opened;
+  const { edits, focus, tree } = outline.controller;
+  const last = tree.root.childrenNodes.at(-1);
+  if (last) focus.focusOn(last);
+  else edits.openLineAtEdge("last");
+}
+
+/** Nothing when the pane has gone on to something else before the outline was there. */
+function outlineOf(paneId: string, zibId: string): Promise<MountedOutline | undefined> {
+  return new Promise((resolve) => {
+    Tracker.autorun((search) => {
+      const outline = paneOutlines.get(paneId);
+      const isThere = outline?.controller.tree.rootId === zibId;
+      if (!isThere && panes.panes.get(paneId)?.zibId === zibId) return;
+      search.stop();
+      resolve(isThere ? outline : undefined);
+    }, "outlineOf");
+  });
 }

@@ -4,14 +4,17 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
 import {
+  leafBeside,
   leavesOf,
   mapLeaves,
   type PaneDescriptor,
   replaceLeaf,
   replaceSplit,
+  type Side,
   type Split,
   siblingLeaf,
-  splitAround,
+  splitBeside,
+  splitsAround,
   type WindowTree,
   withoutLeaf,
 } from "./window_tree.ts";
@@ -21,8 +24,10 @@ export interface OpenInPaneOptions {
   paneId?: string;
   /** Beside that pane, in one of its own. */
   inNewPane?: boolean;
-  /** With `inNewPane`: at the left of it, not at the right. */
+  /** With `inNewPane`: before it, not behind it. */
   newPaneIsFirst?: boolean;
+  /** With `inNewPane`: side by side, or one above the other. */
+  direction?: Split<unknown>["direction"];
   isPaired?: boolean;
 }
 
@@ -39,10 +44,13 @@ interface PaneLayoutOptions {
   navigate(windowString: string, options?: NavigateOptions): void;
 }
 
+/** In percent. No pane becomes so small that it cannot be found again. */
+export const SMALLEST_SHARE = 15;
+
 /** The panes of the tab on screen. */
 export class PaneLayout {
   private readonly focused = new ReactiveVar<string | undefined>(undefined, undefined, "focusedPaneId");
-  private descriptors: ReadonlyMap<string, PaneDescriptor> = new Map();
+  private readonly shown = new ReactiveVar<ReadonlyMap<string, PaneDescriptor>>(new Map(), Object.is, "panes");
 
   constructor(private readonly options: PaneLayoutOptions) {}
 
@@ -53,8 +61,7 @@ export class PaneLayout {
 
   /** Reactive. */
   get panes(): ReadonlyMap<string, PaneDescriptor> {
-    this.tree;
-    return this.descriptors;
+    return this.shown.get();
   }
 
   /** Reactive. */
@@ -67,16 +74,18 @@ export class PaneLayout {
     return [...this.panes.values()].map(({ zibId }) => zibId);
   }
 
-  /** Answers the pane that shows it now. */
-  open(content: PaneContent, options: OpenInPaneOptions = {}): string {
+  /** Answers the pane that shows it now, or nothing when a required page has the window. */
+  open(content: PaneContent, options: OpenInPaneOptions = {}): string | undefined {
     const tree = this.described();
-    const target = this.descriptors.get(options.paneId ?? this.focused.getNonReactive() ?? "");
-    const leaf: PaneDescriptor = { ...content, paneId: options.inNewPane || !target ? generateId() : target.paneId };
+    const before = this.descriptors;
+    const target = before.get(options.paneId ?? this.focused.getNonReactive() ?? "");
+    const leaf: PaneDescriptor = { ...content, paneId: "" };
     if (!tree || !target) this.show(leaf);
     else this.show(replaceLeaf(tree, target, options.inNewPane ? beside(target, leaf, options) : leaf));
-    const shown = this.findShowing(content.zibId, content.prefix, leaf.paneId);
-    if (shown) this.focus(shown);
-    return shown ?? leaf.paneId;
+    const added = [...this.descriptors.values()].find((pane) => !before.has(pane.paneId));
+    const paneId = added?.paneId ?? this.findShowing(content.zibId, content.prefix);
+    if (paneId) this.focus(paneId);
+    return paneId;
   }
 
   close(paneId: string): void {
@@ -104,16 +113,15 @@ export class PaneLayout {
 
   /** On which side of its split a pane is, from top to bottom too. */
   side(paneId: string): "left" | "right" | undefined {
-    const around = splitAround(this.tree, paneId);
+    const [around] = splitsAround(this.tree, paneId);
     return around && (around.turn === "first" ? "left" : "right");
   }
 
   moveToOtherSide(paneId: string): void {
     const tree = this.described();
     const pane = this.descriptors.get(paneId);
-    const around = tree && pane && splitAround(tree, pane);
-    if (!around) return;
-    const { split } = around;
+    const split = tree && pane && splitsAround(tree, pane)[0]?.split;
+    if (!split) return;
     const turned = {
       ...split,
       first: split.second,
@@ -126,20 +134,43 @@ export class PaneLayout {
   resize(split: Split<string>, splitPercentage: number): void {
     const tree = currentTree();
     if (tree === undefined) return;
-    this.show(this.describe(replaceSplit(tree, split, { ...split, splitPercentage })), { isSameVisit: true });
+    const share = Math.min(100 - SMALLEST_SHARE, Math.max(SMALLEST_SHARE, splitPercentage));
+    const resized = replaceSplit(tree, split, { ...split, splitPercentage: share });
+    this.show(this.describe(resized), { isSameVisit: true });
   }
 
-  /** A pane that shows the document in this view; of several the preferred one. */
-  findShowing(zibId: string, prefix?: string, preferredId?: string): string | undefined {
+  /** The pane on that side of another one. */
+  beside(paneId: string, side: Side): string | undefined {
+    return leafBeside(this.tree, paneId, side);
+  }
+
+  /** The pane and the one on that side change their places. */
+  move(paneId: string, side: Side): void {
+    const tree = this.described();
+    const pane = this.descriptors.get(paneId);
+    const other = tree && pane && leafBeside(tree, pane, side);
+    if (other) this.show(mapLeaves(tree, (leaf) => (leaf === pane ? other : leaf === other ? pane : leaf)));
+  }
+
+  /** Moves a border of the pane by some percent of the part of the window that it divides. */
+  moveBorder(paneId: string, side: Side, percent: number): void {
+    const opposite: Record<Side, Side> = { left: "right", right: "left", up: "down", down: "up" };
+    const split = splitBeside(this.tree, paneId, side) ?? splitBeside(this.tree, paneId, opposite[side]);
+    const change = side === "left" || side === "up" ? -percent : percent;
+    if (split) this.resize(split, split.splitPercentage + change);
+  }
+
+  /** A pane that shows the document in this view; if several do, the focused one. */
+  findShowing(zibId: string, prefix?: string): string | undefined {
     const showing = [...this.descriptors.values()].filter((pane) => pane.zibId === zibId && pane.prefix === prefix);
-    return (showing.find(({ paneId }) => paneId === preferredId) ?? showing[0])?.paneId;
+    return (showing.find(({ paneId }) => paneId === this.focused.getNonReactive()) ?? showing[0])?.paneId;
   }
 
   /** After notes became one: panes that showed one of them show what remains. */
   replaceMerged(ids: ReadonlySet<string>, survivor: PaneContent): void {
-    const tree = this.described();
-    if (!tree || !leavesOf(tree).some(({ zibId }) => ids.has(zibId))) return;
-    this.show(mapLeaves(tree, (pane) => (ids.has(pane.zibId) ? { ...pane, ...survivor } : pane)));
+    const before = this.windowString();
+    const after = withoutMerged(before, ids, survivor);
+    if (after !== before) this.options.navigate(after, { isSameVisit: true });
   }
 
   /** What an address says. Answers false, and changes nothing, for a text that is no layout. The empty one has no panes. */
@@ -148,7 +179,7 @@ export class PaneLayout {
     if (!tree && windowString !== "") return false;
     if (tree && this.windowString() === windowString) return true;
     const described = tree && this.withPaneIds(tree);
-    this.descriptors = new Map(leavesOf(described).map((pane) => [pane.paneId, pane]));
+    this.shown.set(new Map(leavesOf(described).map((pane) => [pane.paneId, pane])));
     FastSession.currentWindowTree.set(described && mapLeaves(described, ({ paneId }) => paneId));
     const focused = this.focused.getNonReactive();
     if (!this.descriptors.has(focused ?? "")) this.focused.set(leavesOf(described)[0]?.paneId);
@@ -157,6 +188,10 @@ export class PaneLayout {
 
   windowString(): string {
     return toWindowString(this.described());
+  }
+
+  private get descriptors(): ReadonlyMap<string, PaneDescriptor> {
+    return this.shown.getNonReactive();
   }
 
   private show(tree: WindowTree<PaneContent> | undefined, options?: NavigateOptions): void {
@@ -192,6 +227,13 @@ export class PaneLayout {
   }
 }
 
+export function withoutMerged(windowString: string, ids: ReadonlySet<string>, survivor: PaneContent): string {
+  const tree = fromWindowString(windowString);
+  const isMerged = ({ zibId }: PaneContent) => ids.has(zibId);
+  if (!tree || !leavesOf(tree).some(isMerged)) return windowString;
+  return toWindowString(mapLeaves(tree, (pane) => (isMerged(pane) ? { ...pane, ...survivor } : pane)));
+}
+
 function currentTree(): WindowTree | undefined {
   return Tracker.nonreactive(() => FastSession.currentWindowTree.get());
 }
@@ -199,8 +241,8 @@ function currentTree(): WindowTree | undefined {
 function beside(
   pane: PaneDescriptor,
   added: PaneDescriptor,
-  { newPaneIsFirst = false, isPaired = false }: OpenInPaneOptions,
+  { newPaneIsFirst = false, isPaired = false, direction = "row" }: OpenInPaneOptions,
 ): Split<PaneDescriptor> {
   const [first, second] = newPaneIsFirst ? [added, pane] : [pane, added];
-  return { direction: "row", first, second, splitPercentage: 50, isPaired };
+  return { direction, first, second, splitPercentage: 50, isPaired };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { PaneLayout } from "./pane_layout.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
 import { leavesOf, type Split } from "./window_tree.ts";
@@ -45,7 +46,7 @@ test.each(["", "-", "notes-", "(r500_a~b", "(r500_a)", "a~b", "(x500_a~b)", "edi
 test("panes keep their ids while others come and go", () => {
   const { layout } = openWindow("a");
   const a = layout.tree as string;
-  const b = layout.open(doc("b"), { inNewPane: true });
+  const b = layout.open(doc("b"), { inNewPane: true })!;
   expect(layout.focusedPaneId).toBe(b);
   expect(layout.windowString()).toBe("(r500_a~b)");
   expect(layout.open(doc("c"))).toBe(b);
@@ -66,6 +67,12 @@ test("going back brings the document before into the same pane", () => {
   expect(visited).toEqual(["B-b"]);
   layout.apply("a");
   expect([layout.tree, layout.openDocumentIds]).toEqual([pane, ["a"]]);
+  // Those who read what is open hear of it, although the panes are the same.
+  const seen: string[][] = [];
+  Tracker.autorun(() => void seen.push(layout.openDocumentIds), "openDocumentIds");
+  layout.apply("b");
+  Tracker.flush();
+  expect(seen).toEqual([["a"], ["b"]]);
 });
 
 test("an address that is no layout changes nothing", () => {
@@ -88,4 +95,17 @@ test("panes of notes that were merged show the one that remains", () => {
   const { layout } = openWindow("(r500_a~b)");
   layout.replaceMerged(new Set(["b", "x"]), doc("c"));
   expect(layout.openDocumentIds).toEqual(["a", "c"]);
+});
+
+test("panes find, change places with and take room from those around them", () => {
+  const { layout } = openWindow("(r500_a~(c500_b~c))");
+  const [a, b, c] = leavesOf(layout.tree);
+  const around = (["left", "right", "up", "down"] as const).map((side) => layout.beside(c, side));
+  expect(around).toEqual([a, undefined, b, undefined]);
+  expect(layout.beside(a, "right")).toBe(b);
+  layout.moveBorder(c, "up", 10);
+  layout.moveBorder(a, "left", 10);
+  expect(layout.windowString()).toBe("(r400_a~(c400_b~c))");
+  layout.move(c, "left");
+  expect([layout.windowString(), leavesOf(layout.tree)]).toEqual(["(r400_c~(c400_b~a))", [c, b, a]]);
 });

@@ -22,8 +22,6 @@ export interface PaneDescriptor {
   prefix?: string;
 }
 
-type Turn = "first" | "second";
-
 export function isSplit<Leaf>(tree: WindowTree<Leaf> | undefined): tree is Split<Leaf> {
   return typeof tree === "object" && tree !== null && "direction" in tree;
 }
@@ -53,20 +51,39 @@ export function replaceLeaf<Leaf>(tree: WindowTree<Leaf>, leaf: Leaf, by: Window
   return { ...tree, first: replaceLeaf(tree.first, leaf, by), second: replaceLeaf(tree.second, leaf, by) };
 }
 
-/** The split that the leaf is a direct part of, and on which turn. */
-export function splitAround<Leaf>(
-  tree: WindowTree<Leaf> | undefined,
-  leaf: Leaf,
-): { split: Split<Leaf>; turn: Turn } | undefined {
-  if (!isSplit(tree)) return undefined;
-  if (tree.first === leaf) return { split: tree, turn: "first" };
-  if (tree.second === leaf) return { split: tree, turn: "second" };
-  return splitAround(tree.first, leaf) ?? splitAround(tree.second, leaf);
+interface SplitAround<Leaf> {
+  split: Split<Leaf>;
+  /** In which part the leaf is. */
+  turn: "first" | "second";
+}
+
+/** The splits that the leaf is in, from the inside out. */
+export function splitsAround<Leaf>(tree: WindowTree<Leaf> | undefined, leaf: Leaf): SplitAround<Leaf>[] {
+  if (!isSplit(tree)) return [];
+  const turn = leavesOf(tree.first).includes(leaf) ? "first" : "second";
+  if (!leavesOf(tree[turn]).includes(leaf)) return [];
+  return [...splitsAround(tree[turn], leaf), { split: tree, turn }];
+}
+
+export type Side = "left" | "right" | "up" | "down";
+
+/** The split whose border is on that side of the leaf. */
+export function splitBeside<Leaf>(tree: WindowTree<Leaf> | undefined, leaf: Leaf, side: Side): Split<Leaf> | undefined {
+  const direction = side === "left" || side === "right" ? "row" : "column";
+  const turn = side === "left" || side === "up" ? "second" : "first";
+  return splitsAround(tree, leaf).find((around) => around.split.direction === direction && around.turn === turn)?.split;
+}
+
+/** The nearest leaf on that side. */
+export function leafBeside<Leaf>(tree: WindowTree<Leaf> | undefined, leaf: Leaf, side: Side): Leaf | undefined {
+  const split = splitBeside(tree, leaf, side);
+  if (!split) return undefined;
+  return side === "left" || side === "up" ? leavesOf(split.first).at(-1) : leavesOf(split.second)[0];
 }
 
 /** The other leaf of its split, if there stands a single one. */
 export function siblingLeaf<Leaf>(tree: WindowTree<Leaf> | undefined, leaf: Leaf): Leaf | undefined {
-  const around = splitAround(tree, leaf);
+  const [around] = splitsAround(tree, leaf);
   const other = around && (around.turn === "first" ? around.split.second : around.split.first);
   return isSplit(other) ? undefined : other;
 }

@@ -1,8 +1,12 @@
 import type { ReactNode } from "react";
+import { translate } from "#client/runtime/translate.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { DocumentActions } from "../documents/document_actions.tsx";
 import { NewDocumentButton, NotesPage } from "../notes/notes_page.tsx";
 import { MultipleWindows } from "../panes/multiple_windows.tsx";
 import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
+import { switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
@@ -51,12 +55,21 @@ function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">):
 }
 
 function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {
-  if (knowledgeBaseId !== getKnowledgeBaseOrGuestForURL()) throw new Error("other");
+  if (knowledgeBaseId !== getKnowledgeBaseOrGuestForURL()) {
+    void openInOtherKnowledgeBase(knowledgeBaseId);
+    return;
+  }
   if (checkRedirects()) return;
   if (!panes.apply(windowString)) {
     router.redirect(router.pathFor("Notes"));
     return;
   }
   tabs.arrive(tabId ?? router.current().tabId, { windowString, screenPath: undefined });
-  mount(AppContainer, { main: <MultipleWindows /> });
+  mount(AppContainer, { main: <MultipleWindows />, actions: <DocumentActions /> });
+}
+
+async function openInOtherKnowledgeBase(id: string): Promise<void> {
+  const { path } = router.current();
+  router.redirect(router.pathFor("Notes"));
+  if (!(await switchKnowledgeBase(id, path))) toast.error(translate("This knowledge base is not on this computer."));
 }

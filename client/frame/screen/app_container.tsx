@@ -1,6 +1,7 @@
 import type { ReactElement, ReactNode } from "react";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { PageNotices } from "./page_notices.tsx";
 import { TopBar } from "./top_bar.tsx";
 
 export interface AppContainerProps {
@@ -25,6 +26,7 @@ export function AppContainer({
       {!hideLeftSidebar && !isCollapsed && <LeftSidebar />}
       <div className="flex min-w-0 flex-1 flex-col">
         <TopBar actions={actions} hideNavigation={hideTopToolbarNavigation} hasSidebarToggle={isCollapsed} />
+        <PageNotices />
         <main className="min-h-0 flex-1">{main}</main>
       </div>
     </div>

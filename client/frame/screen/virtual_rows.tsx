@@ -43,7 +43,7 @@ export function VirtualRows({ count, rowHeight, renderRow }: VirtualRowsProps): 
   );
 }
 
-function scrollerAround(element: HTMLElement): HTMLElement {
+export function scrollerAround(element: HTMLElement): HTMLElement {
   for (let around = element.parentElement; around; around = around.parentElement) {
     if (/auto|scroll/.test(getComputedStyle(around).overflowY)) return around;
   }

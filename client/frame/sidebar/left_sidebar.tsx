@@ -1,14 +1,13 @@
 import { type PointerEvent, type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
-import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, NotesIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { DocumentList } from "./document_list.tsx";
+import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
 import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 
@@ -16,7 +15,6 @@ import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 export function LeftSidebar(): ReactElement {
   const width = leftSidebarWidth.useValue();
   const routeName = useReactive(() => router.current().name, [], "routeName");
-  const name = useReactive(() => currentKnowledgeBaseRecord()?.name, [], "knowledgeBaseName") ?? "Kessaro";
   return (
     <aside
       className="relative flex shrink-0 flex-col gap-0.5 border-r zq-clr-background-secondary py-2.5 text-ui"
@@ -24,8 +22,7 @@ export function LeftSidebar(): ReactElement {
       onKeyDown={moveBetweenRows}
     >
       <div className="flex h-8 shrink-0 items-center gap-2 px-4 font-semibold">
-        <Avatar name={name} />
-        <span className="min-w-0 flex-1 truncate">{name}</span>
+        <KnowledgeBaseMenu />
         <IconButton
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}

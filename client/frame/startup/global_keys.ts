@@ -1,39 +1,33 @@
-import { Env } from "#libs/shared/env.ts";
-import { startDocument } from "../documents/documents.ts";
-import { router } from "../routes/page_router.ts";
+import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
+import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
+import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { openNewTab } from "../tabs/tab_row.tsx";
 import { tabs } from "../tabs/window_tabs.ts";
 
-/** Keys that work everywhere in the window. What an editor has dealt with does not arrive here. */
-const actionsByKeys: Readonly<Record<string, () => void>> = {
-  "mod+n": () => void startDocument(),
-  "mod+t": openNewTab,
-  "mod+w": () => tabs.currentId && tabs.close(tabs.currentId),
-  "mod+shift+t": () => tabs.reopenClosed(),
-  "ctrl+tab": () => tabs.switchBy(1),
-  "ctrl+shift+tab": () => tabs.switchBy(-1),
-  "mod+r": () => reloadPage("mod+r"),
-  [Env.os.isMac ? "mod+[" : "alt+arrowleft"]: () => router.back(),
-  [Env.os.isMac ? "mod+]" : "alt+arrowright"]: () => router.forward(),
-};
+type KeyAction = [key: ShortcutActionId, run: () => void];
 
+const tabKeys: KeyAction[] = [
+  ["SwitchToNextTab", () => tabs.switchBy(1)],
+  ["SwitchToPreviousTab", () => tabs.switchBy(-1)],
+  ...Array.from({ length: 9 }, (_, i): KeyAction => {
+    return [`SwitchToTab${i + 1}` as ShortcutActionId, () => tabs.tabs[i] && tabs.switchTo(tabs.tabs[i].id)];
+  }),
+];
+
+/** Keys that work everywhere in the window. What an outline or a field has dealt with does not arrive here. */
 export function listenToGlobalKeys(): void {
   addEventListener("keydown", (event) => {
-    const action = namesOf(event)
-      .map((name) => actionsByKeys[name])
-      .find(Boolean);
-    if (!action || event.defaultPrevented) return;
-    event.preventDefault();
-    action();
+    if (!event.defaultPrevented && run(event)) event.preventDefault();
   });
 }
 
-/** "mod" is Command on Apple's keyboards and Control elsewhere; there a key has two names. */
-function namesOf({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string[] {
-  const isMod = Env.os.isMac ? metaKey : ctrlKey;
-  const rest = [altKey && "alt", shiftKey && "shift", key.toLowerCase()].filter(Boolean);
-  return [...(isMod ? [["mod", ...rest]] : []), [ctrlKey && "ctrl", ...rest].filter(Boolean)].map((keys) =>
-    keys.join("+"),
-  );
+function run(event: KeyboardEvent): boolean {
+  if ((event.ctrlKey || event.metaKey) && !event.shiftKey && event.key === "r") {
+    reloadPage("mod+r");
+    return true;
+  }
+  const tabKey = tabKeys.find(([action]) => matchesShortcutAction(event, action));
+  if (!tabKey) return commandKeysOfTable.run(event);
+  tabKey[1]();
+  return true;
 }

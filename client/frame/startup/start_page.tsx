@@ -5,6 +5,7 @@ import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
+import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
@@ -13,7 +14,6 @@ import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
 import { startApp } from "./app_started.ts";
-import { listenToGlobalKeys } from "./global_keys.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
 import { removeLoader } from "./loader.ts";
 import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
@@ -37,6 +37,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   installRequiredPageRedirects();
   router.start();
   followWindowTitle();
+  followMergedZibs();
 
   const root = createRoot(document.getElementById("root")!);
   // At once: the loader must not go before the screen is there.
@@ -50,8 +51,9 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   );
   removeLoader();
   listenToMainProcess();
-  listenToGlobalKeys();
   startApp();
+  // The commands of all features need not be there for the first screen.
+  void import("./global_keys.ts").then(({ listenToGlobalKeys }) => listenToGlobalKeys());
   startKnowledgeBase(currentKnowledgeBaseId());
   void recordDesktopAppVersion();
 }

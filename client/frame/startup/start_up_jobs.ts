@@ -1,6 +1,8 @@
 import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
+import { parkOrphans } from "#client/model/repairs/orphans.ts";
 import { runUpgradeMigration } from "#client/model/upgrades/upgrade_runner.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { prepSearchCache } from "#client/search/search_cache.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
@@ -9,8 +11,9 @@ import { afterFirstTicks } from "./app_started.ts";
 /** What a knowledge base needs when it opens, behind the first screen. */
 export function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
   afterFirstTicks(() => {
+    void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
-    void runUpgradeMigration(knowledgeBaseId);
+    void runUpgradeMigration(knowledgeBaseId).then(() => parkOrphans(knowledgeBaseId));
   });
 }
 

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
@@ -13,6 +14,12 @@ import { tabs } from "./window_tabs.ts";
 export function TabRow(): ReactElement {
   const shown = useReactive(() => ({ list: tabs.tabs, currentId: tabs.currentId }), [], "tabs");
   const [renamedId, setRenamedId] = useState<string>();
+  const isRenameAsked = FastSession.triggerRenameCurrentTab.useHook();
+  useEffect(() => {
+    if (!isRenameAsked) return;
+    FastSession.triggerRenameCurrentTab.set(false);
+    setRenamedId(tabs.currentId);
+  }, [isRenameAsked]);
   return (
     <div role="tablist" className="flex min-w-0 items-center gap-1">
       {shown.list.map((tab) =>

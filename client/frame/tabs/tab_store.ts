@@ -146,6 +146,16 @@ export class TabStore {
     this.set(others.toSpliced(index, 0, tab));
   }
 
+  /** Changes what the tabs in the background show. */
+  rewrite(change: (windowString: string) => string): void {
+    const tabs = this.list.getNonReactive();
+    const changed = tabs.map((tab) => {
+      const windowString = tab.id === this.currentId ? tab.windowString : change(tab.windowString);
+      return windowString === tab.windowString ? tab : { ...tab, windowString };
+    });
+    if (changed.some((tab, i) => tab !== tabs[i])) this.set(changed);
+  }
+
   private closeAll(isClosed: (tab: Tab, index: number) => boolean): void {
     const before = this.list.getNonReactive();
     const closed = before.filter(isClosed);

@@ -2,10 +2,11 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { openLines } from "../lines/needs.ts";
+import { toasts } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { cardDialogs } from "./needs.ts";
+import { questions } from "./needs.ts";
 
 export interface EnableEntireZibResult {
   entireZibIsEnabled: boolean;
@@ -66,13 +67,15 @@ defineZibMethods<EnabledCards>(
     },
     async askToEnableEntireZib() {
       if (this[FORGET]) {
-        const cardTypes = await this.cardTypesInZibThatShouldExist();
-        if (!(await cardDialogs().confirmEnableEntireZib(cardTypes.length))) return { entireZibIsEnabled: false };
+        const cards = this.cardTypesInZibThatShouldExist().length;
+        const text = "All cards of this line are disabled. Do you want to enable its {{cards}} cards?";
+        const isAccepted = await questions().confirm(translate(text, { cards }), { title: translate("Enable cards?") });
+        if (!isAccepted) return { entireZibIsEnabled: false };
         await this.update({ [FORGET]: false });
       }
       await this.getTinyGraphAsync();
       if (!this.hasRecursivePowerup(DisableCards)) return { entireZibIsEnabled: true };
-      cardDialogs().showCannotEnableCardsWithDisabledAncestor();
+      toasts().warning(translate("The cards here are disabled by a folder above. Enable them there first."));
       return { entireZibIsEnabled: false };
     },
     async toggleDisableDescendantCards() {
@@ -81,12 +84,11 @@ defineZibMethods<EnabledCards>(
         return [];
       }
       const zibs = [this, ...(await this.allDescendantsAsync())];
-      const cardTypes = await Promise.all(zibs.map((zib) => zib.cardTypesInZibForActiveNextTime()));
-      const cards = cardTypes.flat().length;
+      const cards = zibs.flatMap((zib) => zib.cardTypesInZibForActiveNextTime()).length;
       const text =
         "Are you sure you want to disable {{cards}} cards in this folder? These cards will no longer appear in any flashcard queue.";
       const title = translate("Disable {{cards}} cards?", { cards });
-      if (!(await cardDialogs().confirmDisableCards(title, translate(text, { cards })))) return [];
+      if (!(await questions().confirm(translate(text, { cards }), { title }))) return [];
       await this.addPowerupByCode(DisableCards);
       return zibs;
     },

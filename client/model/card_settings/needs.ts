@@ -6,15 +6,7 @@ export const cardUpkeep = service<{ ensureCardsExistForZib(zib: ZibObject): Prom
   async ensureCardsExistForZib() {},
 });
 
-/** Questions about switching cards on and off. Without a screen the answer is no. */
-export const cardDialogs = service<{
-  /** All cards of a Zib are off, and one of them is to be switched on. */
-  confirmEnableEntireZib(cardCount: number): Promise<boolean>;
-  /** Tells that a folder above has switched the cards off. */
-  showCannotEnableCardsWithDisabledAncestor(): void;
-  confirmDisableCards(title: string, text: string): Promise<boolean>;
-}>("cardDialogs", {
-  confirmEnableEntireZib: async () => false,
-  showCannotEnableCardsWithDisabledAncestor() {},
-  confirmDisableCards: async () => false,
-});
+/** Asks the user. Without a screen the answer is no. */
+export const questions = service<{
+  confirm(question: string, options?: { title?: string; acceptButtonLabel?: string }): Promise<boolean>;
+}>("questions", { confirm: async () => false });

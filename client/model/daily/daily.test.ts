@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
-import { addDays, daysBetween, parseDayText, toDayText } from "./calendar_days.ts";
+import { addDays, daysBetween, parseDayText, toDayText } from "../todos/calendar_days.ts";
 
 let server: TestServer;
 beforeAll(async () => {

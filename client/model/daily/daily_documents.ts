@@ -18,11 +18,11 @@ import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registry.ts";
+import { parseDayText, toDayText } from "../todos/calendar_days.ts";
 import { singletonKey } from "../zib/derived_fields.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { findZibsByField, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { parseDayText, toDayText } from "./calendar_days.ts";
 
 /**
  * The page of a calendar day. All of them stand below the Zib of their powerup, the newest first. Two windows or devices
@@ -81,7 +81,8 @@ async function createDailyDocument(day: string, title: string, owner: string): P
   const parent = await getZibForPowerup(DailyDocument, owner);
   if (!parent) return undefined;
   const position = await placeForDay(parent, day);
-  return writeGuarantee("createDailyDocument", async () => {
+  // The user has only opened a day: there is nothing to take back.
+  return writeGuarantee("createDailyDocument", { pauseUndoRedo: true }, async () => {
     // Found by its day from its first moment on, so that no second one is made.
     const document = await createChildZib(
       parent,

@@ -7,6 +7,7 @@ import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { zibNavigation } from "./needs.ts";
+import { createDocument } from "./new_documents.ts";
 
 const document = { applied_powerups: { [BuiltInPowerupCode.Document]: { v: true } } };
 const portalTo = (id: string, more?: Partial<ZibDocument>): Partial<ZibDocument> => ({
@@ -55,6 +56,18 @@ test.each<[string, (zib: ZibObject) => Promise<void>, { isDocument: boolean; isF
   await act(zib);
   const after = { isDocument: zib.isTaggedAsDocument(), isFolder: zib.isFolder(), status: zib.getDocumentStatus() };
   expect(after).toEqual({ status: undefined, ...expected });
+});
+
+test("a new document is the first of its folder, or of all", async () => {
+  const zib = await openOutline("old", { old: document });
+  const kb = zib("old").owner;
+  const folder = await createDocument(kb, { isFolder: true });
+  await createDocument(kb, { folder, fields: { key: ["one"] } });
+  await createDocument(kb, { folder, fields: { key: ["two"] } });
+  expect([folder.getDocumentStatus(), folder.isExplicitFolder()]).toEqual(["Draft", true]);
+  expect(folder.childrenZibLazy().map(({ key }) => key)).toEqual([["two"], ["one"]]);
+  const { sections } = await zib("old").getTinyGraph().getDocumentSidebarData();
+  expect(sections.at(-1)!.children.map(({ zibId }) => zibId)).toEqual([folder._id, "old"]);
 });
 
 test("the list of sources holds each once and goes when it is empty", async () => {

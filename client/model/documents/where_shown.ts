@@ -1,7 +1,7 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 export interface DocumentAndPortal {
@@ -29,6 +29,8 @@ export interface WhereShown {
   documentsIn(excludeAncestors?: boolean, seen?: Set<string>): ZibObject[];
   documentsInAsync(excludeAncestors?: boolean): Promise<ZibObject[]>;
   ancestorThatIsADocument(): ZibObject | null;
+  /** All documents below the Zib, however deep. */
+  getDescendantDocuments(): ZibObject[];
 }
 
 declare module "../zib/zib_object.ts" {
@@ -96,6 +98,10 @@ defineZibMethods<WhereShown>(
     },
     ancestorThatIsADocument() {
       return this.firstAncestorMatchingPredicate((zib) => zib.isTaggedAsDocument());
+    },
+    getDescendantDocuments() {
+      const numberIds = askGraph(this, [], (graph, id) => graph.getDescendantDocumentNumberIds(id));
+      return getZibCollection(this.owner).findManyFromNumberIdsAsyncReactive(numberIds);
     },
   },
 );

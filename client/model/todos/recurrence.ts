@@ -1,4 +1,4 @@
-import { addDays, daysBetween, parseDayText, toDayText } from "../daily/calendar_days.ts";
+import { addDays, daysBetween, parseDayText, toDayText } from "./calendar_days.ts";
 
 /** The kinds that the user can choose. What "Custom" means stands in the rule text alone. */
 export type Recurrence = "None" | "Daily" | "Weekly" | "Monthly" | "Weekday" | "Custom";

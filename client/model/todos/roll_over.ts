@@ -2,9 +2,9 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { addDays, daysBetween, startOfDay } from "../daily/calendar_days.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { addDays, daysBetween, startOfDay } from "./calendar_days.ts";
 import { monthDayOf, nextOccurrence } from "./recurrence.ts";
 import { setTaskDueDate, setTaskRecurrence, setTaskStartDate, taskOfZib } from "./tasks.ts";
 
@@ -33,7 +33,8 @@ export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string): P
     const base = dueDate?.date ?? startDate?.date;
     if (!base || !rule || rule.count === 1) return;
     const today = startOfDay(new Date(currentTimeMs()));
-    const next = nextOccurrence(rule, base, base < today ? today : base);
+    const isOverdue = base < today;
+    const next = nextOccurrence(rule, base, isOverdue ? today : base);
     if (!next) return;
 
     const shift = daysBetween(base, next);

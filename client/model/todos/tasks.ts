@@ -2,9 +2,9 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { parseDayText, toDayText } from "../daily/calendar_days.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { parseDayText, toDayText } from "./calendar_days.ts";
 import {
   formatRecurrenceRule,
   parseRecurrence,

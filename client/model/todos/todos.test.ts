@@ -1,17 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { parseDayText, toDayText } from "../daily/calendar_days.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { addDays, parseDayText, startOfDay, toDayText } from "./calendar_days.ts";
 import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
 import { makeZibATask, setTaskRecurrence, taskOfZib } from "./tasks.ts";
 import { filterTodosForView, todoEntryOf } from "./todo_views.ts";
 
 const day = (text: string) => parseDayText(text)!;
+const inDays = (days: number) => addDays(startOfDay(new Date()), days);
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
-  vi.useFakeTimers({ now: new Date(2026, 2, 10, 15, 0), toFake: ["Date", "setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   // There are no settings here in which uses could be counted.
   vi.spyOn(console, "error").mockImplementation(() => {});
 });
@@ -61,14 +62,14 @@ test("one command takes a selection from no to-do to open, done and back, togeth
 
 async function recurringTodo(count?: number): Promise<ZibObject> {
   const zib = (await openOutline("a"))("a");
-  await makeZibATask(zib, { startDate: { date: day("2026-03-07") }, dueDate: { date: day("2026-03-09") } });
+  await makeZibATask(zib, { startDate: { date: inDays(-3) }, dueDate: { date: inDays(-1) } });
   await setTaskRecurrence(zib, "Daily", { unit: "DAILY", interval: 1, count });
   return zib;
 }
 
 const stateOf = (zib: ZibObject) => {
   const { startDate, dueDate, recurrenceRule } = taskOfZib(zib);
-  return [zib.getTodoStatus(), toDayText(startDate!.date), toDayText(dueDate!.date), recurrenceRule?.count];
+  return [zib.getTodoStatus(), startDate?.date, dueDate?.date, recurrenceRule?.count];
 };
 const afterASecond = () => vi.advanceTimersByTimeAsync(1100);
 
@@ -76,9 +77,9 @@ test("a finished to-do that repeats opens again on its next days, however often 
   const zib = await recurringTodo(3);
   for (const status of ["Finished", "Unfinished", "Finished"] as const) await zib.setTodoStatus(status);
   await afterASecond();
-  await vi.waitFor(() => expect(stateOf(zib)).toEqual(["Unfinished", "2026-03-09", "2026-03-11", 2]));
+  await vi.waitFor(() => expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]));
   await afterASecond();
-  expect(stateOf(zib)).toEqual(["Unfinished", "2026-03-09", "2026-03-11", 2]);
+  expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]);
 });
 
 test.each([
@@ -88,7 +89,7 @@ test.each([
   const zib = await recurringTodo(count);
   for (const status of statuses) await zib.setTodoStatus(status);
   await afterASecond();
-  expect(stateOf(zib)).toEqual([statuses.at(-1), "2026-03-07", "2026-03-09", count]);
+  expect(stateOf(zib)).toEqual([statuses.at(-1), inDays(-3), inDays(-1), count]);
 });
 
 test("the lists of open to-dos never hold a finished one, the list by state ends with them", async () => {
@@ -97,7 +98,11 @@ test("the lists of open to-dos never hold a finished one, the list by state ends
   for (const id of ["a", "b", "c"]) await makeZibATask(zib(id), id === "c" ? {} : { dueDate });
   await zib("a").setTodoStatus("Finished");
   const list = (view: "today" | "scheduled" | "status" | "completed" | "open") =>
-    filterTodosForView(["a", "b", "c"].map((id) => todoEntryOf(zib(id))), view, day("2026-03-10"))
+    filterTodosForView(
+      ["a", "b", "c"].map((id) => todoEntryOf(zib(id))),
+      view,
+      day("2026-03-10"),
+    )
       .map((entry) => entry.zib._id)
       .join("");
   expect([list("today"), list("scheduled"), list("status"), list("completed"), list("open")]).toEqual([

@@ -53,7 +53,7 @@ async function openThreads() {
 
   async function take(made: MadeChanges): Promise<void> {
     const collection = collectionOf(worker, made);
-    await collection.applyMadeChanges(structuredClone(made));
+    await worker.runWindowReceiver(() => collection.applyMadeChanges(structuredClone(made)));
     const merged = collection.takeMergedChanges();
     if (merged) for (const inbox of Object.values(inboxes)) inbox.push(structuredClone(merged));
   }
@@ -70,7 +70,8 @@ async function openThreads() {
     worker: () => worker,
     async receive(name: string) {
       const thread = windows[name]!;
-      for (const message of inboxes[name]!.splice(0)) await collectionOf(thread, message).applyMergedChanges(message);
+      for (const message of inboxes[name]!.splice(0))
+        await thread.runWindowReceiver(() => collectionOf(thread, message).applyMergedChanges(message));
     },
     async store() {
       await worker.flush();

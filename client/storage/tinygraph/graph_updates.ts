@@ -6,7 +6,8 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { NodeLoadStatus, RemoveLinkOptions } from "../documents/linker.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { isWorker } from "../locks/storage_mode.ts";
-import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
+import { isRunningWindowReceivers, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
+import { getNumOngoingWriteGuarantees, waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
 import { readCard } from "./card_document.ts";
 import { noCard } from "./core/card_table.ts";
 import { Graph } from "./core/graph.ts";
@@ -230,8 +231,9 @@ export class GraphUpdates {
   }
 
   /**
-   * Zibs that lost a link give their numbers away if nobody is left who names them. That is seen only when all writes have
-   * ended: a write may link again what it has just unlinked.
+   * Zibs that lost a link give their numbers away if nobody is left who names them. That is seen only when no write is
+   * open and nothing comes in from other windows: it may link again what it has just unlinked, and has made sure of the
+   * numbers that it will need.
    */
   addRemovedIdsToCheckToTurnIntoHoleAfterWriteGuarantee(
     numberIds: readonly number[],
@@ -313,7 +315,10 @@ export class GraphUpdates {
 
   private async checkForHolesAfterWrites(): Promise<void> {
     this.isHoleCheckScheduled = true;
-    await waitUntilFinishedAllWriteGuarantees("checkForHoles");
+    do {
+      await waitUntilFinishedAllWriteGuarantees("checkForHoles");
+      await waitUntilDoneRunningWindowReceivers();
+    } while (getNumOngoingWriteGuarantees() > 0 || isRunningWindowReceivers());
     this.isHoleCheckScheduled = false;
     const removed = [...this.removedIdsToCheckToTurnIntoHoleAfterWriteGuarantee];
     this.removedIdsToCheckToTurnIntoHoleAfterWriteGuarantee.clear();

@@ -106,7 +106,9 @@ abstract class NumberIdMapper implements Linker {
     const own = new Set(ids);
     const linked = new Map<string, Entry>();
     for (const [index, documentOrChanges] of documentsOrChanges.entries()) {
-      for (const _id of this.linkedIds(documentOrChanges)) {
+      // The write links everything that the document names, not only what is new.
+      const stored = this.collection.findOneRaw(ids[index]!);
+      for (const _id of [...this.linkedIds(documentOrChanges), ...(stored ? this.linkedIds(stored) : [])]) {
         const isAllocatedBelow = this.linkedMapper === this && own.has(_id);
         if (!isAllocatedBelow && !linked.has(_id)) linked.set(_id, { _id, debug: ids[index] });
       }

@@ -15,6 +15,7 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
   const { setCardCollectionGetter, setZibCollectionGetter } = await import("../documents/collection_accessors.ts");
   const cache = await import("./tiny_graph_cache.ts");
   const { flushTinyGraph } = await import("./graph_flush.ts");
+  const { runWindowReceiver } = await import("../locks/window_receivers.ts");
   const { numberIdFunctions } = await import("./heavy_worker_ids.ts");
   const { describeTestCard, readTestCards, zibDocument } = await import("./test_graph.ts");
   if (heavyWorker) {
@@ -34,6 +35,7 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
     cards,
     graph,
     numberIdFunctions,
+    runWindowReceiver,
     flushGraph: () => flushTinyGraph(graph),
     insertZib: (id: string, zib: TestZib) => zibs.insert(zibDocument(id, zib)),
     insertCard: (id: string, card: TestCard) => cards.insert({ _id: id, ...describeTestCard(card) }),

@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const { DisableCards, EditLater, MultiLineCard } = BuiltInPowerupCode;
+
+async function openCards() {
+  const model = await openModel(server);
+  const { provideCards } = await import("../provide_cards.ts");
+  provideCards();
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  const { recordAnswer } = await import("../card/answers.ts");
+  return { ...model, recordAnswer, followUp: waitUntilFinishedAllConsumerJobs };
+}
+
+let server: TestServer;
+let cards: Awaited<ReturnType<typeof openCards>>;
+beforeAll(async () => {
+  server = await TestServer.start();
+  cards = await openCards();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+/** The types of a Zib's cards: "f" is practised, "(f)" rests, "-f" is no longer given by the Zib. */
+async function cardsOf(zib: { getCards(options: object): Promise<any[]> }): Promise<string> {
+  const all = await zib.getCards({ includeDisabled: true });
+  const text = ({ cardType, activeNextTime, noLongerNeeded }: any) =>
+    noLongerNeeded ? `-${cardType}` : activeNextTime ? cardType : `(${cardType})`;
+  return all.map(text).sort().join(" ");
+}
+
+const cloze = (cId: string): RichText[number] => ({ i: "m", text: cId, cId });
+
+test.each([
+  ["a line", { key: ["a"] }, ""],
+  ["one whose back is still empty", { key: ["a"], value: [] }, ""],
+  ["one with a hint alone", { key: ["a"], value: [{ i: "m", text: "hint", backHint: true }] }, ""],
+  ["front and back", { key: ["a"], value: ["b"] }, "f"],
+  ["both directions", { key: ["a"], value: ["b"], enableBackSR: true }, "b f"],
+  ["the back alone", { key: ["a"], value: ["b"], enableBackSR: true, disable_forward_card: true }, "b"],
+  ["clozes", { key: ["a ", cloze("c1"), cloze("c2"), " b ", cloze("c1")] }, "c1 c2"],
+  ["a cloze that is switched off", { key: [cloze("c1"), cloze("c2")], disabled_cloze_ids: ["c2"] }, "c1"],
+  ["everything switched off", { key: ["a"], value: ["b"], forget: true }, ""],
+] as [string, Partial<ZibDocument>, string][])("the cards of %s", async (_, fields, expected) => {
+  const zib = await cards.createZib("userA", fields);
+  await zib.ensureCardsExistForZib();
+  expect(await cardsOf(zib)).toBe(expected);
+});
+
+test("cards follow their note, and one that was practised is never lost", async () => {
+  const zib = await cards.createZib("userA", { key: [cloze("c1"), cloze("c2")], value: ["b"] });
+  const after = async (change: Promise<unknown>) => {
+    await change;
+    await cards.followUp();
+    return cardsOf(zib);
+  };
+  expect(await after(Promise.resolve())).toBe("c1 c2 f");
+  const practised = await zib.getCardByCardTypeAsync("c1");
+  await cards.recordAnswer(practised!, { score: RepetitionScore.GOOD });
+  const { nextTime } = practised!;
+
+  expect(await after(zib.update({ key: ["plain"] }))).toBe("-c1 f");
+  expect(await after(zib.update({ key: [cloze("c1")] }))).toBe("c1 f");
+  expect([practised!.activeNextTime, practised!.history.length]).toEqual([nextTime, 1]);
+  expect(await after(zib.update({ forget: true }))).toBe("(c1) (f)");
+  expect(await after(zib.update({ forget: false }))).toBe("c1 f");
+  expect(await after(zib.addPowerupByCode(EditLater))).toBe("(c1) (f)");
+  expect(await after(zib.removePowerupByCode(EditLater))).toBe("c1 f");
+
+  const folder = await cards.createZib("userA", { key: ["folder"] });
+  await zib.setParent(folder);
+  const practisable = async (includePaused: boolean) => {
+    const items = await folder.allCramItems({ onlyDueCards: false, includePaused });
+    return items.map(({ cardType }) => cardType).sort();
+  };
+  expect(await after(folder.setDeckStatus(DeckStatus.Paused))).toBe("(c1) (f)");
+  expect([await practisable(false), await practisable(true)]).toEqual([[], ["c1", "f"]]);
+  expect(await after(folder.setDeckStatus(DeckStatus.Active))).toBe("c1 f");
+  expect(await after(folder.addPowerupByCode(DisableCards))).toBe("(c1) (f)");
+  expect(await after(folder.removePowerupByCode(DisableCards))).toBe("c1 f");
+});
+
+test("lines below a note that are marked as its answer make it a card", async () => {
+  const zib = await cards.createZib("userA", { key: ["Colours"] });
+  const line = await cards.createZib("userA", { key: ["red"] });
+  await line.setParent(zib);
+  await line.addPowerupByCode(MultiLineCard);
+  await cards.followUp();
+  expect(await cardsOf(zib)).toBe("f");
+});
+
+test("what was learnt goes with a note, comes back with it and passes to the note it is merged into", async () => {
+  const [zib, other] = await Promise.all(
+    ["a", "b"].map((key) => cards.createZib("userA", { key: [key], value: ["back"] })),
+  );
+  await cards.followUp();
+  const card = await zib!.getCardByCardTypeAsync("f");
+  await cards.recordAnswer(card!, { score: RepetitionScore.GOOD });
+
+  await zib!.remove(RemoveReason.TEST, {});
+  expect(await zib!.getCards({ includeDisabled: true })).toEqual([]);
+  await cards.undoHistory.undo();
+  const again = cards.getZibCollection("userA").findOne(zib!._id)!;
+  expect((await again.getCardByCardTypeAsync("f"))?.history.length).toBe(1);
+
+  await other!.mergeAll([again], { askAboutValues: false });
+  await cards.followUp();
+  expect(await cardsOf(other!)).toBe("f");
+  expect((await other!.getCardByCardTypeAsync("f"))?.history.length).toBe(1);
+});

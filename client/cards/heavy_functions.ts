@@ -1,0 +1,23 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { HeavyFunction } from "#client/storage/worker/needs.ts";
+import { countTodaysCards } from "./practice.ts";
+import { computeTodaysDailyGoalRecord } from "./todays_goal/goal_computation.ts";
+
+/** What the heavy worker does for cards, by the names under which windows call it. */
+export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = {
+  computeTodaysDailyGoalRecord: async () => computeTodaysDailyGoalRecord,
+  getZibIdsToDeckStatuses: async () => getZibIdsToDeckStatuses,
+  numActionItemsInQueueSlowAsync: async () => countTodaysCards,
+};
+
+/** A `DeckActiveStatus` for each note that the graph index knows. */
+async function getZibIdsToDeckStatuses(
+  zibIds: readonly string[],
+  knowledgeBaseId: string,
+): Promise<Record<string, number>> {
+  const statuses = (await getTinyGraphAsync(knowledgeBaseId)).getAllDeckStatuses();
+  const zibs = await getZibCollection(knowledgeBaseId).findManyAsync([...zibIds]);
+  const known = zibs.filter((zib) => zib[X_NUMBER_ID]);
+  return Object.fromEntries(known.map((zib) => [zib._id, statuses[zib[X_NUMBER_ID]!]!]));
+}

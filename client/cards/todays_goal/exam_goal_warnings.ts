@@ -1,0 +1,40 @@
+import { Tracker } from "#client/runtime/tracker.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { DAILY_GOAL_CHANGE, type ExamGoalChangeWarning } from "./exam_part.ts";
+import { computeAndSaveTodaysTargetNumberOfItems, resetAndComputeTodaysDailyGoalParts } from "./todays_goal.ts";
+
+/** Exams whose part of today's goal would change a lot. The user decides. Reactive. */
+export function getExamGoalChangeWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): ExamGoalChangeWarning[] {
+  return goalSettings.examWarningsNested.getNested(DAILY_GOAL_CHANGE, { owner }) ?? [];
+}
+
+export async function acceptExamDailyGoalChangeWarning(
+  examId: string,
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  await removeWarning("acceptExamDailyGoalChangeWarning", examId, owner);
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [examId], reason: "exam_goal_change_accepted" }, owner);
+}
+
+/** The exam keeps its part, and the question is not asked again today unless its cards change. */
+export async function dismissExamDailyGoalChangeWarning(
+  examId: string,
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  const warning = Tracker.nonreactive(() => getExamGoalChangeWarnings(owner)).find((each) => each.examId === examId);
+  if (!warning) return;
+  const { cardCount, dateBucket } = warning;
+  const options = { owner, ...unrecorded };
+  await goalSettings.examDailyGoalChangeDismissals.setNested(examId, { dateBucket, cardCount }, options);
+  await removeWarning("dismissExamDailyGoalChangeWarning", examId, owner);
+  await computeAndSaveTodaysTargetNumberOfItems(owner, { reason: "exam_goal_change_dismissed" });
+}
+
+function removeWarning(name: string, examId: string, owner: string): Promise<void> {
+  const withoutExam = (warnings: ExamGoalChangeWarning[] = []) => warnings.filter((each) => each.examId !== examId);
+  return writeGuarantee(name, { pauseUndoRedo: true }, () =>
+    goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, withoutExam, { owner, ...unrecorded }),
+  );
+}

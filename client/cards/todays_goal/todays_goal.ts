@@ -1,0 +1,138 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client/settings/core_user_settings.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { clearExamGoalSatisfied, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
+import type { DailyGoalRecord } from "../goals/daily_goal_record.ts";
+import { makeNestedCounterKey } from "../goals/day_keys.ts";
+import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { getDateBucket } from "../learning_days.ts";
+import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
+
+const computeInWorker = registerHeavyFunction<[string, string], number>("computeTodaysDailyGoalRecord", {
+  startAfterElection: true,
+  mayRepeat: true,
+});
+
+const ZERO_GOAL_RETRY_MS = 60_000;
+/** For which days a goal was asked for by itself, by knowledge base. */
+const requestedDays = new Map<string, string>();
+const zeroGoalRetries = new Map<string, number>();
+
+/**
+ * Today's goal in cards, null while there is none. Reactive. The first look on a day, and one after the settings of the goal
+ * have changed, has it worked out.
+ */
+export function getCardsTodayTarget(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): number | null {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  if (!UserDataStoreUtils.hasLoaded({ knowledgebaseId: owner })) return null;
+  const record = getTodaysDailyGoalInfo(owner);
+  const reason = reasonToCompute(owner, record);
+  if (reason) {
+    requestedDays.set(owner, getDateBucket());
+    if (record?.totalGoal === 0) zeroGoalRetries.set(owner, currentTimeMs());
+    Tracker.nonreactive(() => void computeAndSaveTodaysTargetNumberOfItems(owner, { reason }));
+  }
+  return record?.totalGoal ?? null;
+}
+
+/** Has today's goal worked out anew. Waiting for it is waiting for the heavy worker: never do it inside a write. */
+export async function computeAndSaveTodaysTargetNumberOfItems(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  { reason = "requested_recompute" }: { reason?: string } = {},
+): Promise<void> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  try {
+    await computeInWorker(owner, reason);
+    await maybeRecordStreakCredit(owner);
+  } catch (error) {
+    captureException(error, { tags: { context: "computeTodaysGoal" } });
+  }
+}
+
+export interface GoalParts {
+  examIds?: readonly string[];
+  /** The parts of active decks and of all other cards. */
+  nonExam?: boolean;
+  reason?: string;
+}
+
+/** The parts are worked out as if it were the first time today: after an exam or a priority has changed. */
+export async function resetAndComputeTodaysDailyGoalParts(
+  parts: GoalParts,
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  await resetTodaysDailyGoalParts(parts, knowledgeBaseId);
+  await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: parts.reason });
+}
+
+export async function resetTodaysDailyGoalParts(
+  { examIds = [], nonExam }: GoalParts,
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  const record = Tracker.nonreactive(() => getTodaysDailyGoalInfo(owner));
+  await writeGuarantee("resetTodaysDailyGoalParts", { pauseUndoRedo: true }, async () => {
+    await removeRecordsOfToday(owner);
+    if (record) {
+      const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+      const rest = recordWithout(record, examIds, !!nonExam);
+      await goalSettings.dailyGoalNested.setNested(key, rest, { owner, ...unrecorded });
+    }
+    await clearExamGoalSatisfied(examIds, owner);
+  });
+  requestedDays.delete(owner);
+}
+
+export async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, () => removeRecordsOfToday(owner));
+  requestedDays.delete(owner);
+}
+
+function reasonToCompute(owner: string, record: DailyGoalRecord | null): string | undefined {
+  const lastRetry = zeroGoalRetries.get(owner) ?? 0;
+  if (record?.totalGoal === 0 && currentTimeMs() - lastRetry > ZERO_GOAL_RETRY_MS) return "retry_zero_goal";
+  if (requestedDays.get(owner) === getDateBucket()) return undefined;
+  if (!record) return "missing_daily_goal";
+  const details = record.calculationDetails;
+  const isForOtherSettings =
+    details?.activeDailyTargetMode !== getActiveDailyTargetMode(owner) ||
+    details.includeAllCardsInDailyGoal !== getIncludeAllCardsInDailyGoal(owner);
+  return isForOtherSettings ? "goal_settings_or_calculation_details_changed" : undefined;
+}
+
+async function removeRecordsOfToday(owner: string): Promise<void> {
+  const prefix = makeNestedCounterKey(getDateBucket(), "");
+  const records = Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDict({ owner })) ?? {};
+  for (const key of Object.keys(records).filter((each) => each.startsWith(prefix))) {
+    await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
+  }
+}
+
+/** The streak goal goes too, so that it is set anew. */
+function recordWithout(record: DailyGoalRecord, examIds: readonly string[], nonExam: boolean): DailyGoalRecord {
+  const keep = <V>(byExam: Record<string, V> = {}): Record<string, V> =>
+    Object.fromEntries(Object.entries(byExam).filter(([examId]) => !examIds.includes(examId)));
+  const { calculationDetails: details, totalGoalWithDueCount } = record;
+  const examGoalsByExamId = keep(record.examGoalsByExamId);
+  const activeGoal = nonExam ? 0 : (record.activeGoal ?? 0);
+  const nonActiveGoal = nonExam ? 0 : (record.nonActiveGoal ?? 0);
+  const totalGoal = Object.values(examGoalsByExamId).reduce((sum, part) => sum + part, activeGoal + nonActiveGoal);
+  return {
+    ...record,
+    totalGoal,
+    ...(totalGoalWithDueCount && { totalGoalWithDueCount: { ...totalGoalWithDueCount, totalGoal } }),
+    streakGoal: 0,
+    activeGoal,
+    nonActiveGoal,
+    examGoalsByExamId,
+    examCardCountsByExamId: keep(record.examCardCountsByExamId),
+    ...(details && { calculationDetails: { ...details, examGoalsByExamId: keep(details.examGoalsByExamId) } }),
+  };
+}

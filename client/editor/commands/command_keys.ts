@@ -1,0 +1,33 @@
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { CommandLookup } from "./command_lookup.ts";
+import { type CommandId, commandTable } from "./command_table.ts";
+import type { ShortcutActionId } from "./default_keys.ts";
+import { actionsForKey } from "./key_bindings.ts";
+import { usableAction } from "./slash_command_controller.ts";
+
+/** Runs the commands of lines and of the window by the user's keys. */
+export const commandKeysOfTable = {
+  run(event: KeyboardEvent, outline?: HierarchyEditorTreeController): boolean {
+    if (!isCommandKey(event)) return false;
+    const ids = actionsForKey(event).flatMap((action) => idByKeycode.get(action) ?? []);
+    if (ids.length === 0) return false;
+    const lookup = new CommandLookup(outline);
+    for (const id of ids) {
+      const action = usableAction(id, lookup);
+      if (!action) continue;
+      void action.run(lookup, event);
+      return true;
+    }
+    return false;
+  },
+};
+
+/** Others write text, whatever they may be bound to. */
+function isCommandKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return ctrlKey || metaKey || altKey || key === "Tab" || /^F\d+$/.test(key);
+}
+
+const idByKeycode = new Map<ShortcutActionId, CommandId>();
+for (const [id, { keycode }] of Object.entries(commandTable)) {
+  if (keycode) idByKeycode.set(keycode, id as CommandId);
+}

@@ -1,0 +1,34 @@
+import { isRichTextTextItem, modifyMarkOnRange } from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText, RichTextMark, RichTextMarks } from "#client/records/rich_text.ts";
+import type { MarkValue } from "../line/marks.ts";
+import { replaceZibText } from "../line/zib_text_cache.ts";
+import type { LineText } from "../needs.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+
+/** Whether all the words of the selected lines have the mark, on both sides of cards. */
+export function areLinesMarked({ nodes, outline }: CommandLookup, mark: RichTextMark, value: MarkValue): boolean {
+  const words = nodes.flatMap(({ zibId }) => wordsOf(outline!.texts.textOf(zibId)));
+  return (
+    words.length > 0 &&
+    words.every((item) => typeof item !== "string" && (item as RichTextMarks)[mark as never] === value)
+  );
+}
+
+/** Formats whole lines: on for all of them, or off when all have it. */
+export async function markLines(lookup: CommandLookup, mark: RichTextMark, value: MarkValue): Promise<void> {
+  const next = value === null || areLinesMarked(lookup, mark, value) ? false : value;
+  const marked = (text: RichText) =>
+    modifyMarkOnRange(text, 0, Number.MAX_SAFE_INTEGER, mark, next as RichTextMarks[typeof mark]);
+  await lookup.write("formatLines", (zibs) =>
+    Promise.all(
+      zibs.map(({ _id }) =>
+        replaceZibText(_id, ({ key, value: back }) => ({ key: marked(key), ...(back && { value: marked(back) }) })),
+      ),
+    ),
+  );
+}
+
+function wordsOf({ key, value = [] }: LineText): RichText {
+  const isWord = (item: RichText[number]) => typeof item === "string" || isRichTextTextItem(item);
+  return [...key, ...value].filter(isWord);
+}

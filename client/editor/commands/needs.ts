@@ -1,0 +1,14 @@
+import { service } from "#libs/shared/service.ts";
+import type { CommandActions } from "./command_action.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import type { SlashCommand } from "./slash_command.ts";
+
+/**
+ * What commands do whose features live in higher folders. Start-up gathers the actions of all features here. A command for
+ * which nobody acts is not offered.
+ */
+export const featureCommands = service<{
+  actions: CommandActions;
+  /** Commands that stand in no table: for each page of the settings, each importer, those of plugins. */
+  listOthers?(lookup: CommandLookup): readonly SlashCommand[];
+}>("featureCommands", { actions: {} });

@@ -1,0 +1,137 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { type CommandActions, forEachZib, toggle } from "./command_action.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import { toggleTodos } from "./toggle_todos.ts";
+
+const { Callout, CardCluster, TypeInAnswer } = BuiltInPowerupCode;
+const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
+
+/** What is set on notes: their form, their kind, their cards. */
+export const noteActions: CommandActions = {
+  listItem: toggle(
+    (zib) => zib.getIsListItem(),
+    (zib, isOn) => zib.setIsListItem(isOn),
+  ),
+  hideBullet: toggle(
+    (zib) => zib.getIsIndividualNoBullet(),
+    (zib, isOn) => zib.setIndividualNoBullet(isOn),
+  ),
+  quote: toggle(
+    (zib) => zib.getIsQuote(),
+    (zib, isOn) => zib.setIsQuote(isOn),
+  ),
+  callout: toggle(
+    (zib) => zib.hasPowerup(Callout),
+    async (zib, isOn) => {
+      await zib.setIsCallout(isOn);
+      if (isOn) await zib.setPowerupProperty(Callout, PowerupSlotCodes.Callout.BulletIcon, ["💡"]);
+    },
+  ),
+  codeBlock: toggle(
+    (zib) => zib.getIsCode(),
+    (zib, isOn) => zib.setIsCode(isOn),
+  ),
+  document: toggle(
+    (zib) => zib.isTaggedAsDocument(),
+    (zib, isOn) => zib.setIsDocument(isOn),
+  ),
+  folder: toggle(
+    (zib) => zib.isExplicitFolder(),
+    (zib, isOn) => zib.setIsFolder(isOn),
+  ),
+  private: toggle(
+    (zib) => zib.getDirectlyHasPrivatePowerup(),
+    (zib, isOn) => zib.setIsPrivate(isOn),
+  ),
+  todo: { run: toggleTodos },
+
+  typeInAnswer: toggle(
+    (zib) => zib.hasPowerup(TypeInAnswer),
+    async (zib, isOn) => {
+      await zib.togglePowerup(TypeInAnswer);
+      if (isOn) void recordUsage("addTypeInAnswerPowerup");
+    },
+  ),
+  editLater: toggle(
+    (zib) => zib.isInEditLater(),
+    (zib, isOn) => zib.setEditLater(isOn, { withMessage: true }),
+  ),
+  enableCards: toggle(
+    (zib) => !zib[FORGET],
+    (zib, isOn) => zib.setForgetForFrontBack(!isOn),
+  ),
+  forwardCard: toggle(
+    (zib) => ["front", "both"].includes(zib.getFlashcardDirection()),
+    (zib) => zib.toggleEnableForwardSR(),
+  ),
+  backwardCard: toggle(
+    (zib) => ["back", "both"].includes(zib.getFlashcardDirection()),
+    (zib) => zib.toggleEnableBackSR(),
+  ),
+  cardItem: toggle(
+    (zib) => zib.getIsCardItem(),
+    (zib, isOn) => zib.setIsCardItem(isOn),
+  ),
+  extraDetail: toggle(
+    (zib) => zib.getIsExtraCardDetail(),
+    (zib, isOn) => zib.setIsExtraCardDetail(isOn),
+  ),
+  hideAllTestOne: toggle(
+    (zib) => !!zib[HIDE_ALL_TEST_ONE],
+    (zib) => zib.toggleHideAllTestOne(),
+  ),
+  cardCluster: toggle(
+    (zib) => zib.hasPowerup(CardCluster),
+    (zib) => zib.togglePowerup(CardCluster),
+  ),
+  mergeClozes: forEachZib((zib) => zib.mergeAllClozes()),
+  resetCards: { run: (lookup) => resetCards(lookup) },
+
+  heading1: heading(1),
+  heading2: heading(2),
+  heading3: heading(3),
+  heading4: heading(4),
+  heading5: heading(5),
+  heading6: heading(6),
+  normalText: heading(undefined),
+  highlightGray: highlight("Gray"),
+  highlightRed: highlight("Red"),
+  highlightOrange: highlight("Orange"),
+  highlightYellow: highlight("Yellow"),
+  highlightGreen: highlight("Green"),
+  highlightBlue: highlight("Blue"),
+  highlightPurple: highlight("Purple"),
+  noHighlight: highlight(undefined),
+
+  concept: forEachZib((zib) => zib.setType(ZibType.CONCEPT)),
+  descriptor: forEachZib((zib) => zib.setType(ZibType.DESCRIPTOR)),
+  question: forEachZib((zib) => zib.setType(ZibType.DEFAULT_TYPE)),
+  property: forEachZib((zib) => zib.setIsSlot(true)),
+  tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
+  addProperties: forEachZib((zib) => zib.addAllSlots()),
+};
+
+function heading(level: number | undefined) {
+  return forEachZib((zib) => zib.setFontSize(level));
+}
+
+function highlight(color: string | undefined) {
+  return forEachZib(async (zib) => {
+    void recordUsage("addHighlightFromSlashMenu");
+    await zib.setHighlightColor(color);
+  });
+}
+
+async function resetCards(lookup: CommandLookup): Promise<void> {
+  const question = translate(
+    "Reset practice history for {{count,number}} bullets? The flashcards created from the bullet will return to your queue as if they were new cards.",
+    { count: lookup.nodes.length },
+  );
+  if (!(await confirmUser(question, { acceptButtonLabel: translate("Reset") }))) return;
+  await lookup.write("resetFlashcards", (zibs) => Promise.all(zibs.map((zib) => zib.resetRepetitionHistory())));
+}

@@ -1,0 +1,89 @@
+import type { ZoomOptions } from "#client/model/documents/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import { removeSelectionFromPortal, wrapInPortal } from "../outline/portal_lines.ts";
+import type { CommandActions } from "./command_action.ts";
+import { type CommandLookup, findZib } from "./command_lookup.ts";
+import { addAnswer, addChild, addDivider, addOptions } from "./new_lines.ts";
+
+/** What moves, makes, hides, removes and opens lines. */
+export const outlineActions: CommandActions = {
+  indent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.indent(nodes) },
+  outdent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.outdent(nodes) },
+  moveUp: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shift(nodes, -1) },
+  moveDown: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shift(nodes, 1) },
+  deleteBullet: { run: ({ outline, nodes }) => outline!.edits.removeLines(nodes) },
+
+  expand: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "expand") },
+  collapse: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "collapse") },
+  collapseAll: { run: (lookup) => lookup.outline!.moves.toggleCollapse(lineOrRoot(lookup), true, "collapse") },
+  toggleAll: { run: (lookup) => lookup.outline!.moves.toggleCollapse(lineOrRoot(lookup), true) },
+
+  addChild: { run: (lookup) => addChild(lookup, { split: true }) },
+  addChildWhole: { run: (lookup) => addChild(lookup, { split: false }) },
+  multiLineCard: { run: (lookup) => addAnswer(lookup, { isNumbered: false }) },
+  listCard: { run: (lookup) => addAnswer(lookup, { isNumbered: true }) },
+  multipleChoice: { run: addOptions },
+  divider: { run: addDivider },
+
+  removeFromPortal: {
+    run: (lookup) =>
+      lookup.write("removeFromPortal", async (zibs) => {
+        for (const zib of zibs) await zib.removeFromPortal(lookup.nodes[0].portalId);
+      }),
+  },
+  removeSelectionFromPortal: {
+    async run({ outline, nodes }) {
+      const portal = findZib(nodes[0].portalId);
+      if (portal) await removeSelectionFromPortal(outline!, portal);
+    },
+  },
+  wrapInPortal: {
+    async run(lookup) {
+      await lookup.settle();
+      await wrapInPortal(lookup.outline!, lookup.zibs, lookup.nodes[0].portalId);
+    },
+  },
+  removeParentFromPortal: {
+    run: (lookup) =>
+      lookup.write("removeParentFromPortal", async ([zib]) => {
+        await (await zib.parentZibAsync())?.removeFromPortal(lookup.nodes[0].portalId);
+      }),
+  },
+
+  hideBullets: {
+    isOffered: ({ document }) => document?.isTaggedAsDocument() === true && !document.isExplicitFolder(),
+    isOn: ({ document }) => document!.hideBulletsInDoc(),
+    run: ({ document }) => document!.setDocumentLevelNoBulletMode(!document!.hideBulletsInDoc()),
+  },
+
+  zoomIn: { run: open((zib) => zib.zoomIntoZib()) },
+  zoomInPane: { run: open((zib) => zib.zoomIntoZib({ openInNewPane: true })) },
+  zoomOut: { run: zoomOut() },
+  zoomOutPane: { run: zoomOut({ openInNewPane: true }) },
+  openInNewTab: { run: open((zib) => zib.goToZib({ openInNewTab: true })) },
+  metadata: { run: open(async (zib) => zib.viewZibMetadata()) },
+};
+
+function lineOrRoot({ nodes, outline }: CommandLookup): EditorTreeNode {
+  return nodes[0] ?? outline!.tree.root;
+}
+
+function open(show: (zib: ZibObject) => Promise<void>) {
+  return async (lookup: CommandLookup) => {
+    await lookup.settle();
+    const [zib] = lookup.zibs;
+    if (zib) await show(zib);
+  };
+}
+
+/** To the note around the one that is open. */
+function zoomOut(options?: ZoomOptions) {
+  return async ({ outline }: CommandLookup) => {
+    const above = outline!.notes.parentOf(outline!.tree.rootId);
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(above);
+    await zib?.zoomIntoZib(options);
+  };
+}

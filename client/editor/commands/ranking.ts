@@ -1,0 +1,49 @@
+import type { SlashCommand } from "./slash_command.ts";
+import { SlashMenuCategory } from "./slash_command.ts";
+
+/** The commands that fit what was typed (trimmed, in lower case), the likeliest first. */
+export function findCommands(commands: readonly SlashCommand[], query: string): SlashCommand[] {
+  const fits = (command: SlashCommand) => command.quickCode.startsWith(query) || matchesNameAndKeywords(command, query);
+  return commands.filter(fits).sort((a, b) => compareCommands(a, b, query));
+}
+
+/** Every word that was typed begins a word of the command. */
+export function matchesNameAndKeywords({ name, keywords }: SlashCommand, query: string): boolean {
+  const words = `${name} ${keywords}`.toLowerCase().split(/[\s/-]+/);
+  return query.split(/\s+/).every((typed) => words.some((word) => word.startsWith(typed)));
+}
+
+const lowPriorityCategories: ReadonlySet<string> = new Set([
+  SlashMenuCategory.Debug,
+  "Import / Export",
+  "Panes & Tabs",
+  "Settings",
+]);
+
+/**
+ * Negative when the first command goes first. The first rule that tells the two apart decides; they do not add up to one
+ * order for all commands, so sort once, from the order of the table.
+ */
+export function compareCommands(a: SlashCommand, b: SlashCommand, query: string): number {
+  const [codeA, codeB] = [a.quickCode.toLowerCase(), b.quickCode.toLowerCase()];
+  const [nameA, nameB] = [a.name.toLowerCase(), b.name.toLowerCase()];
+  const [atA, atB] = [codeA.indexOf(query), codeB.indexOf(query)];
+  return (
+    firstWith(codeA === query, codeB === query) ||
+    firstWith(!isLowPriority(a), !isLowPriority(b)) ||
+    firstWith(matchesNameAndKeywords(a, query), matchesNameAndKeywords(b, query)) ||
+    firstWith(codeA.startsWith(query), codeB.startsWith(query)) ||
+    (codeA && codeB && atA >= 0 && atB >= 0 ? atA - atB : 0) ||
+    firstWith(nameA === query, nameB === query) ||
+    (nameA.startsWith(query) && nameB.startsWith(query) ? nameA.length - nameB.length : 0) ||
+    firstWith(nameA.startsWith(query), nameB.startsWith(query))
+  );
+}
+
+function firstWith(a: boolean, b: boolean): number {
+  return Number(b) - Number(a);
+}
+
+function isLowPriority({ category }: SlashCommand): boolean {
+  return lowPriorityCategories.has(category) || category.startsWith("Navigate");
+}

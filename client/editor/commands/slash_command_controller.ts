@@ -1,0 +1,67 @@
+import { translate } from "#client/runtime/translate.ts";
+import type { CommandAction } from "./command_action.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import { type CommandId, type CommandRow, commandTable } from "./command_table.ts";
+import { featureCommands } from "./needs.ts";
+import { noteActions } from "./note_actions.ts";
+import { outlineActions } from "./outline_actions.ts";
+import { findCommands } from "./ranking.ts";
+import type { SlashCommand } from "./slash_command.ts";
+import { textActions } from "./text_actions.ts";
+
+interface ControllerOptions {
+  /** Also commands for the whole window, which would be too much in a line. */
+  includeOmnibarOnlyCommands?: boolean;
+}
+
+/** The commands that can be used at one moment. Made anew for each look at them. */
+export class SlashCommandController {
+  constructor(
+    readonly lookup: CommandLookup,
+    private readonly options: ControllerOptions = {},
+  ) {}
+
+  /** Frequent ones are known by their keys. */
+  getCommands({ hideFrequentActions = false } = {}): SlashCommand[] {
+    const { includeOmnibarOnlyCommands } = this.options;
+    const isListed = ({ isOmnibarOnly, isFrequent }: CommandRow) =>
+      (!isOmnibarOnly || includeOmnibarOnlyCommands) && !(isFrequent && hideFrequentActions);
+    const fixed = commandIds.flatMap((id) => {
+      const action = isListed(commandTable[id]) && usableAction(id, this.lookup);
+      return action ? [toSlashCommand(id, action, this.lookup)] : [];
+    });
+    const others = includeOmnibarOnlyCommands ? featureCommands().listOthers?.(this.lookup) : undefined;
+    return [...fixed, ...(others ?? [])];
+  }
+
+  getCommandsThatMatchFilter(query: string): SlashCommand[] {
+    return findCommands(this.getCommands(), query.trim().toLowerCase());
+  }
+}
+
+const commandIds = Object.keys(commandTable) as CommandId[];
+const ownActions = { ...textActions, ...noteActions, ...outlineActions };
+
+/** What the command does, if somebody does it and it can be used now. */
+export function usableAction(id: CommandId, lookup: CommandLookup): CommandAction | undefined {
+  const action = ownActions[id] ?? featureCommands().actions[id];
+  const isUsable = action && commandTable[id].when(lookup) && action.isOffered?.(lookup) !== false;
+  return isUsable ? action : undefined;
+}
+
+function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLookup): SlashCommand {
+  const { name, description, category, subCategory, quickCode, keycode, keywords = "" } = commandTable[id];
+  return {
+    id,
+    name: translate(name),
+    description: description && translate(description),
+    category,
+    subCategory,
+    quickCode,
+    keycode,
+    // The English words find a command in every language.
+    keywords: `${keywords} ${translate(keywords)}`,
+    checked: action.isOn?.(lookup),
+    action: (event) => action.run(lookup, event),
+  };
+}

@@ -1,0 +1,83 @@
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { linearEditorTextToRichText } from "../line/conversion.ts";
+import { InlineLookup } from "../line/inline_lookup.ts";
+import type { MarkValue } from "../line/marks.ts";
+import { readTriggers } from "../menus/lookup_triggers.ts";
+import type { CommandAction, CommandActions } from "./command_action.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import { areLinesMarked, markLines } from "./line_formats.ts";
+
+const { BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT, TEXT_COLOR, UNDERLINE } = RichTextMark;
+
+/** Everything that is done at the caret or to the selected text. Marks also go over whole selected lines. */
+export const textActions: CommandActions = {
+  bold: mark(BOLD),
+  italic: mark(ITALIC),
+  underline: mark(UNDERLINE),
+  strikethrough: mark(STRIKETHROUGH),
+  superscript: mark(SUPERSCRIPT),
+  subscript: mark(SUBSCRIPT),
+  inlineCode: mark(INLINE_CODE),
+  textRed: mark(TEXT_COLOR, 1),
+  textOrange: mark(TEXT_COLOR, 2),
+  textYellow: mark(TEXT_COLOR, 3),
+  textGreen: mark(TEXT_COLOR, 4),
+  textPurple: mark(TEXT_COLOR, 5),
+  textBlue: mark(TEXT_COLOR, 6),
+  textGray: mark(TEXT_COLOR, 7),
+  textDefault: mark(TEXT_COLOR, null),
+
+  basicCard: {
+    isOffered: ({ outline, nodes }) => outline!.texts.textOf(nodes[0].zibId).value === undefined,
+    run({ outline, nodes, line }) {
+      line!.commands.insertCard();
+      outline!.edits.markAsCard(nodes[0], ">>");
+    },
+  },
+  cloze: { run: ({ line }) => line!.commands.insertClozeCard() },
+  clozeHint: { run: ({ line }) => line!.commands.insertHintToTheClosestCloze() },
+  frontHint: { run: ({ line }) => line!.commands.insertCardHint("front") },
+  cardHint: { run: insertCardHint },
+
+  reference: openLookup(() => readTriggers().reference.repeat(2)),
+  portal: openLookup(() => "(("),
+  selectionToTag: { run: tagWithSelectedText },
+};
+
+function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
+  return {
+    isOn: (lookup) => lookup.hasSelectedLines && areLinesMarked(lookup, kind, value),
+    run(lookup) {
+      if (lookup.line) lookup.line.commands.toggleMark(kind, value);
+      else return markLines(lookup, kind, value);
+    },
+  };
+}
+
+/** The answer of a card may stand in the lines below it. Then the hint does too. */
+function insertCardHint({ outline, nodes: [node], line }: CommandLookup): void {
+  const { focus, notes } = outline!;
+  const answer = node.childrenNodes.find(({ zibId, portalId }) => notes.look(zibId, portalId).isCardItem);
+  if (!answer) line!.commands.insertCardHint("back");
+  else {
+    focus.focusOn(answer);
+    focus.editor?.commands.insertMultiLineCardItemHint();
+  }
+}
+
+/** As if the characters had been typed. */
+function openLookup(trigger: () => string): CommandAction {
+  const lookupOf = ({ line }: CommandLookup) => line?.plugins.find((plugin) => plugin instanceof InlineLookup);
+  return {
+    isOffered: (lookup) => lookupOf(lookup) !== undefined,
+    run: (lookup) => lookupOf(lookup)!.start(trigger()),
+  };
+}
+
+async function tagWithSelectedText(lookup: CommandLookup): Promise<void> {
+  const name = linearEditorTextToRichText(lookup.line!.commands.selectedItems);
+  await lookup.write("tagWithSelectedText", async ([zib]) => {
+    await zib.addTypeParent(await asyncGetOrCreateZibWithKey(name, undefined));
+  });
+}

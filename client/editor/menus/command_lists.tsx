@@ -1,0 +1,91 @@
+import { type ReactElement, useRef } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { RowContent, rowLook } from "#client/ui/popups/menu_row.tsx";
+import { SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+import { keyHintOf } from "../commands/key_bindings.ts";
+import type { SlashCommand } from "../commands/slash_command.ts";
+import type { CommandCategory } from "./command_categories.ts";
+import { categoryIcons, iconOfCommand } from "./command_icons.ts";
+import { HoverSafeArea } from "./hover_safe_area.ts";
+
+export interface CommandListProps {
+  commands: readonly SlashCommand[];
+  activeIndex: number | undefined;
+  /** With a heading for each part of a category. */
+  isGrouped?: boolean;
+  onActivate(index: number): void;
+  onChoose(command: SlashCommand): void;
+}
+
+export function CommandList({
+  commands,
+  activeIndex = -1,
+  isGrouped,
+  onActivate,
+  onChoose,
+}: CommandListProps): ReactElement {
+  return (
+    <div className="max-h-[360px] w-[320px] overflow-y-auto">
+      <SuggestionList
+        aria-label={translate("Commands")}
+        suggestions={commands.map((command) => ({
+          id: command.id,
+          label: command.name,
+          artwork: iconOfCommand(command),
+          // Whoever uses a command often learns here how to call it faster.
+          shortcut: (command.keycode && keyHintOf(command.keycode)) ?? `/${command.quickCode}`,
+          isSelected: command.checked || undefined,
+          group: isGrouped && command.subCategory && translate(command.subCategory),
+        }))}
+        activeIndex={activeIndex}
+        onActivate={onActivate}
+        onChoose={(index) => onChoose(commands[index])}
+      />
+    </div>
+  );
+}
+
+interface CommandCategoriesProps extends CommandListProps {
+  categories: readonly CommandCategory[];
+  activeCategory: number;
+  onActivateCategory(index: number): void;
+}
+
+/** The categories, and beside them the commands of one. */
+export function CommandCategories({
+  categories,
+  activeCategory,
+  onActivateCategory,
+  ...commands
+}: CommandCategoriesProps): ReactElement {
+  const panel = useRef<HTMLDivElement>(null);
+  const wayToPanel = useRef<HoverSafeArea>(undefined);
+  return (
+    <div className="flex">
+      <div role="tablist" className="w-[236px] border-r p-1.5">
+        {categories.map(({ name, beginsGroup }, index) => (
+          <div key={name} className={beginsGroup ? "mt-1.5 border-t pt-1.5" : ""}>
+            {/* biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus, and its keys move through the list */}
+            <div
+              role="tab"
+              aria-selected={index === activeCategory}
+              onPointerMove={({ clientX: x, clientY: y }) => {
+                if (index === activeCategory || wayToPanel.current?.holds({ x, y })) return;
+                onActivateCategory(index);
+                wayToPanel.current = new HoverSafeArea({ x, y }, panel.current!.getBoundingClientRect());
+              }}
+              className={`cursor-default aria-selected:zq-clr-background-accent aria-selected:zq-clr-content-accent ${rowLook}`}
+            >
+              <RowContent label={translate(name)} artwork={categoryIcons[name]} hasPictureColumn />
+              <ChevronRightIcon size={14} className="zq-clr-content-tertiary" />
+            </div>
+          </div>
+        ))}
+      </div>
+      <div ref={panel}>
+        <CommandList isGrouped {...commands} />
+      </div>
+    </div>
+  );
+}

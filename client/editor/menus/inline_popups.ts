@@ -1,0 +1,62 @@
+import { InlineLookup, type Lookup, type LookupPopup } from "../line/inline_lookup.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { readTriggers } from "./lookup_triggers.ts";
+
+/** Opens the popup that belongs to the typed characters, such as "/" for commands. */
+export function inlinePopups(outline: HierarchyEditorTreeController): (line: LineEditor) => LineEditorPlugin {
+  return (line) => {
+    const popup = new CaretPopup(outline);
+    const lookup = new InlineLookup(line, popup, readTriggers);
+    popup.lookup = lookup;
+    return lookup;
+  };
+}
+
+type CaretMenus = typeof import("./caret_menus.ts");
+let menus: CaretMenus | undefined;
+
+/** The page begins without the menus. They come as soon as it has time, or with the first one that is needed. */
+export async function loadCaretMenus(): Promise<CaretMenus> {
+  menus ??= await import("./caret_menus.ts");
+  return menus;
+}
+
+/** Stands for the menu that belongs to the trigger. */
+class CaretPopup implements LookupPopup {
+  lookup!: InlineLookup;
+  private shown?: Lookup;
+  private menu?: LookupPopup;
+
+  constructor(private readonly outline: HierarchyEditorTreeController) {}
+
+  show(lookup: Lookup | undefined): void {
+    const isOpening = !this.shown;
+    this.shown = lookup;
+    if (!lookup) {
+      this.menu?.show(undefined);
+      this.menu = undefined;
+    } else if (!isOpening) this.menu?.show(lookup);
+    else if (menus) this.open(menus);
+    else void loadCaretMenus().then((loaded) => this.open(loaded));
+  }
+
+  hasResults(): boolean | undefined {
+    return this.menu?.hasResults();
+  }
+
+  onKeyDown(event: KeyboardEvent): boolean {
+    // The browser announces a typed character late, perhaps after the Enter that follows it.
+    this.lookup.onSelectionChange();
+    return this.menu?.onKeyDown(event) ?? false;
+  }
+
+  private open({ menuFor }: CaretMenus): void {
+    if (!this.shown) return;
+    this.menu = menuFor(this.shown.trigger, readTriggers(), { outline: this.outline, lookup: this.lookup });
+    if (this.menu) this.menu.show(this.shown);
+    // Nothing answers to these characters.
+    else this.lookup.cancel();
+  }
+}

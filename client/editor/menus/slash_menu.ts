@@ -1,0 +1,106 @@
+import { createElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
+import { CommandLookup } from "../commands/command_lookup.ts";
+import { findCommands } from "../commands/ranking.ts";
+import type { SlashCommand } from "../commands/slash_command.ts";
+import { SlashCommandController } from "../commands/slash_command_controller.ts";
+import type { Lookup, LookupPopup } from "../line/inline_lookup.ts";
+import type { CaretMenuOptions } from "./caret_menus.ts";
+import { hideAtCaret, showAtCaret } from "./caret_popup.tsx";
+import { type CommandCategory, categoriesOf } from "./command_categories.ts";
+import { CommandCategories, CommandList } from "./command_lists.tsx";
+
+/** The commands at the caret. At first by category; what is typed then finds them by name. */
+export class SlashMenu implements LookupPopup {
+  private anchor?: DOMRect;
+  private query = "";
+  private all: readonly SlashCommand[] = [];
+  private categories: readonly CommandCategory[] = [];
+  private found: readonly SlashCommand[] = [];
+  private activeCategory = 0;
+  /** Nothing while the user is still choosing a category. */
+  private activeCommand: number | undefined;
+
+  constructor(private readonly options: CaretMenuOptions) {}
+
+  show(lookup: Lookup | undefined): void {
+    if (!lookup) {
+      this.anchor = undefined;
+      hideAtCaret();
+      return;
+    }
+    const query = lookup.query.trim().toLowerCase();
+    if (!this.anchor) this.open();
+    else if (query === this.query) return;
+    this.anchor = lookup.anchor;
+    this.query = query;
+    this.found = query ? findCommands(this.all, query) : [];
+    this.activeCommand = query ? 0 : undefined;
+    this.draw();
+  }
+
+  hasResults(): boolean {
+    return this.query === "" || this.found.length > 0;
+  }
+
+  onKeyDown({ key }: KeyboardEvent): boolean {
+    const { activeCommand, shown } = this;
+    const isChoosing = key === "Enter" || key === "Tab";
+    if (activeCommand === undefined) {
+      const next = moveActiveIndex(key, this.activeCategory, this.categories.length);
+      if (next !== undefined) this.activeCategory = next;
+      else if (isChoosing || key === "ArrowRight") this.activeCommand = 0;
+      else return false;
+    } else {
+      const next = moveActiveIndex(key, activeCommand, shown.length);
+      if (next !== undefined) this.activeCommand = next;
+      else if (key === "ArrowLeft" && !this.query) this.activeCommand = undefined;
+      else if (!isChoosing || !shown[activeCommand]) return false;
+      else void this.choose(shown[activeCommand]);
+    }
+    this.draw();
+    return true;
+  }
+
+  private get shown(): readonly SlashCommand[] {
+    return this.query ? this.found : (this.categories[this.activeCategory]?.commands ?? []);
+  }
+
+  private open(): void {
+    const controller = new SlashCommandController(new CommandLookup(this.options.outline));
+    this.all = controller.getCommands();
+    this.categories = categoriesOf(controller.getCommands({ hideFrequentActions: true }));
+    this.activeCategory = 0;
+  }
+
+  /** The command acts on the text without what was typed to find it. */
+  private async choose(command: SlashCommand): Promise<void> {
+    await this.options.lookup.take();
+    await command.action();
+  }
+
+  private draw(): void {
+    if (!this.anchor) return;
+    const { activeCategory, activeCommand, anchor, categories, options, shown } = this;
+    const commands = {
+      commands: shown,
+      activeIndex: activeCommand,
+      onActivate: (index: number) => {
+        this.activeCommand = index;
+        this.draw();
+      },
+      onChoose: (command: SlashCommand) => void this.choose(command),
+    };
+    const onActivateCategory = (index: number) => {
+      this.activeCategory = index;
+      this.activeCommand = undefined;
+      this.draw();
+    };
+    const content = this.query
+      ? createElement(CommandList, commands)
+      : createElement(CommandCategories, { categories, activeCategory, onActivateCategory, ...commands });
+    if (this.query && shown.length === 0) hideAtCaret();
+    else showAtCaret(content, { anchor, onClose: () => options.lookup.cancel(), label: translate("Commands") });
+  }
+}

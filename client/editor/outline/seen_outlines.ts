@@ -1,0 +1,32 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
+
+/** How an outline looked when it was left: it opens at the same place, with the heights that its lines had. */
+export interface SeenOutline {
+  /** The heights are those of this width. */
+  width: number;
+  scrollTop: number;
+  heightByNodeId: ReadonlyMap<string, number>;
+}
+
+/** Nobody waits longer than this for the device's store. */
+const LONGEST_WAIT_MS = 50;
+const seenByRootId = new Map<string, SeenOutline>();
+
+export async function recallOutline(rootId: string): Promise<SeenOutline | undefined> {
+  const here = seenByRootId.get(rootId);
+  if (here) return here;
+  const stored = getIndexedDBKeyValue<SeenOutline>(keyOf(rootId)).catch(() => undefined);
+  const seen = await Promise.race([stored, sleep(LONGEST_WAIT_MS)]);
+  return seen && seen.heightByNodeId instanceof Map ? seen : undefined;
+}
+
+export function rememberOutline(rootId: string, seen: SeenOutline): void {
+  seenByRootId.set(rootId, seen);
+  // Only a convenience: without it heights are estimated again.
+  setIndexedDBKeyValue(keyOf(rootId), seen).catch(() => {});
+}
+
+function keyOf(rootId: string): string {
+  return `seenOutline.${rootId}`;
+}

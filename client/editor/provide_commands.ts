@@ -1,0 +1,21 @@
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { provide } from "#libs/shared/service.ts";
+import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
+import { commandKeys, itemDrawings, outlineLinePlugins } from "./needs.ts";
+import { drawReference } from "./references/draw_reference.ts";
+
+/**
+ * Gives outlines their commands: by key, and in popups at the caret. They load right after the first screen. Until then
+ * lines go by the most important keys.
+ */
+export function provideCommands(): void {
+  provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.ZIB]: drawReference });
+  provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline)] });
+  requestIdleCallback(
+    async () => {
+      const [{ commandKeysOfTable }] = await Promise.all([import("./commands/command_keys.ts"), loadCaretMenus()]);
+      provide(commandKeys, commandKeysOfTable);
+    },
+    { timeout: 1000 },
+  );
+}

@@ -1,0 +1,82 @@
+import { type FormEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
+import { Avatar } from "#client/ui/controls/avatar.tsx";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { MoonIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+
+/** The name of the knowledge base, and behind it the others and how the application looks. */
+export function KnowledgeBaseMenu(): ReactElement {
+  const name = useReactive(() => currentKnowledgeBaseRecord()?.name, [], "knowledgeBaseName") ?? "Kessaro";
+  return (
+    <Menu options={menuEntries}>
+      <button
+        type="button"
+        className="-mx-2 flex h-[30px] min-w-0 flex-1 items-center gap-2 rounded-sm px-2 text-left transition-colors hover:zq-clr-background-tertiary"
+      >
+        <Avatar name={name} />
+        <span className="truncate">{name}</span>
+      </button>
+    </Menu>
+  );
+}
+
+function menuEntries(): MenuEntry[] {
+  const all = knowledgeBaseListSettings.localKnowledgeBases.getNonReactive();
+  const theme = UserDataStore.darkMode.getNonReactive();
+  const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
+  return [
+    ...all.map(({ _id, name = _id }) => ({
+      label: name,
+      isSelected: _id === currentKnowledgeBaseId(),
+      action: () => void switchKnowledgeBase(_id),
+    })),
+    {
+      label: translate("New knowledge base"),
+      artwork: PlusIcon,
+      action: () => setPopupContent(<NewKnowledgeBase />, { title: translate("New knowledge base"), size: "sm" }),
+    },
+    "divider",
+    {
+      label: translate("Theme"),
+      artwork: MoonIcon,
+      options: Object.entries(themes).map(([value, label]) => ({
+        label,
+        isSelected: value === theme,
+        action: () => void UserDataStore.darkMode.set(value as keyof typeof themes),
+      })),
+    },
+  ];
+}
+
+function NewKnowledgeBase(): ReactElement {
+  const [name, setName] = useState("");
+  const make = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim()) return;
+    const { _id } = await makeKnowledgeBase(name.trim());
+    await closePopup();
+    await switchKnowledgeBase(_id);
+  };
+  return (
+    <form onSubmit={make} className="flex flex-col gap-4">
+      <TextField
+        label={translate("Name")}
+        hint={translate("Its notes, cards and tabs are kept apart from those of others.")}
+        value={name}
+        onChange={setName}
+        autoFocus
+      />
+      <Button kind="primary" type="submit" disabled={!name.trim()} className="self-end">
+        {translate("Create")}
+      </Button>
+    </form>
+  );
+}

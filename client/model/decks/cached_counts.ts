@@ -1,0 +1,84 @@
+import { dequal } from "dequal";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { dependOnFields } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+export interface DeckCounts {
+  activeCardsCount: number;
+  dueCardsCount: number;
+  /** Levels without cards are left out. */
+  masteryLevelCounts: Record<string, number>;
+}
+
+/**
+ * Counts that decks keep of themselves, so that lists of decks show at once. They are right when they have just been
+ * computed and drift until the next time: whoever needs exact ones asks the graph index.
+ */
+export interface CachedCounts {
+  countOfActiveCardsInDeckCached(): number;
+  countOfActiveCardsInDeckAndInQueue(): number;
+  /** When the next card is due, if none is now. In milliseconds. */
+  deckNextPracticeTimeCached(): number | undefined;
+  deckMasteryLevelCounts(): Record<string, number>;
+  /** Writes nothing when nothing has changed. Nothing for a Zib that the graph index has not met. */
+  countOfActiveAndDueCardsRecomputeAndCache(): Promise<DeckCounts | undefined>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends CachedCounts {}
+}
+
+const { ACTIVE_CARDS_IN_DECK, CARDS_IN_QUEUE_IN_DECK, DECK_MASTERY_LEVEL_COUNTS, DECK_NEXT_PRACTICE_TIME } =
+  ZibFieldKeys;
+
+defineZibMethods<CachedCounts>(
+  { worker: ["countOfActiveAndDueCardsRecomputeAndCache"] },
+  {
+    countOfActiveCardsInDeckCached() {
+      dependOnFields(this, ACTIVE_CARDS_IN_DECK);
+      return this[ACTIVE_CARDS_IN_DECK] ?? 0;
+    },
+    countOfActiveCardsInDeckAndInQueue() {
+      dependOnFields(this, CARDS_IN_QUEUE_IN_DECK);
+      return this[CARDS_IN_QUEUE_IN_DECK] ?? 0;
+    },
+    deckNextPracticeTimeCached() {
+      dependOnFields(this, DECK_NEXT_PRACTICE_TIME);
+      return this[DECK_NEXT_PRACTICE_TIME] ?? undefined;
+    },
+    deckMasteryLevelCounts() {
+      dependOnFields(this, DECK_MASTERY_LEVEL_COUNTS);
+      return this[DECK_MASTERY_LEVEL_COUNTS] ?? {};
+    },
+    countOfActiveAndDueCardsRecomputeAndCache() {
+      return withLock(`deckCounts:${this.owner}:${this._id}`, () => recompute(this));
+    },
+  },
+);
+
+async function recompute(deck: ZibObject): Promise<DeckCounts | undefined> {
+  const graph = await deck.getTinyGraphAsync();
+  const numberId = deck[X_NUMBER_ID];
+  if (!numberId) return undefined;
+  const { masteryLevelCounts, ...counts } = graph.computeActiveDueAndMasteryCountsForDeck(numberId);
+  const levels = Object.fromEntries(Object.entries(masteryLevelCounts).filter(([, count]) => count > 0));
+  const values: ChangeSet = {
+    [ACTIVE_CARDS_IN_DECK]: counts.activeCardsCount,
+    [CARDS_IN_QUEUE_IN_DECK]: counts.dueCardsCount,
+    [DECK_NEXT_PRACTICE_TIME]: counts.dueCardsCount === 0 ? graph.deckNextPracticeTime(numberId, 0) : undefined,
+    [DECK_MASTERY_LEVEL_COUNTS]: levels,
+  };
+  const isStored = (field: string) => dequal((deck as Record<string, any>)[field] ?? undefined, values[field]);
+  const changed = Object.keys(values).filter((field) => !isStored(field));
+  if (changed.length > 0) {
+    const changes = Object.fromEntries(changed.map((field) => [field, values[field]]));
+    await writeGuarantee("countOfActiveAndDueCardsRecomputeAndCache", { pauseUndoRedo: true }, () =>
+      deck.update(changes),
+    );
+  }
+  return { ...counts, masteryLevelCounts: levels };
+}

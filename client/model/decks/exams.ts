@@ -1,0 +1,98 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { parseDayText, startOfDay } from "../todos/calendar_days.ts";
+import { defineZibMethods } from "../zib/zib_object.ts";
+
+/** What the exam scheduler keeps of an exam. Only it knows the other fields. */
+export interface ExamConfig {
+  version?: number;
+  /** In milliseconds. */
+  firstConfiguredAt?: number;
+  [field: string]: unknown;
+}
+
+export interface DeckExamData {
+  examDateString: string;
+  examDate: Date;
+  /** From then on the cards are reviewed once more before the exam. */
+  retrievabilityPeriodStartDate: Date;
+  inRetrievabilityPeriod: boolean;
+  isCollection: boolean;
+  examConfig?: ExamConfig;
+}
+
+/** A deck can be learnt for an exam. */
+export interface DeckExams {
+  getExamDate(): Date | undefined;
+  getDeckExamData(): DeckExamData | null;
+  /** Nothing for a text that can't be read: answers must be saved all the same. */
+  getExamConfig(): ExamConfig | undefined;
+  getExamConfigOrThrow(): ExamConfig;
+  /** Remembers when the exam was configured first. */
+  setExamConfig(config: ExamConfig | undefined): Promise<void>;
+  /** The exam covers the sources of the deck, not what is in it. */
+  isExamCollectionOfDocuments(): boolean;
+  getExamProgressSnapshot(): Record<string, any> | undefined;
+  setExamProgressSnapshot(snapshot: Record<string, any>): Promise<void>;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends DeckExams {}
+}
+
+const { Deck } = BuiltInPowerupCode;
+const slots = PowerupSlotCodes.Deck;
+const { EXAM_PROGRESS_SNAPSHOT } = ZibFieldKeys;
+
+defineZibMethods<DeckExams>(
+  { write: ["setExamConfig"] },
+  {
+    getExamDate() {
+      return parseDate(this.getPowerupProperty(Deck, slots.ExamSchedulerDate));
+    },
+    getDeckExamData() {
+      const examDate = this.getExamDate();
+      const start = parseDate(this.getPowerupProperty(Deck, slots.RetrievabilityPeriodStartDate));
+      if (!examDate || !start) return null;
+      const now = new Date(currentTimeMs());
+      return {
+        examDateString: this.getPowerupProperty(Deck, slots.ExamSchedulerDate)!,
+        examDate,
+        retrievabilityPeriodStartDate: start,
+        inRetrievabilityPeriod: now >= start && startOfDay(examDate) >= startOfDay(now),
+        isCollection: this.isExamCollectionOfDocuments(),
+        examConfig: this.getExamConfig(),
+      };
+    },
+    getExamConfig() {
+      return this.getExamDate() && (this.getPowerupPropertyJSON(Deck, slots.ExamConfig) ?? undefined);
+    },
+    getExamConfigOrThrow() {
+      const config = this.getExamConfig();
+      if (!config) throw new Error("Tried to get the exam config on a Zib that doesn't represent an exam");
+      return config;
+    },
+    setExamConfig(config) {
+      const times = [config, config && this.getExamConfig()].flatMap((each) => each?.firstConfiguredAt || []);
+      const firstConfiguredAt = times.length > 0 ? Math.min(...times) : currentTimeMs();
+      const text = config && JSON.stringify({ ...config, firstConfiguredAt });
+      return this.setPowerupPropertyAsEnum(Deck, slots.ExamConfig, text);
+    },
+    isExamCollectionOfDocuments() {
+      return this.getPowerupPropertyBoolean(Deck, slots.ExamSchedulerCollection);
+    },
+    getExamProgressSnapshot() {
+      return this[EXAM_PROGRESS_SNAPSHOT] ?? undefined;
+    },
+    setExamProgressSnapshot(snapshot) {
+      return this.update({ [EXAM_PROGRESS_SNAPSHOT]: snapshot }, { dontAddToUndoRedo: true });
+    },
+  },
+);
+
+/** A day alone means that day here, not in the time zone that the platform would take. */
+function parseDate(text: string | undefined): Date | undefined {
+  const date = parseDayText(text) ?? new Date(text ?? "");
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}

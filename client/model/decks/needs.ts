@@ -1,0 +1,17 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { service } from "#libs/shared/service.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPeriodStartDate } = PowerupSlotCodes.Deck;
+
+/** Plans practice towards exams. */
+export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void> }>("examPlans", {
+  async removeExamDate(deck) {
+    for (const slot of [ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPeriodStartDate]) {
+      await deck.setPowerupProperty(BuiltInPowerupCode.Deck, slot, undefined);
+    }
+  },
+});
+
+/** Opens pages by the names of their routes. */
+export const pages = service<{ open(route: string, parameters: Record<string, unknown>): void }>("pages");

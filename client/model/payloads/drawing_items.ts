@@ -1,0 +1,103 @@
+import { dequal } from "dequal";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import { dependOnFields } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+interface DrawingInfo {
+  pagesInfo: unknown[];
+  [field: string]: unknown;
+}
+
+/**
+ * The items of a canvas. They lie on the document itself and on children made for them, its holders, at most a hundred on
+ * each. An item in the trash keeps its place with `deletedAt`, and an emptied place stays as null: other devices only learn
+ * of what is written.
+ */
+export interface DrawingItems {
+  /** Of this holder alone, the trash too. */
+  getDirectlyStoredDrawingItems(): DrawingItem[];
+  getNumDirectlyStoredDrawingItems(): number;
+  getDrawingItemChildrenZibs(): Promise<ZibObject[]>;
+  getAllAliveDrawingItems(): Promise<DrawingItem[]>;
+  getAllDeletedDrawingItems(): Promise<DrawingItem[]>;
+  /** Makes these the items of this holder. Others go to the trash, or for good. */
+  setDirectlyStoredDrawingItems(items: readonly DrawingItem[], options?: { skipTrash?: boolean }): Promise<void>;
+  clearDrawingTrash(): Promise<void>;
+
+  getExtraDrawingInfo(): DrawingInfo;
+  setExtraDrawingInfo(info: DrawingInfo): Promise<void>;
+  isDrawing(): boolean;
+}
+
+declare module "../zib/zib_object.ts" {
+  interface ZibObject extends DrawingItems {}
+}
+
+const { DRAWING, EXTRA_DRAWING_INFO } = ZibFieldKeys;
+const { DrawingItems: DrawingItemsPowerup, HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
+const pathOf = (itemId: string) => fieldPath(DRAWING, itemId, "i");
+
+defineZibMethods<DrawingItems>(
+  { write: ["setDirectlyStoredDrawingItems", "clearDrawingTrash"] },
+  {
+    getDirectlyStoredDrawingItems() {
+      return Object.values(this[DRAWING] ?? {}).flatMap(({ i: item, ",u": writtenAt }) =>
+        item ? { ...item, updatedAt: item.updatedAt ?? writtenAt ?? item.createdAt } : [],
+      );
+    },
+    getNumDirectlyStoredDrawingItems() {
+      return this.getDirectlyStoredDrawingItems().length;
+    },
+    async getDrawingItemChildrenZibs() {
+      return (await this.childrenZibAsync()).filter((child) => child.hasPowerup(DrawingItemsPowerup));
+    },
+    async getAllAliveDrawingItems() {
+      return (await allItems(this)).filter((item) => !item.deletedAt);
+    },
+    async getAllDeletedDrawingItems() {
+      return (await allItems(this)).filter((item) => item.deletedAt);
+    },
+    async setDirectlyStoredDrawingItems(items, { skipTrash } = {}) {
+      const changes: ChangeSet = {};
+      const kept = new Set(items.map(({ _id }) => _id));
+      for (const [id, { i: item }] of Object.entries(this[DRAWING] ?? {})) {
+        if (kept.has(id) || !item || item.deletedAt) continue;
+        changes[pathOf(id)] = skipTrash ? null : { ...item, deletedAt: currentTimeMs() };
+      }
+      for (const item of items) {
+        if (!dequal(this[DRAWING]?.[item._id]?.i, item)) changes[pathOf(item._id)] = item;
+      }
+      if (Object.keys(changes).length === 0) return;
+      await this.update(changes);
+      await this.markTemplateInstanceAsChangedAfterCreation();
+    },
+    async clearDrawingTrash() {
+      for (const holder of await holdersOf(this)) {
+        const deleted = holder.getDirectlyStoredDrawingItems().filter((item) => item.deletedAt);
+        await holder.update(Object.fromEntries(deleted.map(({ _id }) => [pathOf(_id), null])));
+      }
+    },
+
+    getExtraDrawingInfo() {
+      dependOnFields(this, EXTRA_DRAWING_INFO);
+      return (this[EXTRA_DRAWING_INFO] as DrawingInfo | undefined) ?? { pagesInfo: [] };
+    },
+    async setExtraDrawingInfo(info) {
+      if (!dequal(this[EXTRA_DRAWING_INFO], info)) await this.update({ [EXTRA_DRAWING_INFO]: info });
+    },
+    isDrawing() {
+      return this.hasPowerup(HandwrittenDocument) && !this.hasPowerup(UploadedFile);
+    },
+  },
+);
+
+const holdersOf = async (document: ZibObject) => [document, ...(await document.getDrawingItemChildrenZibs())];
+
+async function allItems(document: ZibObject): Promise<DrawingItem[]> {
+  return (await holdersOf(document)).flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+}

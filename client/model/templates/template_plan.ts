@@ -1,0 +1,97 @@
+import { ZibType } from "#client/records/stored_codes.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { isSelectProperty } from "../properties/property_writing.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { fieldsOfCopy } from "../zib/duplication.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+/** An item of a template, and the copy of it in the instance: one that is there, or one to be made. */
+export interface PlannedItem {
+  item: ZibObject;
+  copyId: string;
+  copyParentId: string;
+  copy?: ZibObject;
+  /** The copy is a value of this property. */
+  isProperty: boolean;
+}
+
+/** What applying a template to an instance comes to, worked out before anything is written. */
+export interface TemplatePlan {
+  /** Parents before children. */
+  items: PlannedItem[];
+  /** What a reference is in the copies: the instance stands for the tag, a copy for its item. */
+  mapId(id: string): string;
+}
+
+const { EMBEDDED_SEARCH_ID, KEY, TEMPLATE_SOURCE_ID, TYPE, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
+
+export async function planTemplate(template: ZibObject, instance: ZibObject): Promise<TemplatePlan> {
+  const tag = await template.parentZibAsync();
+  const copies = tag ? await copiesIn(instance, tag) : new Map<string, ZibObject>();
+  const copyIds = new Map([[template._id, instance._id]]);
+  if (tag) copyIds.set(tag._id, instance._id);
+  const items: PlannedItem[] = [];
+  const collect = async (parent: ZibObject, copyParentId: string) => {
+    for (const item of await itemsBelow(parent, template)) {
+      if (copyIds.has(item._id)) continue;
+      const copy = copies.get(item._id);
+      const copyId = copy?._id ?? generateId();
+      copyIds.set(item._id, copyId);
+      items.push({ item, copyId, copyParentId, copy, isProperty: isProperty(item, parent) });
+      // What has a template of its own follows that one.
+      const hasOwnTemplate = copy && (await copy.getAppliedTemplatesAsync()).length > 0;
+      if (!hasOwnTemplate && !(isProperty(item, parent) && isSelectProperty(item))) await collect(item, copyId);
+    }
+  };
+  await collect(template, instance._id);
+  return { items, mapId: (id) => copyIds.get(id) ?? id };
+}
+
+/** What the copy of an item is like. The value of a property begins empty, unless values are wanted too. */
+export function fieldsForCopy(
+  { item, isProperty }: PlannedItem,
+  { mapId }: TemplatePlan,
+  copyValues = false,
+): Partial<ZibDocument> {
+  const like = fieldsOfCopy(item, mapId);
+  const source = { [TEMPLATE_SOURCE_ID]: item._id };
+  // Tags are not references: a copy has the tags of its item.
+  if (!isProperty) return { ...like, [TYPE_PARENT_DICT]: structuredClone(item[TYPE_PARENT_DICT]), ...source };
+  return {
+    [KEY]: RichTextStore.createRichTextWithSingleReference(item),
+    [TYPE]: ZibType.DESCRIPTOR,
+    ...(copyValues && item.value && { [VALUE]: like[VALUE] }),
+    ...source,
+  };
+}
+
+/** The Zibs in the instance that were made from something, by its id. Instances of the tag within it are left alone. */
+async function copiesIn(instance: ZibObject, tag: ZibObject): Promise<Map<string, ZibObject>> {
+  const copies = new Map<string, ZibObject>();
+  const collect = async (parent: ZibObject) => {
+    for (const child of await parent.childrenZibAsync()) {
+      if (child[EMBEDDED_SEARCH_ID] || child.typeParentsInclude(tag._id)) continue;
+      await child.getSlotThisRepresentsAsync();
+      const source = child.getTemplateSourceId();
+      if (source && !copies.has(source)) copies.set(source, child);
+      await collect(child);
+    }
+  };
+  await collect(instance);
+  return copies;
+}
+
+async function itemsBelow(parent: ZibObject, template: ZibObject): Promise<ZibObject[]> {
+  const items = (await parent.childrenZibAsync()).filter(
+    (item) => !item[EMBEDDED_SEARCH_ID] && !item.typeParentsInclude(template._id),
+  );
+  // What another template has put here is put into the copy by that one.
+  const sourceIds = items.flatMap((item) => item[TEMPLATE_SOURCE_ID] ?? []);
+  const sources = new Set((await getZibCollection(template.owner).findManyAsync(sourceIds)).map(({ _id }) => _id));
+  return items.filter((item) => !sources.has(item[TEMPLATE_SOURCE_ID] ?? ""));
+}
+
+/** The columns of a table that stands in the template are copied as they are. */
+const isProperty = (item: ZibObject, parent: ZibObject) => item.getIsSlot() && !parent.isSimpleTableTag();

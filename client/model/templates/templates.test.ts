@@ -1,0 +1,147 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { Slot, TagTemplate } = BuiltInPowerupCode;
+const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
+const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
+
+beforeEach(() => registerBuiltInPowerups([]));
+
+async function openTemplate(template: string, fields: Record<string, Partial<ZibDocument>> = {}) {
+  const zib = await openOutline(`tag\n  T\n${template}\nZ`, {
+    T: having(TagTemplate),
+    Z: { type_parents: { tag: { t: true } } },
+    ...fields,
+  });
+  await zib("Z").setTemplate(zib("T"), true);
+  return zib;
+}
+
+/** The texts below a Zib: "a(a1 a2) b". */
+function texts(zib: ZibObject): string {
+  const textOf = (child: ZibObject) => RichTextStore.toString(child.getText(), { knowledgeBaseId: child.owner });
+  const children = zib.childrenZibLazy();
+  return children.map((child) => textOf(child) + (child.hasChildren() ? `(${texts(child)})` : "")).join(" ");
+}
+const copyOf = (zib: ZibObject, text: string) => zib.allDescendants().find((each) => each.key![0] === text)!;
+
+test("copies follow their template until the user changes them, and added lines keep their place", async () => {
+  const zib = await openTemplate("    A\n    B");
+  expect(texts(zib("Z"))).toBe("A B");
+  await copyOf(zib("Z"), "A").updateZibProperties({ key: ["mine"] });
+  await createChildZib(zib("Z"), { key: ["x"] }, 1);
+  await zib("B").update({ key: ["B2"] });
+  await zib("B").setHighlightColor("Blue");
+  await createChildZib(zib("T"), { key: ["first"] }, 0);
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(texts(zib("Z"))).toBe("first mine x B2");
+  expect(copyOf(zib("Z"), "B2").getHighlightColor()).toBe("Blue");
+  await zib("B").setHighlightColor(undefined);
+  await zib("Z").cloneTemplate(zib("T"));
+  expect([texts(zib("Z")), copyOf(zib("Z"), "B2").getHighlightColor()]).toEqual(["first mine x B2", undefined]);
+});
+
+test("a template that is taken off takes its copies along, and nothing of the user's", async () => {
+  const zib = await openTemplate("    A\n      A1\n      A2\n    B");
+  await copyOf(zib("Z"), "A1").updateZibProperties({ key: ["mine"] });
+  await createChildZib(copyOf(zib("Z"), "B"), { key: ["x"] });
+  await zib("Z").setTemplate(zib("T"), false);
+  expect([texts(zib("Z")), await zib("Z").getAppliedTemplatesAsync()]).toEqual(["mine x", []]);
+});
+
+test("a changed copy outlives the item around it", async () => {
+  const zib = await openTemplate("    A\n      B");
+  await copyOf(zib("Z"), "B").updateZibProperties({ key: ["mine"] });
+  await zib("A").remove("test");
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(texts(zib("Z"))).toBe("mine");
+});
+
+test("references inside a template lead into the instance, and properties keep the values that they have", async () => {
+  const fields = { A: { key: ["of ", to("tag"), " and ", to("B")] }, p: having(Slot), q: having(Slot) };
+  const zib = await openOutline("tag\n  T\n    A\n    B\n    p\n    q\nZ", { T: having(TagTemplate), ...fields });
+  await zib("Z").setSlotValue("p", ["set"]);
+  await zib("q").update({ value: ["given"] });
+  await zib("Z").cloneTemplate(zib("T"), { copyValues: true });
+  const copy = zib("Z").childrenZibLazy()[0]!;
+  expect(copy.key).toEqual(["of ", to("Z"), " and ", to(copyOf(zib("Z"), "B")._id)]);
+  expect([zib("Z").getSlotValue("p"), zib("Z").getSlotValue("q")]).toEqual([["set"], ["given"]]);
+});
+
+test("after a failure the template can be applied again", async () => {
+  const zib = await openTemplate("    A");
+  await zib("A").update({ key: ["A2"] });
+  const copy = copyOf(zib("Z"), "A");
+  copy.update = () => Promise.reject(new Error("disk full"));
+  await expect(zib("Z").cloneTemplate(zib("T"))).rejects.toThrow("disk full");
+  Reflect.deleteProperty(copy, "update");
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(texts(zib("Z"))).toBe("A2");
+});
+
+test("the overview of properties follows the tags of a Zib", async () => {
+  const zib = await openOutline("tag\n  p\n  q\nZ", { p: having(Slot), q: having(Slot) });
+  const seen: string[][] = [];
+  const overview = Tracker.autorun(() => {
+    const info = zib("Z").slotsFromTemplatesInfoAsyncReactive();
+    seen.push([info.missingSlots, info.presentSlotsInstances, info.slotsInstancesWithMissingTypeParents].map(namesOf));
+  }, "overview");
+  await zib("Z").setSlotValue("p", ["set"]);
+  await zib("Z").addTypeParent(zib("tag"));
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(["q", "p", ""]));
+  await zib("Z").removeTypeParent(zib("tag"));
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(["", "", "p"]));
+  overview.stop();
+});
+
+const namesOf = (zibs: ZibObject[]) => zibs.map((zib) => zib.getSlotThisRepresentsId() ?? zib._id).join();
+
+test.each([1, 2, 3, 4])("whatever happens to templates, what the user wrote stays (seed %i)", async (seed) => {
+  for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  let state = seed;
+  const random = (below: number) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+  const zib = await openOutline("tag\n  T\n    a\n      a1\n    b\n  U\n    c\n      c1\nZ", {
+    T: having(TagTemplate),
+    U: having(TagTemplate),
+  });
+  const any = (root: ZibObject) => {
+    const all = root.allDescendants();
+    return all[random(all.length)] ?? root;
+  };
+  const written: ZibObject[] = [];
+  const template = () => zib(["T", "U"][random(2)]!);
+  const actions = [
+    () => zib("Z").setTemplate(template(), random(3) > 0, { dontShowEmptyWarning: true }),
+    () => zib("Z").cloneTemplate(template()),
+    async () => written.push(await createChildZib(any(zib("Z")), { key: [`new${written.length}`] }, random(3))),
+    async () => {
+      const line = any(zib("Z"));
+      if (line._id === "Z") return;
+      await line.updateZibProperties({ key: [`changed${written.length}`] });
+      written.push(line);
+    },
+    () => any(zib("Z")).setParent(any(zib("Z")), random(3)),
+    () => createChildZib(any(template()), { key: ["item"] }, random(3)),
+    async () => {
+      const item = any(template());
+      if (!["T", "U"].includes(item._id)) await item.remove("test");
+    },
+  ];
+  for (let step = 0; step < 80; step++) {
+    await actions[random(actions.length)]!();
+    const lost = written.filter((line) => !line.refind() || !line.isDescendantOf("Z"));
+    expect(lost.map(({ key }) => key)).toEqual([]);
+  }
+  expect(written.length).toBeGreaterThan(10);
+});

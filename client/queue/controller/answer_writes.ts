@@ -1,0 +1,37 @@
+import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
+import type { CardItem } from "../queue_items.ts";
+import type { QueuePorts } from "./queue_ports.ts";
+
+/** Answers on their way to the store. The next card never waits for them, the end of the queue does. */
+export class AnswerWrites {
+  private readonly pending = new Set<Promise<unknown>>();
+
+  constructor(private readonly ports: Pick<QueuePorts, "writeAnswer" | "answerWasNotSaved">) {}
+
+  /** An answer that the user has gone back to gives way to this one. Resolves to nothing when it was not saved. */
+  submit(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined> {
+    const writing = this.write(item, answer);
+    this.pending.add(writing);
+    void writing.then(() => this.pending.delete(writing));
+    return writing;
+  }
+
+  isSaving(): boolean {
+    return this.pending.size > 0;
+  }
+
+  async settled(): Promise<void> {
+    while (this.pending.size > 0) await Promise.all(this.pending);
+  }
+
+  private async write(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined> {
+    const before = item.inLookbackMode ? await item.extraBackData?.answer : undefined;
+    try {
+      return await this.ports.writeAnswer(item, before ? { ...answer, replaces: before } : answer);
+    } catch (error) {
+      this.ports.answerWasNotSaved(error);
+      // What was answered before still stands.
+      return before;
+    }
+  }
+}

@@ -1,0 +1,162 @@
+import { expect, test } from "vitest";
+import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { InOrderCardProvider } from "../providers/plain_orders.ts";
+import { type CardItem, isCardItem } from "../queue_items.ts";
+import { comesBackAfter, QueueController } from "./queue_controller.ts";
+
+const { AGAIN, EASY, GOOD } = RepetitionScore;
+const card = (cardId: string) => ({ cardId, q: {}, card: {} }) as CardItem;
+
+/** A queue over a list of due cards. `batch` is how many are loaded at a time. */
+function openQueue(due: string[], { batch = 10 } = {}) {
+  const world = {
+    due,
+    gone: new Set<string>(),
+    loads: 0,
+    notReady: new Set<string>(),
+    written: [] as string[],
+    failures: 0,
+    save: async () => {},
+    load: async () => {},
+  };
+  const write = async ({ cardId }: CardItem, { score, replaces }: Answer) => {
+    await world.save();
+    if (score !== AGAIN) world.due = world.due.filter((id) => id !== cardId);
+    const before = replaces ? ` in place of ${replaces.interaction.score}` : "";
+    world.written.push(`${cardId} ${score}${before}`);
+    return { cardId, interaction: { score } } as RecordedAnswer;
+  };
+  const queue = new QueueController({
+    cards: new InOrderCardProvider(),
+    ports: {
+      async load(ignored) {
+        world.loads++;
+        await world.load();
+        const cards = world.due.filter((id) => !ignored.includes(id));
+        const loaded = cards.slice(0, batch);
+        return { cards: loaded.map(card), extraExternalCardsToFetch: cards.length - loaded.length };
+      },
+      waitUntilCardsAreMade: async () => {},
+      isReadyToShow: ({ cardId }) => !world.notReady.has(cardId),
+      async prepareToShow(items) {
+        for (const { cardId } of items) world.notReady.delete(cardId);
+      },
+      isGone: ({ cardId }) => world.gone.has(cardId),
+      isStillDue: ({ cardId }) => world.due.includes(cardId),
+      writeAnswer: write,
+      cardIsShown: () => {},
+      answerWasNotSaved: () => world.failures++,
+      loadingHasFailed: () => world.failures++,
+    },
+  });
+  const shown = () => {
+    const item = queue.currentCard;
+    return isCardItem(item) ? item.cardId : item?.QueueType === "Loading" ? item.message : item?.QueueType;
+  };
+  const answer = (score: RepetitionScore) => {
+    const item = queue.currentCard as CardItem;
+    const backData = { score, answer: queue.answers.submit(item, { score }) };
+    queue.leaveCard(item, backData, { comesBack: comesBackAfter(score) });
+  };
+  return { answer, queue, settle: () => new Promise((resolve) => setTimeout(resolve)), shown, world };
+}
+
+test("cards come one after the other, forgotten ones again at the end, in as many loads as they need", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c", "d", "e"], { batch: 2 });
+  queue.start();
+  const seen: unknown[] = [];
+  for (let i = 0; i < 20 && queue.currentCard; i++) {
+    await settle();
+    seen.push(shown());
+    if (isCardItem(queue.currentCard))
+      answer(shown() === "b" && seen.filter((id) => id === "b").length === 1 ? AGAIN : GOOD);
+  }
+  expect(seen.filter((id) => id !== undefined)).toEqual(["a", "b", "b", "c", "d", "e"]);
+  expect([queue.numAnswered.get(), queue.numRemaining.get(), world.loads]).toEqual([6, 0, 3]);
+});
+
+test("going back shows the earlier answer, and another one takes its place", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"]);
+  queue.start();
+  await settle();
+  answer(AGAIN);
+  answer(GOOD);
+  expect(shown()).toBe("c");
+  expect([queue.back(), queue.back(), queue.back()]).toEqual([true, true, false]);
+  expect([shown(), (queue.currentCard as CardItem).extraBackData?.score]).toEqual(["a", AGAIN]);
+  answer(EASY);
+  // The other one that was gone back from, then the card that had not been answered. "a" is known now.
+  expect([shown(), (queue.currentCard as CardItem).inLookbackMode]).toEqual(["b", true]);
+  answer(GOOD);
+  expect([shown(), (queue.currentCard as CardItem).inLookbackMode]).toEqual(["c", undefined]);
+  answer(GOOD);
+  await settle();
+  expect([shown(), queue.numAnswered.get()]).toEqual([undefined, 3]);
+  expect(world.written.toSorted()).toEqual([
+    `a ${AGAIN}`,
+    `a ${EASY} in place of ${AGAIN}`,
+    `b ${GOOD}`,
+    `b ${GOOD} in place of ${GOOD}`,
+    `c ${GOOD}`,
+  ]);
+});
+
+test("what is not ready is waited for on screen, and what is gone is left out", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"]);
+  world.notReady.add("a");
+  queue.start();
+  expect(shown()).toBe("Loading cards");
+  await settle();
+  expect(shown()).toBe("a");
+  world.gone.add("b");
+  answer(GOOD);
+  expect(shown()).toBe("c");
+  let saved = () => {};
+  world.save = () => new Promise((resolve) => (saved = resolve));
+  answer(GOOD);
+  expect(shown()).toBe("Saving your review");
+  saved();
+  await settle();
+  expect(shown()).toBeUndefined();
+});
+
+test("an answer that cannot be saved is told, and the queue goes on and ends", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b"]);
+  queue.start();
+  await settle();
+  world.save = () => Promise.reject(new Error("no date"));
+  answer(GOOD);
+  answer(GOOD);
+  await settle();
+  expect([shown(), world.failures, world.written]).toEqual([undefined, 2, []]);
+});
+
+test("loading that failed can be tried again", async () => {
+  const { queue, settle, shown, world } = openQueue(["a"]);
+  world.load = () => Promise.reject(new Error("no database"));
+  queue.start();
+  await settle();
+  expect([queue.currentCard, world.failures]).toEqual([expect.objectContaining({ hasFailed: true }), 1]);
+  world.load = async () => {};
+  queue.tryAgain();
+  await settle();
+  expect(shown()).toBe("a");
+});
+
+test("an open queue follows what others answer and write", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"]);
+  queue.start();
+  await settle();
+  world.due = ["c", "d"];
+  await queue.loader.refreshItems();
+  expect([shown(), queue.numRemaining.get()]).toEqual(["c", 2]);
+  answer(GOOD);
+  answer(GOOD);
+  await settle();
+  expect(shown()).toBeUndefined();
+  // Answered before, and due again; a finished queue goes on with it.
+  world.due = ["c"];
+  await queue.loader.refreshItems();
+  expect(shown()).toBe("c");
+});

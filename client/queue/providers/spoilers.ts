@@ -1,0 +1,83 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import type { CardItem } from "../queue_items.ts";
+
+/** Cards of one note give each other away. Which ones were seen lately is known on all devices of the user. */
+
+export interface SeenCard {
+  cardIdentifierTuple: { zibId: string; cardType: CardType };
+  timestamp: number;
+}
+
+/** One card, or all of a note but one. */
+export type SpoilerPattern = { zibId: string } & ({ cardType: CardType } | { allExceptCardType: CardType });
+
+const RECENT_MS = 30 * 60_000;
+
+const recentlySeenCards = createSetting<readonly SeenCard[]>({
+  key: "recentlySeenCardsTuples",
+  syncType: SettingSyncType.Sync,
+  defaultValue: [],
+});
+
+/** Those whose write may still fail or wait. */
+let pendingSeenCards: readonly SeenCard[] = [];
+
+export async function addRecentlySeenCard({ cardType, q }: CardItem): Promise<void> {
+  const seen: SeenCard = { cardIdentifierTuple: { zibId: q._id, cardType }, timestamp: currentTimeMs() };
+  pendingSeenCards = [...pendingSeenCards.filter(isRecent), seen];
+  const unrecorded = { collectionMutationOptions: { dontAddToUndoRedo: true } };
+  try {
+    await recentlySeenCards.set((stored) => [...stored.filter(isRecent), seen], unrecorded);
+    pendingSeenCards = pendingSeenCards.filter((card) => card !== seen);
+  } catch {
+    // It stays among the pending ones, which is enough for as long as it matters.
+  }
+}
+
+export function latestSpoilerSeenAt(item: CardItem): number | undefined {
+  return latestSpoilerTime(spoilerPatternsOf(item), [...recentlySeenCards.getNonReactive(), ...pendingSeenCards]);
+}
+
+export function latestSpoilerTime(
+  patterns: readonly SpoilerPattern[],
+  seenCards: readonly SeenCard[],
+): number | undefined {
+  const times = seenCards
+    .filter((seen) => isRecent(seen) && patterns.some((pattern) => isMatch(pattern, seen.cardIdentifierTuple)))
+    .map(({ timestamp }) => timestamp);
+  return times.length > 0 ? Math.max(...times) : undefined;
+}
+
+/** The cards that show the answer of this one. */
+export function spoilerPatternsOf({ cardType, q }: Pick<CardItem, "cardType" | "q">): SpoilerPattern[] {
+  const others: SpoilerPattern = { zibId: q._id, allExceptCardType: cardType };
+  if (cardType === FORWARD_CARD_TYPE) return [others];
+  if (cardType === BACKWARD_CARD_TYPE) {
+    const parentId = q.getType() === ZibType.DESCRIPTOR ? q.parent : undefined;
+    return parentId ? [{ zibId: parentId, cardType }, others] : [others];
+  }
+  if (isDrawing(q)) return [];
+  if (!q.hide_all_test_one) return [others];
+  return [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE].map((type) => ({ zibId: q._id, cardType: type }));
+}
+
+/** What an area of a picture hides says nothing about the others. */
+function isDrawing(zib: CardItem["q"]): boolean {
+  const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
+  const hasAreas = [...(zib.key ?? []), ...(zib.value ?? [])].some(
+    (item) => typeof item === "object" && (item.i === "i" || item.i === "r") && !!item.clozeOrder?.length,
+  );
+  return hasAreas || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
+}
+
+const isRecent = ({ timestamp }: SeenCard) => currentTimeMs() - timestamp < RECENT_MS;
+
+function isMatch(pattern: SpoilerPattern, seen: SeenCard["cardIdentifierTuple"]): boolean {
+  if (pattern.zibId !== seen.zibId) return false;
+  return "cardType" in pattern ? pattern.cardType === seen.cardType : pattern.allExceptCardType !== seen.cardType;
+}

@@ -1,0 +1,225 @@
+import { ZibType } from "#client/records/stored_codes.ts";
+import type { ZibSearchInfo } from "./search_info.ts";
+import { normalizeSearchQuery, splitSearchWords } from "./search_words.ts";
+
+/** A query as the ranking compares it. Make it once for all entries. */
+export interface RankedQuery {
+  /** In the form of `normalizeSearchQuery`, each beginning with a blank. */
+  words: readonly string[];
+  phrases: readonly string[];
+  /** The whole query in the same form. */
+  text: string;
+  /** How much of the ancestors' texts belongs to the note that is searched below: that part is no match. */
+  ancestorTextStartIndexNotReference: number;
+  ancestorTextStartIndexReference: number;
+  /** A phrase that only a reference in the key says does not count. */
+  exactTextReferenceMode: boolean;
+  searchContextZibId?: string;
+  now: number;
+}
+
+export interface SearchMatchInfo {
+  keyHasSearchText: boolean;
+  keyHasSearchTextOrReference: boolean;
+  valueHasSearchText: boolean;
+  valueHasSearchTextOrReference: boolean;
+  searchAliasHasSearchText: boolean;
+  /** Words and phrases found in the entry or above it. */
+  tokensInSearchText: number;
+}
+
+const RECENCY_HALF_LIFE = 180 * 24 * 3_600_000;
+
+/** How well an entry answers the query, as a sum of named costs: the smallest comes first. */
+export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
+  const matchInfo = findMatches(entry, query);
+  const { keyHasSearchText, keyHasSearchTextOrReference, valueHasSearchText, searchAliasHasSearchText } = matchInfo;
+  const isAboveMatch = [...query.words, ...query.phrases].some((token) => entry.ancestor_not_ref_text.includes(token));
+  const recency = decayedRecencyCount(entry.REC_FREQ_COUNTER, entry.REC_FREQ_TIME, query.now);
+  const costBreakdown = {
+    ...staticCosts(entry),
+    ...placeCosts(entry, query, matchInfo),
+    onlyMatchRefsPenalty: keyHasSearchTextOrReference && !keyHasSearchText && !isAboveMatch ? 200_000 : 0,
+    tokenMatchBonus: -10_000 * matchInfo.tokensInSearchText,
+    searchAliasBonus: searchAliasHasSearchText ? -10_000 : 0,
+    wordOrderBonus: -1000 * wordOrderScore(query.words, splitSearchWords(entry.RAW_KEY_TEXT)),
+    recFreqBonus: -1000 * Math.sqrt(Math.max(recency, 0)),
+    timePenalty: timePenalty(query.now - entry.CREATED_AT),
+    isSearchContextBonus: entry.ZIB_ID === query.searchContextZibId ? -10 : 0,
+    onlyKeyMatchBonus: keyHasSearchText && !valueHasSearchText ? -10 : 0,
+    onlyValueTextPenalty: valueHasSearchText && !keyHasSearchText ? entry.VALUE_TEXT_COST : 0,
+  };
+  return { cost: sum(costBreakdown), costBreakdown, matchInfo };
+}
+
+/** The part of the cost that no query changes. The index sorts by it. */
+export function staticSearchCost(entry: StaticFacts): number {
+  return sum(staticCosts(entry));
+}
+
+/** What is left of a count, half of which fades every 180 days. */
+export function decayedRecencyCount(count: number, time: number, now: number): number {
+  return count * 0.5 ** ((now - time) / RECENCY_HALF_LIFE);
+}
+
+/** Concepts, descriptors and documents are looked up by their names. */
+export function isTitled(entry: Pick<ZibSearchInfo, "TYPE" | "IS_DOCUMENT">): boolean {
+  return entry.TYPE === ZibType.CONCEPT || entry.TYPE === ZibType.DESCRIPTOR || entry.IS_DOCUMENT;
+}
+
+export type StaticFacts = Pick<
+  ZibSearchInfo,
+  | "IS_WEBSITE"
+  | "IS_WEBSITE_LINK"
+  | "IS_DOCUMENT"
+  | "ZIB_DEPTH"
+  | "TYPE"
+  | "TEXT_COST"
+  | "NUM_REFERENCES"
+  | "NUM_TYPE_CHILDREN_LAZY_CACHE"
+  | "EXTRA_INFO_COST"
+  | "EMPTY_KEY_NOT_REF"
+>;
+
+function staticCosts(entry: StaticFacts) {
+  return {
+    isWebsite: entry.IS_WEBSITE ? 5000 : 0,
+    isWebLink: entry.IS_WEBSITE_LINK ? 5000 : 0,
+    isDoc: entry.IS_DOCUMENT ? -2000 : 0,
+    zibDepth: 400 * entry.ZIB_DEPTH,
+    conceptBonus: entry.TYPE === ZibType.CONCEPT ? -500 : 0,
+    textCost: entry.TEXT_COST,
+    numRefsBonus: -Math.sqrt(entry.NUM_REFERENCES),
+    numTypeChildrenBonus: -Math.sqrt(entry.NUM_TYPE_CHILDREN_LAZY_CACHE),
+    extraInfoCost: entry.EXTRA_INFO_COST,
+    emptyKeyNotRef: entry.EMPTY_KEY_NOT_REF ? 100 : 0,
+  };
+}
+
+function findMatches(entry: ZibSearchInfo, query: RankedQuery): SearchMatchInfo {
+  const { words, phrases, text, exactTextReferenceMode } = query;
+  const { KEY_NOT_REF_TEXT, KEY_REF_TEXT, VALUE_NOT_REF_TEXT, VALUE_REF_TEXT } = entry;
+  const isAbove = (token: string) =>
+    entry.ancestor_not_ref_text.includes(token, query.ancestorTextStartIndexNotReference);
+  const isInWords = (field: string) => words.some((word) => field.includes(word));
+  const isInPhrases = (field: string) => phrases.some((phrase) => field.includes(phrase));
+
+  const keyHasSearchText = isInWords(KEY_NOT_REF_TEXT) || isInPhrases(KEY_NOT_REF_TEXT);
+  const searchAliasHasSearchText = text !== "" && entry.SEARCH_ALIASES_AS_STRING.includes(text);
+  let tokensInSearchText = 0;
+  for (const word of words) {
+    const isFound =
+      KEY_NOT_REF_TEXT.includes(word) ||
+      KEY_REF_TEXT.includes(word) ||
+      VALUE_NOT_REF_TEXT.includes(word) ||
+      VALUE_REF_TEXT.includes(word) ||
+      isAbove(word) ||
+      entry.ancestor_ref_text.includes(word, query.ancestorTextStartIndexReference);
+    if (isFound) tokensInSearchText++;
+  }
+  for (const phrase of phrases) {
+    if (KEY_NOT_REF_TEXT.includes(phrase) || VALUE_NOT_REF_TEXT.includes(phrase) || isAbove(phrase)) {
+      tokensInSearchText++;
+    }
+  }
+  return {
+    keyHasSearchText,
+    keyHasSearchTextOrReference:
+      keyHasSearchText || isInWords(KEY_REF_TEXT) || (!exactTextReferenceMode && isInPhrases(KEY_REF_TEXT)),
+    valueHasSearchText: isInWords(VALUE_NOT_REF_TEXT) || isInPhrases(VALUE_NOT_REF_TEXT),
+    valueHasSearchTextOrReference: isInWords(VALUE_REF_TEXT) || isInPhrases(VALUE_REF_TEXT),
+    searchAliasHasSearchText,
+    tokensInSearchText: searchAliasHasSearchText ? words.length + phrases.length : tokensInSearchText,
+  };
+}
+
+interface PlaceCosts {
+  hasPrefixBonus: number;
+  exactKeyMatchBonus: number;
+  exactWordMatchBonus: number;
+  hierarchicalBonus: number;
+}
+
+/** Rewards names that begin with the query, or with what is left of it below ancestors that say its first words. */
+function placeCosts(entry: ZibSearchInfo, { words }: RankedQuery, { tokensInSearchText }: SearchMatchInfo): PlaceCosts {
+  const costs = { hasPrefixBonus: 0, exactKeyMatchBonus: 0, exactWordMatchBonus: 0, hierarchicalBonus: 0 };
+  const fields = [entry.KEY_NOT_REF_TEXT, entry.KEY_REF_TEXT, entry.VALUE_NOT_REF_TEXT, entry.VALUE_REF_TEXT];
+  const isName = isTitled(entry);
+  const compareName = (wanted: string) => {
+    costs.hasPrefixBonus = entry.RAW_KEY_TEXT.startsWith(wanted) ? -100_000 : 0;
+    costs.exactKeyMatchBonus = entry.RAW_KEY_TEXT === wanted ? -50_000 : 0;
+  };
+  if (isName && words.length > 0 && words.length === tokensInSearchText) {
+    const isWholeWord = (word: string) => word.length > 1 && fields.some((field) => `${field} `.includes(`${word} `));
+    costs.exactWordMatchBonus = -500 * words.filter(isWholeWord).length;
+    compareName(words.join(""));
+  }
+  const numAbove = countWordsAbove(entry, words);
+  const rest = words.slice(numAbove);
+  if (rest.length === 0 || !rest.every((word) => fields.some((field) => field.includes(word)))) return costs;
+  costs.hierarchicalBonus = (isName ? -6500 : -1000) * numAbove;
+  if (isName) compareName(rest.join(""));
+  return costs;
+}
+
+/** How many of the first words the ancestors say, in this order. */
+function countWordsAbove(entry: ZibSearchInfo, words: readonly string[]): number {
+  let [own, reference] = [-1, -1];
+  for (const [count, word] of words.entries()) {
+    const nextOwn = entry.ancestor_not_ref_text.indexOf(word, own + 1);
+    const nextReference = nextOwn < 0 ? entry.ancestor_ref_text.indexOf(word, reference + 1) : -1;
+    if (nextOwn >= 0) own = nextOwn;
+    else if (nextReference >= 0) reference = nextReference;
+    else return count;
+  }
+  return words.length;
+}
+
+/** n words in a row that the key has in a row count (n - 1)³; of runs that overlap, the best choice. */
+function wordOrderScore(words: readonly string[], keyWords: readonly string[]): number {
+  if (words.length < 2) return 0;
+  const begins = (keyIndex: number, wordIndex: number) =>
+    keyIndex < keyWords.length && wordIndex < words.length && keyWords[keyIndex].startsWith(words[wordIndex].slice(1));
+  const best = new Array<number>(words.length + 2).fill(0);
+  for (let word = words.length - 1; word >= 0; word--) {
+    best[word] = best[word + 1];
+    for (let key = 0; key < keyWords.length; key++) {
+      if (!begins(key, word)) continue;
+      let further = 0;
+      while (begins(key + further + 1, word + further + 1)) further++;
+      if (further > 0) best[word] = Math.max(best[word], further ** 3 + best[word + further + 1]);
+    }
+  }
+  return best[0];
+}
+
+/** Up to 10, reached after four days. */
+function timePenalty(age: number): number {
+  return age > 0 ? Math.min(Math.sqrt(age / 60_000) / 8, 10) : 0;
+}
+
+function sum(costs: Record<string, number>): number {
+  let total = 0;
+  for (const name in costs) total += costs[name];
+  return total;
+}
+
+export type SearchCostBreakdown = ReturnType<typeof rankSearchMatch>["costBreakdown"];
+
+export function makeRankedQuery(
+  text: string,
+  phrases: readonly string[],
+  options: Partial<Omit<RankedQuery, "words" | "phrases" | "text">> = {},
+): RankedQuery {
+  const normalized = normalizeSearchQuery(text);
+  return {
+    words: splitSearchWords(normalized).map((word) => ` ${word}`),
+    phrases: phrases.map(normalizeSearchQuery).filter(Boolean),
+    text: normalizeSearchQuery([text, ...phrases].join(" ")),
+    ancestorTextStartIndexNotReference: 0,
+    ancestorTextStartIndexReference: 0,
+    exactTextReferenceMode: false,
+    now: Date.now(),
+    ...options,
+  };
+}

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { openSearch } from "./test_search.ts";
+
+let server: TestServer;
+let app: Awaited<ReturnType<typeof openSearch>>;
+beforeAll(async () => {
+  server = await TestServer.start();
+  app = await openSearch(server);
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+const make = (text: string, parent?: ZibObject, fields = {}) =>
+  parent
+    ? app.createChildZib(parent, { key: [text], ...fields })
+    : app.createZib(app.knowledgeBaseId, { key: [text], ...fields });
+const referenceTo = (zib: ZibObject) => ({ i: RichTextElementKind.ZIB, _id: zib._id });
+
+test("finds notes by the beginnings of their words and of those above them", async () => {
+  const biology = await make("Biology", undefined, { type: ZibType.CONCEPT });
+  await make("Photosynthesis in leaves", biology);
+  await make("Photo album");
+  expect(await app.find("photo")).toEqual(["Photo album", "Photosynthesis in leaves"]);
+  expect((await app.find("bio photo"))[0]).toBe("Photosynthesis in leaves");
+  expect(await app.find("photo", { parentContextId: biology._id })).toEqual(["Photosynthesis in leaves"]);
+});
+
+test("what is renamed, emptied, removed and brought back shows in the results", async () => {
+  const chapter = await make("Tectonics");
+  const line = await make("Plates drift", chapter);
+  const naming = await app.createZib(app.knowledgeBaseId, { key: ["See ", referenceTo(line)] });
+  expect(await app.find("tectonics plates")).toEqual(["Plates drift", "Tectonics", "See Plates drift"]);
+
+  await chapter.update({ key: ["Geology"] });
+  expect((await app.find("geology plates"))[0]).toBe("Plates drift");
+  expect(await app.find("tectonics")).toEqual([]);
+
+  await line.update({ key: ["Continents wander"] });
+  expect(await app.find("continents")).toEqual(["Continents wander", "See Continents wander"]);
+
+  await naming.update({ key: [] });
+  expect(await app.find("continents")).toEqual(["Continents wander"]);
+
+  await line.remove(RemoveReason.EDITOR_REMOVE_DEPRECATED);
+  expect(await app.find("continents")).toEqual([]);
+  await app.undoHistory.undo();
+  expect(await app.find("continents")).toEqual(["Continents wander"]);
+});
+
+test("a reference finds what refers to it, a tag narrows that down", async () => {
+  const [anna, project] = [await make("Anna"), await make("Project")];
+  const letter = await app.createZib(app.knowledgeBaseId, { key: ["Letter to ", referenceTo(anna)] });
+  await app.createZib(app.knowledgeBaseId, { key: ["Call ", referenceTo(anna)] });
+  await letter.addTypeParent(project);
+  const query = [referenceTo(anna)];
+  expect((await app.find(query)).sort()).toEqual(["Call Anna", "Letter to Anna"]);
+  expect(await app.find(query, { typeParentIdsFilter: [project._id] })).toEqual(["Letter to Anna"]);
+  expect(await app.find([referenceTo(anna), "cal"])).toEqual(["Call Anna", "Letter to Anna"]);
+});
+
+test("finds aliases under their own name", async () => {
+  const city = await make("New York");
+  await city.addAlias("Big Apple");
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const hits = await app.search("big app", null, { knowledgeBaseId: app.knowledgeBaseId });
+  expect(hits.map(({ q, a }) => [q?._id, a?.text])).toEqual([
+    [city._id, ["Big Apple"]],
+    [city._id, undefined],
+  ]);
+});
+
+test("offers to make a note unless there is one of that name in the same place", async () => {
+  const options = { addNewZibPlaceholder: true };
+  await make("Volcano");
+  expect(await app.find("Volcan", options)).toEqual(["Volcano", "(newZib)"]);
+  expect(await app.find("Volcano", options)).toEqual(["Volcano"]);
+  expect(await app.find("Xylophone", options)).toEqual(["(newZib)"]);
+});
+
+test("a quoted phrase has to be there as it is", async () => {
+  await make("the quick brown fox");
+  await make("brown and quick");
+  expect(await app.find('"quick brown"')).toEqual(["the quick brown fox"]);
+});
+
+test("goes on where a killed process stopped", async () => {
+  const late = await make("Written in the last moment");
+  await app.flush();
+  // This thread's index never hears of it again, as after a crash.
+  const next = await openSearch(server);
+  expect(await next.find("last moment")).toEqual(["Written in the last moment"]);
+  await server.query("kessaro-userA", "DELETE FROM quanta WHERE _id = ?", late._id);
+});

@@ -1,0 +1,243 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
+import { prepSearchCache } from "./search_cache.ts";
+import { type Candidates, getSearchEngine, type SearchEngine } from "./search_engine.ts";
+import { type FullTextSearchHit, NEW_ZIB_PLACEHOLDER_DUPE_1, type SearchHit, type ZibHit } from "./search_hits.ts";
+import type { ZibSearchInfo } from "./search_info.ts";
+import { noteOfRow } from "./search_tables.ts";
+import { normalizeSearchQuery, queryWords } from "./search_words.ts";
+import { type SplitQueryText, splitQueryText } from "./split_query.ts";
+import { SearchInfoReader } from "./stored_rows.ts";
+
+export type SearchQueryText = string | RichText | RichTextItem;
+
+export interface SearchOptions {
+  knowledgeBaseId?: KnowledgeBaseId;
+  numResults?: number;
+  /** Never a result itself: the line in which the query is being typed holds it too. */
+  searchContextZibId?: string;
+  filterFn?(entry: ZibSearchInfo): boolean;
+  /** Only notes with one of these tags. Those that don't answer the words come last. */
+  typeParentIdsFilter?: readonly string[];
+  /** Only what stands below this note. */
+  parentContextId?: string;
+  /** Concepts, portals and documents. */
+  filterOnlyConcepts?: boolean;
+  /** Without the notes that stand for powerups, apart from `powerupExceptions`. */
+  filterPowerups?: boolean;
+  powerupExceptions?: readonly string[];
+  /** Offers to make a note of the query when none has exactly this name where it would be made. */
+  addNewZibPlaceholder?: boolean;
+  exactTextReferenceMode?: boolean;
+  /** Also notes that don't answer the words, after those that do. */
+  includeAllZib?: boolean;
+  /** Called before the index is read. Lists that follow the keys don't wait for it to be complete. */
+  prepareCache?(knowledgeBaseId: KnowledgeBaseId): Promise<void>;
+}
+
+const FIRST_LIMIT = 120;
+const LAST_LIMIT = 20_000;
+
+/** The notes that answer the query, the best one first. */
+export async function search(
+  query: SearchQueryText,
+  searchContextZibId: string | null,
+  options: SearchOptions = {},
+): Promise<FullTextSearchHit[]> {
+  const hits = await searchRows(query, { ...options, searchContextZibId: searchContextZibId ?? undefined });
+  const collection = getZibCollection(options.knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE);
+  const zibs = await collection.findManyAsync(hits.flatMap((hit) => (hit.type === "zib" ? hit.zibId : [])));
+  const zibsById = new Map(zibs.map((zib) => [zib._id, zib]));
+  return hits.flatMap((hit): FullTextSearchHit[] => {
+    if (hit.type !== "zib") return [{ type: hit.type }];
+    const q = zibsById.get(hit.zibId);
+    // It was removed a moment ago.
+    if (!q) return [];
+    return [{ type: "zib", q, a: hit.aliasId ? { aliasId: hit.aliasId, text: [hit.text] } : null, cost: hit.cost }];
+  });
+}
+
+export async function searchReturnZibs(
+  query: SearchQueryText,
+  searchContextZibId: string | null,
+  options: SearchOptions = {},
+): Promise<ZibObject[]> {
+  return (await search(query, searchContextZibId, options)).flatMap(({ q }) => q ?? []);
+}
+
+/** The same for lists that are drawn at once: no note is loaded. */
+export async function searchRows(query: SearchQueryText, options: SearchOptions = {}): Promise<SearchHit[]> {
+  const { knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, prepareCache = prepSearchCache } = options;
+  await prepareCache(knowledgeBaseId);
+  const [engine, graph] = await Promise.all([getSearchEngine(knowledgeBaseId), getTinyGraphAsync(knowledgeBaseId)]);
+  const run = new SearchRun(splitQueryText(query), options, engine, graph);
+  return run.hits();
+}
+
+class SearchRun {
+  private readonly words: string[];
+  private readonly ranked: RankedQuery;
+  private readonly numResults: number;
+  /** By Zib and alias, the cheapest. */
+  private readonly found = new Map<string, ZibHit>();
+
+  constructor(
+    private readonly query: SplitQueryText,
+    private readonly options: SearchOptions,
+    private readonly engine: SearchEngine,
+    private readonly graph: TinyGraph,
+  ) {
+    const { exactTextReferenceMode = false, searchContextZibId, numResults = 6 } = options;
+    const { text, phrases } = query;
+    this.words = queryWords([text, ...phrases].join(" "));
+    this.ranked = makeRankedQuery(text, phrases, { exactTextReferenceMode, searchContextZibId, now: currentTimeMs() });
+    this.numResults = numResults;
+  }
+
+  async hits(): Promise<SearchHit[]> {
+    const { typeParentIdsFilter = [], parentContextId, includeAllZib } = this.options;
+    const linked = await this.linkedNotes(typeParentIdsFilter);
+    const context = parentContextId ? await this.numberOf(parentContextId) : undefined;
+    const isMeant = this.rowTest(linked, context);
+    if (this.words.length > 0) {
+      await this.collect((limit) => this.engine.candidates(this.words, limit, isMeant), context, true);
+    }
+    if ((linked || includeAllZib) && this.found.size < this.numResults) {
+      const numbers = linked && [...linked];
+      await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
+    }
+    const hits = [...this.found.values()].sort(byCost).slice(0, this.numResults);
+    return this.options.addNewZibPlaceholder ? this.withOfferToMakeIt(hits) : hits;
+  }
+
+  /** Asks for more as long as filters leave too few. */
+  private async collect(
+    read: (limit: number) => Promise<Candidates>,
+    context: number | undefined,
+    mustMatch: boolean,
+  ): Promise<void> {
+    for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit *= 5) {
+      const { hits, rows, isCut } = await read(limit);
+      const reader = new SearchInfoReader(rows);
+      const entries = new Map(rows.map((row) => [row.x, row]));
+      const above = reader.below(context ?? 0);
+      const query = {
+        ...this.ranked,
+        ancestorTextStartIndexNotReference: above.own.length,
+        ancestorTextStartIndexReference: above.reference.length,
+      };
+      for (const row of hits) {
+        const entry = reader.read(row);
+        if (!this.passes(entry)) continue;
+        const { cost, matchInfo } = rankSearchMatch(entry, query);
+        const isMatch =
+          matchInfo.keyHasSearchTextOrReference ||
+          matchInfo.valueHasSearchText ||
+          matchInfo.valueHasSearchTextOrReference ||
+          matchInfo.searchAliasHasSearchText;
+        if (mustMatch && !(isMatch && this.hasPhrase(entry))) continue;
+        const parent = entry.IS_NOT_VISIBLE_TO_USER ? entries.get(row.parent) : undefined;
+        const shown = parent ? reader.read(parent) : entry;
+        if (parent && !this.passes(shown)) continue;
+        this.keep(shown, this.words.length > 0 ? cost : 0);
+      }
+      if (!isCut || this.found.size >= this.numResults || limit >= LAST_LIMIT) return;
+    }
+  }
+
+  private keep(entry: ZibSearchInfo, cost: number): void {
+    const id = `${entry.ZIB_ID} ${entry.ALIAS_ID ?? ""}`;
+    const known = this.found.get(id);
+    if (known && known.cost <= cost) return;
+    this.found.set(id, {
+      type: "zib",
+      zibId: entry.ZIB_ID,
+      ...(entry.ALIAS_ID && { aliasId: entry.ALIAS_ID }),
+      text: entry.shown.key,
+      valueText: entry.shown.value,
+      path: entry.shown.path,
+      zibType: entry.TYPE,
+      isDocument: entry.IS_DOCUMENT,
+      isFolder: entry.IS_FOLDER,
+      cost,
+    });
+  }
+
+  private passes(entry: ZibSearchInfo): boolean {
+    const { filterFn, filterOnlyConcepts, filterPowerups, powerupExceptions = [], searchContextZibId } = this.options;
+    if (entry.ZIB_ID === searchContextZibId || entry.IS_IN_TEMPLATE) return false;
+    if (filterOnlyConcepts && !entry.IS_DOCUMENT && !namedTypes.has(entry.TYPE)) return false;
+    const code = entry.POWERUP_CODE;
+    if (filterPowerups && code && code !== BuiltInPowerupCode.MCAT && !powerupExceptions.includes(code)) return false;
+    return filterFn?.(entry) ?? true;
+  }
+
+  private hasPhrase(entry: ZibSearchInfo): boolean {
+    const { phrases } = this.ranked;
+    return phrases.every((phrase) => entry.RAW_KEY_TEXT.includes(phrase) || entry.VALUE_NOT_REF_TEXT.includes(phrase));
+  }
+
+  /** The numbers of the notes that refer to everything the query names and have one of the tags. Nothing: all notes. */
+  private async linkedNotes(tagIds: readonly string[]): Promise<ReadonlySet<number> | undefined> {
+    const { referencedZibIds } = this.query;
+    const linkedTo = (zib: number | undefined, ...types: number[]) =>
+      new Set(zib === undefined ? [] : types.flatMap((type) => this.graph.graph.linkedZibs(zib, type)));
+    const sets: ReadonlySet<number>[] = [];
+    for (const id of referencedZibIds) {
+      sets.push(linkedTo(await this.numberOf(id), LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE));
+    }
+    const tags = (await Promise.all(tagIds.map((id) => this.numberOf(id)))).filter((tag) => tag !== undefined);
+    if (tags.length > 0) sets.push(new Set(tags.flatMap((tag) => [...linkedTo(tag, LinkType.TAGGED_WITH_THIS)])));
+    if (sets.length === 0) return undefined;
+    const [first, ...others] = sets;
+    return new Set([...first].filter((zib) => others.every((set) => set.has(zib))));
+  }
+
+  private rowTest(linked: ReadonlySet<number> | undefined, context: number | undefined) {
+    if (!linked && context === undefined) return undefined;
+    const { forest } = this.graph.graph;
+    return (row: number) => {
+      const note = noteOfRow(row);
+      return (linked?.has(note) ?? true) && (context === undefined || forest.path(note).slice(0, -1).includes(context));
+    };
+  }
+
+  private numberOf(zibId: string): Promise<number | undefined> {
+    return this.graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(zibId);
+  }
+
+  /** Before the first hit that is a poor match for the words. */
+  private async withOfferToMakeIt(hits: ZibHit[]): Promise<SearchHit[]> {
+    const { text } = this.query;
+    if (normalizeSearchQuery(text) === "") return hits;
+    for (const hit of hits) if (hit.text === text && (await this.isInContext(hit))) return hits;
+    const highestCost = 3000 - 3000 * this.ranked.words.length;
+    const place = hits.findIndex(({ cost }) => cost > highestCost);
+    const offered: SearchHit[] = [...hits];
+    offered.splice(place < 0 ? hits.length : place, 0, { type: NEW_ZIB_PLACEHOLDER_DUPE_1, text });
+    return offered;
+  }
+
+  /** Whether the hit stands where a new note would be made, or has the tag that it would get. */
+  private async isInContext({ zibId, path }: ZibHit): Promise<boolean> {
+    const { parentContextId } = this.options;
+    if (path.at(-1)?.zibId === parentContextId) return true;
+    const [zib, context] = [await this.numberOf(zibId), parentContextId && (await this.numberOf(parentContextId))];
+    return Boolean(zib && context && this.graph.graph.linkedZibs(zib, LinkType.TAG).includes(context));
+  }
+}
+
+const namedTypes: ReadonlySet<ZibType> = new Set([ZibType.CONCEPT, ZibType.DEPRECATED_SLOT, ZibType.PORTAL]);
+
+/** Equal costs need an order of their own: that of the index changes with time. */
+function byCost(one: ZibHit, other: ZibHit): number {
+  return one.cost - other.cost || (one.zibId < other.zibId ? -1 : 1);
+}

@@ -1,0 +1,30 @@
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+
+/** The index from any window. The heavy worker does what is asked here: see `index_upkeep.ts`. */
+
+const mayRepeat = { mayRepeat: true };
+const prepare = registerHeavyFunction<[KnowledgeBaseId], void>("prepareSearchIndex", mayRepeat);
+const finish = registerHeavyFunction<[KnowledgeBaseId], void>("finishSearchIndex", mayRepeat);
+const raiseRecency = registerHeavyFunction<[KnowledgeBaseId, string], void>("raiseSearchRecency");
+
+/**
+ * Resolves when the index holds every note. That can take minutes after a large import: lists that follow the keys don't
+ * wait for it.
+ */
+export function prepSearchCache(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  return prepare(resolveKnowledgeBaseId(knowledgeBaseId));
+}
+
+/** Resolves when everything that was written until now can be found. Never call it inside a write. */
+export async function waitForSearchToFlush(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  await waitUntilFinishedAllWriteGuarantees("waitForSearchToFlush");
+  await finish(resolveKnowledgeBaseId(knowledgeBaseId));
+}
+
+/** Notes that are chosen often come earlier. Never wait for it. */
+export async function incrementRecencyFrequency(zibId: string, knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  await raiseRecency(resolveKnowledgeBaseId(knowledgeBaseId), zibId).catch(() => {});
+}

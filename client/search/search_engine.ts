@@ -1,0 +1,127 @@
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { runMigrations } from "#client/storage/local_store/migrations.ts";
+import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
+import { openSQLiteDatabaseLock } from "#client/storage/locks/storage_locks.ts";
+import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
+import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
+import { candidateLists, listsWithOneWordLess } from "./candidate_lists.ts";
+import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
+import { rowColumns, type StoredRow } from "./stored_rows.ts";
+
+export interface Candidates {
+  /** Rows that answer the query. */
+  hits: StoredRow[];
+  /** The same with the rows of all their ancestors. */
+  rows: StoredRow[];
+  /** A higher limit would find more. */
+  isCut: boolean;
+}
+
+/** So few candidates are worth a second look with less of the query. */
+const FEW = 40;
+/** Numbers alone are cheap: this many are looked at where only some notes are meant. */
+const MANY = 5000;
+const BEST_WORDS =
+  "SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ?)";
+const columns = rowColumns.map((name) => `r.${name}`).join(", ");
+
+/** Reads the search index of one knowledge base. `IndexWriter` writes it, in the heavy worker. */
+export class SearchEngine {
+  constructor(readonly db: SqlClient) {}
+
+  /**
+   * For each way in which rows can answer the words, the `limit` best rows. `isMeant` tests row numbers before
+   * any row is read.
+   */
+  async candidates(words: readonly string[], limit: number, isMeant?: (row: number) => boolean): Promise<Candidates> {
+    const found = await this.findByLists(candidateLists(words), limit, isMeant);
+    if (found.hits.length >= FEW || words.length < 2) return found;
+    const more = await this.findByLists(listsWithOneWordLess(words), limit, isMeant);
+    const known = new Set(found.hits.map(({ x }) => x));
+    return {
+      hits: [...found.hits, ...more.hits.filter(({ x }) => !known.has(x))],
+      rows: [...found.rows, ...more.rows],
+      isCut: found.isCut || more.isCut,
+    };
+  }
+
+  /** All rows of the Zibs, in no order. */
+  async rowsOf(zibIds: readonly string[]): Promise<Candidates> {
+    const hits = "SELECT x FROM search_row WHERE zib IN (SELECT value FROM json_each(?))";
+    return this.readRows(hits, [JSON.stringify(zibIds)]);
+  }
+
+  /** The best rows of a whole knowledge base, or of the Zibs with these numbers. */
+  async bestRows(limit: number, numbers?: readonly number[]): Promise<Candidates> {
+    const among = numbers ? "AND x IN (SELECT value FROM json_each(?))" : "";
+    const values = numbers ? [JSON.stringify(numbers), limit] : [limit];
+    const found = await this.readRows(
+      `SELECT x FROM search_row WHERE bucket IS NOT NULL ${among} ORDER BY bucket, x LIMIT ?`,
+      values,
+    );
+    return { ...found, isCut: found.hits.length >= limit };
+  }
+
+  private async findByLists(
+    lists: readonly string[],
+    limit: number,
+    isMeant?: (row: number) => boolean,
+  ): Promise<Candidates> {
+    const rowIds = (count: number) => ({
+      text: lists.map(() => BEST_WORDS).join(" UNION "),
+      values: lists.flatMap((match) => [match, count]),
+    });
+    if (!isMeant) {
+      const { text, values } = rowIds(limit);
+      const found = await this.readRows(`SELECT DISTINCT id & ${ROW_BITS} FROM (${text})`, values);
+      // No list was full when there are fewer rows in all.
+      return { ...found, isCut: found.hits.length >= limit };
+    }
+    const many = Math.max(limit, MANY);
+    const best = (await this.query(rowIds(many))).map(({ id }) => id as number).sort((one, other) => one - other);
+    const meant = best.map(rowOfWords).filter(isMeant);
+    const found = await this.readRows("SELECT value FROM json_each(?)", [
+      JSON.stringify(meant.slice(0, limit * lists.length)),
+    ]);
+    return { ...found, isCut: best.length >= many || meant.length > limit * lists.length };
+  }
+
+  /** `hits`: a statement that answers row numbers as x. */
+  private async readRows(hits: string, values: SqlValue[]): Promise<Candidates> {
+    // It begins with SELECT so that it is sent again when the server was restarted.
+    const rows = (await this.query({
+      text: `SELECT * FROM (
+        WITH RECURSIVE hit(x) AS MATERIALIZED (${hits}),
+          wanted(x) AS (SELECT x FROM hit UNION SELECT parent FROM wanted JOIN search_row USING (x) WHERE parent > 0)
+        SELECT ${columns}, r.x IN (SELECT x FROM hit) AS isHit FROM wanted JOIN search_row r USING (x))`,
+      values,
+    })) as unknown as (StoredRow & { isHit: 0 | 1 })[];
+    return { hits: rows.filter(({ isHit }) => isHit), rows, isCut: false };
+  }
+
+  private async query(query: IQuery): Promise<SqlRow[]> {
+    return (await this.db.run({ type: "usual", values: [query] }))[0];
+  }
+}
+
+const engines = new Map<string, Promise<SearchEngine>>();
+
+/** Opened once for each knowledge base and thread. */
+export function getSearchEngine(knowledgeBaseId: KnowledgeBaseId): Promise<SearchEngine> {
+  const name = getDatabaseName(resolveKnowledgeBaseId(knowledgeBaseId));
+  let engine = engines.get(name);
+  if (!engine) {
+    engine = open(name);
+    engines.set(name, engine);
+    engine.catch(() => engines.delete(name));
+  }
+  return engine;
+}
+
+async function open(databaseName: string): Promise<SearchEngine> {
+  const { db } = await getOrCreateSQLiteDatabase(databaseName, "getSearchEngine");
+  await runMigrations(db, searchMigrations, { lockFn: (run) => openSQLiteDatabaseLock.withLock(run) });
+  return new SearchEngine(db);
+}

@@ -1,0 +1,40 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { ZibType } from "#client/records/stored_codes.ts";
+
+/** An offer to make a note of the query. */
+export const NEW_ZIB_PLACEHOLDER_DUPE_1 = "newZib";
+export const TOP_LEVEL_ZIB_PLACEHOLDER = "topLevelZib";
+export const DAILY_DOCUMENT_PLACEHOLDER = "dailyDocument";
+
+/** A found note, with all that a list shows of it: no note has to be loaded for that. */
+export interface ZibHit {
+  type: "zib";
+  zibId: string;
+  /** It was found by this further name, which is then its text. */
+  aliasId?: string;
+  text: string;
+  valueText: string;
+  /** What it stands in, the top note first. */
+  path: readonly { zibId: string; text: string }[];
+  zibType: ZibType;
+  isDocument: boolean;
+  isFolder: boolean;
+  /** The smaller, the better. */
+  cost: number;
+}
+
+export interface NewZibHit {
+  type: typeof NEW_ZIB_PLACEHOLDER_DUPE_1;
+  text: string;
+}
+
+export type SearchHit = ZibHit | NewZibHit;
+
+/** The same with the note itself, for code that works on what it finds. */
+export interface FullTextSearchHit {
+  type: "zib" | typeof NEW_ZIB_PLACEHOLDER_DUPE_1;
+  q?: ZibObject;
+  a?: { aliasId: string; text: RichText } | null;
+  cost?: number;
+}
