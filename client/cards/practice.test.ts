@@ -67,6 +67,7 @@ test("an answer can be taken back, or given anew in its place", async () => {
   expect(card.history[0]!.scheduled).toBe(due);
   await cards.takeBackAnswer(known);
   expect(state()).toEqual([[], 0, true]);
+  expect(card.nextTime).toBe(due);
 });
 
 test("without a usable scheduler nothing is written or counted", async () => {

@@ -4,9 +4,14 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
-import { type Answer, type RecordedAnswer, recordAnswer, takeBackAnswer as takeBack } from "./card/answers.ts";
+import {
+  type Answer,
+  type RecordedAnswer,
+  takeBackAnswer as takeBack,
+  updateCardRepetitionStatus,
+} from "./card/answers.ts";
 import { Cards } from "./card/card_collection.ts";
-import { type PreviewOptions, previewNextDate } from "./card/next_date_preview.ts";
+import { nextSpacingDate, type PreviewOptions } from "./card/next_date_preview.ts";
 import { cardTypesInZibForActiveNextTime, isMultiLineCard } from "./card_set/card_types.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
@@ -71,7 +76,7 @@ export async function previewAnswers(
 ): Promise<Record<PreviewedAnswer, { nextDate: number; interval: string }>> {
   const context = await schedulingContextOf(q);
   const previews = previewedAnswers.map(async (name) => {
-    const { nextDate } = await previewNextDate(card, q, context, RepetitionScore[name], options);
+    const { nextDate } = await nextSpacingDate(card, q, context, RepetitionScore[name], options);
     return [name, { nextDate, interval: shortIntervalText(nextDate - currentTimeMs()) }];
   });
   return Object.fromEntries(await Promise.all(previews));
@@ -82,7 +87,7 @@ export async function previewAnswers(
  * when nothing was written: then tell the user.
  */
 export function answerCard({ card }: Pick<QueueCardData, "card">, answer: Answer): Promise<RecordedAnswer> {
-  return recordAnswer(card, answer);
+  return updateCardRepetitionStatus(card, answer);
 }
 
 /** Gives the card back the state that it had before. To let the user answer anew, give `replaces` with the new answer. */

@@ -36,7 +36,7 @@ const RETRY_MS = 5000;
 /** Searches wait while a batch is written, so that batches are small and leave room between them. */
 const BATCH = { size: 25, pauseMs: 10 };
 /** While nothing can be found yet, being done soon counts more. */
-const FIRST_BATCH = { size: 250, pauseMs: 5 };
+const FIRST_BATCH = { size: 1000, pauseMs: 10 };
 const NOTED_AT_ONCE = 20_000;
 
 /** What of a note shows in the index. */

@@ -34,7 +34,7 @@ function costs(rows: StoredRow[], query: string) {
 
 test("a name that is the query costs least", () => {
   expect(costs([row(1, "Photosynthesis")], "photosynthesis")).toMatchObject({
-    conceptBonus: -500,
+    static: -500 + "Photosynthesis".length,
     hasPrefixBonus: -100_000,
     exactKeyMatchBonus: -50_000,
     exactWordMatchBonus: -500,
@@ -48,7 +48,7 @@ test("words above count when the rest is the name", () => {
     hierarchicalBonus: -6500,
     hasPrefixBonus: -100_000,
     exactKeyMatchBonus: -50_000,
-    zibDepth: 400,
+    static: 400 - 500 + "Exam".length,
   });
 });
 

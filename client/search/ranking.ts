@@ -34,27 +34,39 @@ const RECENCY_HALF_LIFE = 180 * 24 * 3_600_000;
 export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
   const matchInfo = findMatches(entry, query);
   const { keyHasSearchText, keyHasSearchTextOrReference, valueHasSearchText, searchAliasHasSearchText } = matchInfo;
-  const isAboveMatch = [...query.words, ...query.phrases].some((token) => entry.ancestor_not_ref_text.includes(token));
+  const place = placeCosts(entry, query, matchInfo);
   const recency = decayedRecencyCount(entry.REC_FREQ_COUNTER, entry.REC_FREQ_TIME, query.now);
+  // One literal: this runs for a thousand entries at every key.
   const costBreakdown = {
-    ...staticCosts(entry),
-    ...placeCosts(entry, query, matchInfo),
-    onlyMatchRefsPenalty: keyHasSearchTextOrReference && !keyHasSearchText && !isAboveMatch ? 200_000 : 0,
+    static: staticSearchCost(entry),
+    hasPrefixBonus: place.hasPrefixBonus,
+    exactKeyMatchBonus: place.exactKeyMatchBonus,
+    exactWordMatchBonus: place.exactWordMatchBonus,
+    hierarchicalBonus: place.hierarchicalBonus,
+    onlyMatchRefsPenalty: keyHasSearchTextOrReference && !keyHasSearchText && !isNamedAbove(entry, query) ? 200_000 : 0,
     tokenMatchBonus: -10_000 * matchInfo.tokensInSearchText,
     searchAliasBonus: searchAliasHasSearchText ? -10_000 : 0,
-    wordOrderBonus: -1000 * wordOrderScore(query.words, splitSearchWords(entry.RAW_KEY_TEXT)),
+    wordOrderBonus: -1000 * wordOrderScore(query.words, entry.RAW_KEY_TEXT),
     recFreqBonus: -1000 * Math.sqrt(Math.max(recency, 0)),
     timePenalty: timePenalty(query.now - entry.CREATED_AT),
     isSearchContextBonus: entry.ZIB_ID === query.searchContextZibId ? -10 : 0,
     onlyKeyMatchBonus: keyHasSearchText && !valueHasSearchText ? -10 : 0,
     onlyValueTextPenalty: valueHasSearchText && !keyHasSearchText ? entry.VALUE_TEXT_COST : 0,
   };
-  return { cost: sum(costBreakdown), costBreakdown, matchInfo };
+  let cost = 0;
+  for (const name in costBreakdown) cost += costBreakdown[name as keyof typeof costBreakdown];
+  return { cost, costBreakdown, matchInfo };
 }
 
 /** The part of the cost that no query changes. The index sorts by it. */
 export function staticSearchCost(entry: StaticFacts): number {
-  return sum(staticCosts(entry));
+  let cost = 400 * entry.ZIB_DEPTH + entry.TEXT_COST + entry.EXTRA_INFO_COST;
+  if (entry.IS_WEBSITE) cost += 5000;
+  if (entry.IS_WEBSITE_LINK) cost += 5000;
+  if (entry.IS_DOCUMENT) cost -= 2000;
+  if (entry.TYPE === ZibType.CONCEPT) cost -= 500;
+  if (entry.EMPTY_KEY_NOT_REF) cost += 100;
+  return cost - Math.sqrt(entry.NUM_REFERENCES) - Math.sqrt(entry.NUM_TYPE_CHILDREN_LAZY_CACHE);
 }
 
 /** What is left of a count, half of which fades every 180 days. */
@@ -80,21 +92,6 @@ export type StaticFacts = Pick<
   | "EXTRA_INFO_COST"
   | "EMPTY_KEY_NOT_REF"
 >;
-
-function staticCosts(entry: StaticFacts) {
-  return {
-    isWebsite: entry.IS_WEBSITE ? 5000 : 0,
-    isWebLink: entry.IS_WEBSITE_LINK ? 5000 : 0,
-    isDoc: entry.IS_DOCUMENT ? -2000 : 0,
-    zibDepth: 400 * entry.ZIB_DEPTH,
-    conceptBonus: entry.TYPE === ZibType.CONCEPT ? -500 : 0,
-    textCost: entry.TEXT_COST,
-    numRefsBonus: -Math.sqrt(entry.NUM_REFERENCES),
-    numTypeChildrenBonus: -Math.sqrt(entry.NUM_TYPE_CHILDREN_LAZY_CACHE),
-    extraInfoCost: entry.EXTRA_INFO_COST,
-    emptyKeyNotRef: entry.EMPTY_KEY_NOT_REF ? 100 : 0,
-  };
-}
 
 function findMatches(entry: ZibSearchInfo, query: RankedQuery): SearchMatchInfo {
   const { words, phrases, text, exactTextReferenceMode } = query;
@@ -131,6 +128,11 @@ function findMatches(entry: ZibSearchInfo, query: RankedQuery): SearchMatchInfo 
     searchAliasHasSearchText,
     tokensInSearchText: searchAliasHasSearchText ? words.length + phrases.length : tokensInSearchText,
   };
+}
+
+function isNamedAbove({ ancestor_not_ref_text }: ZibSearchInfo, { words, phrases }: RankedQuery): boolean {
+  const isThere = (token: string) => ancestor_not_ref_text.includes(token);
+  return words.some(isThere) || phrases.some(isThere);
 }
 
 interface PlaceCosts {
@@ -176,8 +178,9 @@ function countWordsAbove(entry: ZibSearchInfo, words: readonly string[]): number
 }
 
 /** n words in a row that the key has in a row count (n - 1)³; of runs that overlap, the best choice. */
-function wordOrderScore(words: readonly string[], keyWords: readonly string[]): number {
+function wordOrderScore(words: readonly string[], key: string): number {
   if (words.length < 2) return 0;
+  const keyWords = splitSearchWords(key);
   const begins = (keyIndex: number, wordIndex: number) =>
     keyIndex < keyWords.length && wordIndex < words.length && keyWords[keyIndex].startsWith(words[wordIndex].slice(1));
   const best = new Array<number>(words.length + 2).fill(0);
@@ -196,12 +199,6 @@ function wordOrderScore(words: readonly string[], keyWords: readonly string[]): 
 /** Up to 10, reached after four days. */
 function timePenalty(age: number): number {
   return age > 0 ? Math.min(Math.sqrt(age / 60_000) / 8, 10) : 0;
-}
-
-function sum(costs: Record<string, number>): number {
-  let total = 0;
-  for (const name in costs) total += costs[name];
-  return total;
 }
 
 export type SearchCostBreakdown = ReturnType<typeof rankSearchMatch>["costBreakdown"];

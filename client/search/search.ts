@@ -15,7 +15,7 @@ import type { ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
 import { type SplitQueryText, splitQueryText } from "./split_query.ts";
-import { SearchInfoReader } from "./stored_rows.ts";
+import { SearchInfoReader, shownText } from "./stored_rows.ts";
 
 export type SearchQueryText = string | RichText | RichTextItem;
 
@@ -161,8 +161,8 @@ class SearchRun {
       type: "zib",
       zibId: entry.ZIB_ID,
       ...(entry.ALIAS_ID && { aliasId: entry.ALIAS_ID }),
-      text: entry.shown.key,
-      valueText: entry.shown.value,
+      text: shownText(entry.shown.key),
+      valueText: shownText(entry.shown.value),
       path: entry.shown.path,
       zibType: entry.TYPE,
       isDocument: entry.IS_DOCUMENT,

@@ -46,7 +46,7 @@ export interface ZibSearchInfo {
   REC_FREQ_COUNTER: number;
   REC_FREQ_TIME: number;
 
-  /** As people read them. */
+  /** As they are stored; `shownText` makes them readable. */
   shown: ShownTexts;
 }
 

@@ -35,6 +35,7 @@ export function spaceSearchTokens(text: string): string {
 
 /** The form in which all texts are compared. Empty for a text without words. */
 export function normalizeSearchQuery(text: string): string {
+  if (text === "") return "";
   const spaced = spaceSearchTokens(normalizeSearchText(text.trim().toLowerCase())).replace(/\s+/g, " ");
   return spaced === " " ? "" : spaced;
 }

@@ -82,15 +82,21 @@ export class SearchInfoReader {
     const above = this.below(row.parent);
     const key = splitReferences(row.key);
     const value = splitReferences(row.value);
+    const facts = staticFacts(row);
+    // One literal: this runs for a thousand rows at every key.
     return {
-      ...staticFacts(row),
       ZIB_ID: row.zib,
       ALIAS_ID: row.alias ?? undefined,
+      TYPE: facts.TYPE,
       PARENT: this.rows.get(row.parent)?.zib,
       POWERUP_CODE: row.powerup ?? undefined,
+      IS_DOCUMENT: facts.IS_DOCUMENT,
       IS_FOLDER: has(row, SearchFlag.FOLDER),
+      IS_WEBSITE: facts.IS_WEBSITE,
+      IS_WEBSITE_LINK: facts.IS_WEBSITE_LINK,
       IS_IN_TEMPLATE: has(row, SearchFlag.IN_TEMPLATE),
       IS_NOT_VISIBLE_TO_USER: has(row, SearchFlag.NOT_VISIBLE),
+      ZIB_DEPTH: row.depth,
       CREATED_AT: row.created,
       RAW_KEY_TEXT: key.reference ? normalizeSearchQuery(shownText(row.key)) : key.own,
       KEY_NOT_REF_TEXT: key.own,
@@ -100,10 +106,15 @@ export class SearchInfoReader {
       ancestor_not_ref_text: above.own,
       ancestor_ref_text: above.reference,
       SEARCH_ALIASES_AS_STRING: row.aliases ? normalizeSearchQuery(row.aliases) : "",
+      TEXT_COST: facts.TEXT_COST,
       VALUE_TEXT_COST: 200,
+      EXTRA_INFO_COST: facts.EXTRA_INFO_COST,
+      EMPTY_KEY_NOT_REF: facts.EMPTY_KEY_NOT_REF,
+      NUM_REFERENCES: row.refs,
+      NUM_TYPE_CHILDREN_LAZY_CACHE: row.tagged,
       REC_FREQ_COUNTER: row.freq,
       REC_FREQ_TIME: row.freq_time,
-      shown: { key: shownText(row.key), value: shownText(row.value), path: above.path },
+      shown: { key: row.key, value: row.value, path: above.path },
     };
   }
 
@@ -151,7 +162,8 @@ function staticFacts(row: RowFacts): StaticFacts {
     // Of two names that hold the query, the shorter one is more of a match.
     TEXT_COST: Math.min(row.key.length, LONGEST_TEXT_COST),
     EXTRA_INFO_COST: has(row, SearchFlag.NOT_VISIBLE) ? 1000 : 0,
-    EMPTY_KEY_NOT_REF: row.key.replace(references, "").trim() === "",
+    EMPTY_KEY_NOT_REF:
+      row.key === "" || (row.key[0] === REFERENCE_START && row.key.replace(references, "").trim() === ""),
     NUM_REFERENCES: row.refs,
     NUM_TYPE_CHILDREN_LAZY_CACHE: row.tagged,
   };

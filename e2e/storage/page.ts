@@ -4,12 +4,17 @@ import { SharedLock } from "#client/storage/locks/shared_lock.ts";
 import { tabWriteSharedLock, tinyGraphInitializeIdsSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
 import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import {
+  hasUnstoredChanges,
+  keepUnstoredChanges,
+  waitUntilChangesAreStored,
+} from "#client/storage/worker/window_hand_over.ts";
 import { notes, writeInWorker } from "./notes.ts";
 import heavyWorkerAddress from "./worker.ts?sharedworker&url";
 
@@ -22,6 +27,8 @@ export const storage = {
   getFirstDatabaseErrorInfo,
   getHeavyWorker,
   getNumOpenTabs,
+  hasUnstoredChanges,
+  keepUnstoredChanges,
   notes,
   setSqliteServerState,
   sql,
@@ -30,6 +37,7 @@ export const storage = {
   waitUntilChangesAreStored,
   writeGuarantee,
   writeInWorker,
+  writeRefusal,
 };
 
 Object.assign(globalThis, { storage });

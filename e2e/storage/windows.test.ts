@@ -114,6 +114,24 @@ test("nothing is lost when the heavy worker ends while windows write", async () 
   expect(rows.filter(({ _id }) => /\.0$/.test(_id as string)).map(({ count }) => count)).toEqual([199, 199]);
 });
 
+test("edits made during an import that fails are stored all the same", async () => {
+  const window = await browser.openWindow();
+  const stored = await window.evaluate(async () => {
+    const notes = storage.notes.lookup("kb9");
+    await notes.insert({ _id: "before" });
+    const worker = await storage.getHeavyWorker();
+    const importing = worker.failImport("kb9").catch(() => {});
+    for (let count = 0; count < 60; count++) {
+      await notes.update("before", { $set: { count } });
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    await importing;
+    await storage.waitUntilChangesAreStored("test");
+    return storage.execQuery("kb9", storage.sql`SELECT _id, json_extract(doc, '$.count') AS count FROM notes`);
+  });
+  expect(stored).toEqual([{ _id: "before", count: 59 }]);
+});
+
 test("a window that calls the heavy worker's functions sees at once what they wrote", async () => {
   const window = await browser.openWindow();
   const seen = await window.evaluate(async () => {
@@ -144,14 +162,14 @@ test("shared values reach every window; what the heavy worker says of its work e
   for (const window of [first, second]) await expect.poll(() => window.evaluate(read)).toEqual([true, false]);
 });
 
-test("a database that refuses a write stops the windows, and serves again after a reload when it is mended", async () => {
+test("a database that refuses a write stops the windows; the next page stores what they could not", async () => {
   const window = await browser.openWindow();
   const write = (_id: string) =>
     storage.notes
       .lookup("kb7")
       .insert({ _id })
       .then(() => storage.waitUntilChangesAreStored("test"));
-  const stored = () => server.query("kessaro-kb7", "SELECT _id FROM notes ORDER BY _id DESC");
+  const stored = () => server.query("kessaro-kb7", "SELECT _id FROM notes ORDER BY _id");
   await window.evaluate(write, "before");
   await server.query(
     "kessaro-kb7",
@@ -162,10 +180,36 @@ test("a database that refuses a write stops the windows, and serves again after 
     .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind), { timeout: 20_000 })
     .toBe("worker_restart");
   expect(await stored()).toEqual([{ _id: "before" }]);
+  await window.evaluate(() => storage.keepUnstoredChanges());
 
   await server.query("kessaro-kb7", "DROP TRIGGER refuse");
   await window.reload();
   await browser.tellOfServer(window);
   await window.evaluate(write, "after");
-  expect(await stored()).toEqual([{ _id: "before" }, { _id: "after" }]);
+  await expect.poll(stored).toEqual([{ _id: "after" }, { _id: "before" }, { _id: "refused" }]);
+});
+
+test("while the disk is full, edits wait in the windows, which know why; they are stored once there is room", async () => {
+  const windows = [await browser.openWindow(), await browser.openWindow()];
+  const write = ([_id, text]: string[]) =>
+    storage.notes
+      .lookup("kb8")
+      .insert({ _id, text })
+      .then(() => {});
+  const refusals = () => Promise.all(windows.map((window) => window.evaluate(() => storage.writeRefusal.get())));
+  await windows[0].evaluate(write, ["before", ""]);
+  await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
+
+  await server.query("kessaro-kb8", "PRAGMA max_page_count = 1");
+  for (const [number, window] of windows.entries()) await window.evaluate(write, [`${number}`, "x".repeat(1_000_000)]);
+  await expect.poll(refusals).toEqual(["full", "full"]);
+  await windows[0].evaluate(write, ["2", "typed on"]);
+  await windows[1].waitForFunction(() => storage.notes.lookup("kb8").findOne("2"));
+  expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(true);
+
+  await server.query("kessaro-kb8", "PRAGMA max_page_count = 1000000");
+  await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
+  await expect.poll(refusals).toEqual([undefined, undefined]);
+  expect(await server.query("kessaro-kb8", "SELECT _id FROM notes ORDER BY _id")).toHaveLength(4);
+  expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(false);
 });

@@ -1,3 +1,4 @@
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { getExclusiveWriteLockConsumerTimestamp } from "#client/storage/locks/exclusive_moment.ts";
 import { tinyGraphInitializeIdsSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
@@ -17,6 +18,14 @@ provide(heavyFunctionModules, {
 startHeavyWorker({
   holdLock: (_window, milliseconds: number) =>
     tinyGraphInitializeIdsSharedLock.withLock(() => new Promise((resolve) => setTimeout(resolve, milliseconds))),
+
+  failImport: (_window, owner: string) =>
+    notes.lookup(owner).database.withLongRunningImportTransaction(async () => {
+      await notes.lookup(owner).insert({ _id: "imported" });
+      await getDatabaseCache().flushToDatabaseStore("import");
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      throw new Error("unreadable file");
+    }),
 
   /** At a moment when no window writes: what the worker has, and the moment. */
   async takeStock(_window, owner: string) {

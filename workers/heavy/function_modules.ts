@@ -1,4 +1,5 @@
 import { cardHeavyFunctions } from "#client/cards/heavy_functions.ts";
+import { callZibMethod } from "#client/model/decks/heavy_worker_methods.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
 import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { numberIdFunctions } from "#client/storage/tinygraph/heavy_worker_ids.ts";
@@ -13,6 +14,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   allocateMissingNumberId: async () => numberIdFunctions.allocateMissingNumberId,
   forgetStoredTinyGraph: async () => forgetStoredGraph,
   tryRunningConsumerJobsForAllRegisteredKBs: async () => finishConsumerJobs,
+  callZibMethod: async () => callZibMethod,
   ...cardHeavyFunctions,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,

@@ -1,5 +1,6 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { CardFields, NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
+import type { NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
 import { isGradeScore, isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -10,6 +11,7 @@ import { practiceScopeOf } from "../decks/practice_scope.ts";
 import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
 import { notePendingAnswer } from "../goals/pending_answers.ts";
 import { addToAverageTimePerCard, countPractisedToday } from "../goals/practice_limits.ts";
+import type { NextDate } from "../scheduling/schedule_request.ts";
 import { withHistoryOf } from "./card_history.ts";
 import type { Card } from "./card_object.ts";
 import { type CardContext, type CardStatus, contextOfCard, statusAfter } from "./card_status.ts";
@@ -23,20 +25,20 @@ export interface Answer extends Omit<RepetitionInteraction, "date" | "scheduled"
   fuzz?: boolean;
   /** An answer that the user has gone back to, and gives anew. */
   replaces?: RecordedAnswer;
-  /** The user can take it back with undo. Answers of a queue are taken back in the queue. */
-  isUndoable?: boolean;
 }
 
 /** With it the answer can be taken back. */
 export interface RecordedAnswer extends CountedAnswer {
   cardId: string;
+  /** When the card was due, and why. */
+  before: NextDate;
 }
 
 /**
  * Records an answer, or a skip, and schedules the card. The next time is found before anything is written: when there is
  * none, this rejects and the card stays as it was. The counts of the day are written with the card, or not at all.
  */
-export async function recordAnswer(card: Card, answer: Answer): Promise<RecordedAnswer> {
+export async function updateCardRepetitionStatus(card: Card, answer: Answer): Promise<RecordedAnswer> {
   const endPending = isGradeScore(answer.score) && !answer.replaces ? notePendingAnswer(card.owner) : () => {};
   try {
     return await withHistoryOf(card, async () => {
@@ -56,9 +58,10 @@ export async function recordAnswer(card: Card, answer: Answer): Promise<Recorded
         interaction,
         practiceScope: practiceScopeOf(context.zib, context.decks),
         learnedNeedToLearnCard: wasToBeLearned && isLearned,
-        needToLearnExamIds: status.next.explanation?.examId ? [status.next.explanation.examId] : [],
+        needToLearnExamIds: context.decks.filter((deck) => deck.getExamDate()).map((deck) => deck._id),
+        before: replaces?.before ?? { nextDate: card.nextTime, explanation: card.nextTimeExplanation ?? undefined },
       };
-      await writeGuarantee("updateCardRepetitionStatus", { pauseUndoRedo: !answer.isUndoable }, async () => {
+      await writeGuarantee("updateCardRepetitionStatus", { pauseUndoRedo: true }, async () => {
         if (replaces) await countAnswerTakenBack(replaces);
         await countOnce(card, recorded, context.zib, !!replaces);
         endPending();
@@ -79,7 +82,10 @@ export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promis
     if (history.length === card.history.length) return;
     const context = await contextOfCard(card);
     const notYetLearned = !!card.notYetLearned || answer.learnedNeedToLearnCard;
-    const status = await statusAfter(card, history, context, { notYetLearned });
+    const wasNewest = card.history.at(-1)?.date === answer.interaction.date;
+    // Found anew, a random part of the time would come out differently.
+    const next = wasNewest ? answer.before : undefined;
+    const status = await statusAfter(card, history, context, { notYetLearned, next });
     await writeGuarantee("takeBackAnswer", { pauseUndoRedo: true }, async () => {
       await countAnswerTakenBack(answer);
       await writeStatus(card, status, context);
@@ -92,10 +98,10 @@ export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promis
 const SKIPPED = "Skipped. Would have been: ";
 
 function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
-  const { answerTime, fuzz: _, replaces, isUndoable: __, ...given } = answer;
+  const { answerTime, fuzz: _, replaces, ...given } = answer;
   // An answer that is given anew is one to the card as it was before the first.
-  const scheduled = replaces ? replaces.interaction.scheduled : card.nextTime;
-  const reason = replaces ? replaces.interaction.explanation : card.nextTimeExplanation;
+  const scheduled = replaces ? replaces.before.nextDate : card.nextTime;
+  const reason = replaces ? replaces.before.explanation : card.nextTimeExplanation;
   const isSkip = answer.score === RepetitionScore.TOO_EARLY;
   const explanation: NextTimeExplanation | undefined =
     reason && isSkip ? { ...reason, text: SKIPPED + (reason.text ?? "") } : (reason ?? undefined);
@@ -127,13 +133,10 @@ async function countOnce(
 }
 
 async function writeStatus(card: Card, { next, changes }: CardStatus, context: CardContext): Promise<void> {
-  const before: Pick<CardFields, "nextTimeExplanation"> & { wasDue: boolean } = {
-    nextTimeExplanation: card.nextTimeExplanation,
-    wasDue: card.isDue(),
-  };
+  const before = { nextTimeExplanation: card.nextTimeExplanation, wasDue: card.isDue() };
   await card.update(changes);
   // Not awaited: the answer is done.
-  void adjustDeckCounts(context.decks, next, before, card.isDue());
+  adjustDeckCounts(context.decks, next, before, card.isDue()).catch((error) => captureException(error));
 }
 
 /** For pages that this one is part of, and for scripts of the user. */

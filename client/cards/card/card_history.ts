@@ -2,7 +2,6 @@ import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { Card } from "./card_object.ts";
 import { contextOfCard, statusAfter } from "./card_status.ts";
 
@@ -36,27 +35,20 @@ export function overrideSetRepetitionHistory(card: Card, history: History): Prom
 /** Brings the card's next time and whether it is practised up to date. */
 export function recomputeCardStatus(card: Card, options: { fuzz?: boolean } = {}): Promise<void> {
   return withHistoryOf(card, async () => {
-    const current = card.refind({ reactive: false });
-    const context = current && (await contextOfCard(current));
-    if (!current || !context?.zib) return;
-    const { changes } = await statusAfter(current, current.history, context, options);
-    const { h, ...derived } = changes;
-    const hasNewPluginData = h!.at(-1)?.pluginData !== current.history.at(-1)?.pluginData;
-    await current.update(hasNewPluginData ? changes : derived, { dontAddToUndoRedo: true });
+    const context = await contextOfCard(card);
+    if (!context.zib) return;
+    const { changes } = await statusAfter(card, card.history, context, options);
+    // Fields that stay the same are not written, the history among them.
+    await card.update(changes, { dontAddToUndoRedo: true });
   });
 }
 
 /** Nothing is written when `change` answers nothing, or when no next time can be found. */
 export function rewriteHistory(card: Card, change: (history: History) => History | undefined): Promise<void> {
   return withHistoryOf(card, async () => {
-    const current = (await cardInMemory(card)) ?? card;
-    const history = change(current.history);
+    const history = change(card.history);
     if (!history) return;
-    const { changes } = await statusAfter(current, history, await contextOfCard(current));
-    await writeGuarantee("rewriteRepetitionHistory", () => current.update(changes));
+    const { changes } = await statusAfter(card, history, await contextOfCard(card));
+    await card.update(changes);
   });
-}
-
-async function cardInMemory(card: Card): Promise<Card | undefined> {
-  return card.refind({ reactive: false });
 }

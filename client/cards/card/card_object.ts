@@ -17,6 +17,8 @@ import { getCardCollection } from "#client/storage/documents/collection_accessor
 import type { FindOptions, WriteOptions } from "#client/storage/documents/document_collection.ts";
 import { getQueueCutoffSeconds } from "../learning_days.ts";
 
+const DAY_MS = 86_400_000;
+
 /**
  * A card with the questions that it can answer itself. It is the stored document, so whoever holds one sees each change.
  * How answers change it stands in `answers.ts` and `card_history.ts`.
@@ -84,6 +86,12 @@ export class Card {
   masteryLevel(canBeStale = true): MasteryLevelKind {
     if (canBeStale && !this.notYetLearned && this.isStale()) return MasteryLevelKind.Stale;
     return masteryLevelOfCard(this.history, this.nextTime, this.lastRepetitionTime, this.notYetLearned);
+  }
+
+  /** Whole days from the newest entry of the history to the next time. */
+  lastInterval(): number {
+    const newest = this.history.at(-1);
+    return newest ? Math.floor((this.nextTime - newest.date) / DAY_MS) : 0;
   }
 
   recomputeStaleTime(): number {

@@ -29,6 +29,13 @@ export async function contextOfCard(card: Card): Promise<CardContext> {
   return { zib, decks, scheduling: await schedulingContextOf(zib, decks) };
 }
 
+interface StatusOptions {
+  fuzz?: boolean;
+  notYetLearned?: boolean;
+  /** The next time is known already. */
+  next?: NextDate;
+}
+
 export interface CardStatus {
   next: NextDate;
   changes: Partial<CardFields>;
@@ -42,19 +49,20 @@ export async function statusAfter(
   card: Card,
   history: readonly RepetitionInteraction[],
   { zib, scheduling }: CardContext,
-  { fuzz = true, notYetLearned = card.notYetLearned }: { fuzz?: boolean; notYetLearned?: boolean } = {},
+  options: StatusOptions = {},
 ): Promise<CardStatus> {
-  const next: NextDate = scheduling
-    ? await nextSpacingDateForScheduler({
-        scheduler: scheduling.scheduler,
-        args: scheduling.nextSpacingDateArgs,
-        fallbackTime: zib?.[U_LAST_UPDATE_TIME],
-        history,
-        fuzz,
-        cardId: card._id,
-        zibId: card.zibId,
-      })
-    : { nextDate: currentTimeMs() };
+  const { fuzz = true, notYetLearned = card.notYetLearned } = options;
+  const find = (context: SchedulingContext) =>
+    nextSpacingDateForScheduler({
+      scheduler: context.scheduler,
+      args: context.nextSpacingDateArgs,
+      fallbackTime: zib?.[U_LAST_UPDATE_TIME],
+      history,
+      fuzz,
+      cardId: card._id,
+      zibId: card.zibId,
+    });
+  const next = options.next ?? (scheduling ? await find(scheduling) : { nextDate: currentTimeMs() });
   const { nextDate, explanation, pluginData } = next;
   const lastRepetitionTime = lastRepetitionTimeOf(history);
   const isActive = !!zib && cardTypesInZibForActiveNextTime(zib).includes(card.cardType);

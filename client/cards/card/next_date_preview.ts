@@ -16,7 +16,7 @@ export interface PreviewOptions {
 }
 
 /** When the card would come back after that answer. */
-export async function previewNextDate(
+export async function nextSpacingDate(
   card: Card,
   zib: ZibObject,
   context: SchedulingContext,

@@ -15,8 +15,8 @@ async function openCards() {
   const { provideCards } = await import("../provide_cards.ts");
   provideCards();
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
-  const { recordAnswer } = await import("../card/answers.ts");
-  return { ...model, recordAnswer, followUp: waitUntilFinishedAllConsumerJobs };
+  const { updateCardRepetitionStatus } = await import("../card/answers.ts");
+  return { ...model, updateCardRepetitionStatus, followUp: waitUntilFinishedAllConsumerJobs };
 }
 
 let server: TestServer;
@@ -65,7 +65,7 @@ test("cards follow their note, and one that was practised is never lost", async 
   };
   expect(await after(Promise.resolve())).toBe("c1 c2 f");
   const practised = await zib.getCardByCardTypeAsync("c1");
-  await cards.recordAnswer(practised!, { score: RepetitionScore.GOOD });
+  await cards.updateCardRepetitionStatus(practised!, { score: RepetitionScore.GOOD });
   const { nextTime } = practised!;
 
   expect(await after(zib.update({ key: ["plain"] }))).toBe("-c1 f");
@@ -104,7 +104,7 @@ test("what was learnt goes with a note, comes back with it and passes to the not
   );
   await cards.followUp();
   const card = await zib!.getCardByCardTypeAsync("f");
-  await cards.recordAnswer(card!, { score: RepetitionScore.GOOD });
+  await cards.updateCardRepetitionStatus(card!, { score: RepetitionScore.GOOD });
 
   await zib!.remove(RemoveReason.TEST, {});
   expect(await zib!.getCards({ includeDisabled: true })).toEqual([]);

@@ -30,7 +30,8 @@ export function keepCardsUpToDate(): void {
   });
 
   beforeZibsAreRemoved(async (removed) => {
-    for (const zib of removed) for (const card of await allCardsOf(zib)) await removeCard(card);
+    const cards = (await Promise.all(removed.map(allCardsOf))).flat();
+    await Promise.all(cards.map((card) => removeCard(card)));
   });
 
   whenZibsMerge(async (survivor, merged) => {

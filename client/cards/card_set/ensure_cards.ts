@@ -63,7 +63,7 @@ export async function ensureCardsExistForZibs(zibs: readonly ZibObject[]): Promi
     const ids = missing.map(({ type, zib }) => cardIdFor(zib._id, type));
     const documents = missing.map(({ zib }) => ({ zibId: zib._id }));
     const options = { allowAllocateNumberIds: true };
-    await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(ids, documents, "Missing", "mutate", options);
+    await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(ids, documents, "Present", "mutate", options);
   }
   await Promise.all(zibs.map((zib) => ensureCardsExistForZib(zib, { dontChangeSidebar: true })));
 }
@@ -128,7 +128,9 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const collection = Cards(zib.owner);
   const id = cardIdFor(zib._id, cardType);
   // After a merge the card of that id may belong to another note.
-  const isTaken = !!(await zib.getTinyGraph().cardIdToNumberIdMapper.getPresentNumberIdAsync(id));
+  const graph = zib.getTinyGraph();
+  const numberId = await graph.cardIdToNumberIdMapper.getPresentNumberIdAsync(id);
+  const isTaken = numberId !== undefined && graph.cardHasPresentLinkedZib(numberId);
   const notYetLearned = !!zib.is_or_was_need_to_learn_card;
   const card: Partial<CardFields> = {
     ...(isTaken ? {} : { _id: id }),

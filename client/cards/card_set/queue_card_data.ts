@@ -26,11 +26,11 @@ export async function loadQueueCards(cardIds: readonly string[], knowledgeBaseId
   const zibById = new Map(zibs.map((zib) => [zib._id, zib]));
   return cards.flatMap((card) => {
     const zib = zibById.get(card.zibId);
-    return zib ? [queueCardData(card, zib)] : [];
+    return zib ? [mapCardInterfaceToQueueCardData(card, zib)] : [];
   });
 }
 
-export function queueCardData(card: Card, zib: ZibObject): QueueCardData {
+export function mapCardInterfaceToQueueCardData(card: Card, zib: ZibObject): QueueCardData {
   const { _id: cardId, cardType } = card;
   const data = { q: zib, cardId, cardType, card };
   if (cardType === FORWARD_CARD_TYPE) return { ...data, QueueType: QueueType.ForwardCard };

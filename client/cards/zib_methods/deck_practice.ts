@@ -5,7 +5,7 @@ import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZib } from "../card_set/card_types.ts";
 import { allCardsOf } from "../card_set/ensure_cards.ts";
-import { loadQueueCards, type QueueCardData, queueCardData } from "../card_set/queue_card_data.ts";
+import { loadQueueCards, mapCardInterfaceToQueueCardData, type QueueCardData } from "../card_set/queue_card_data.ts";
 
 /** The cards of a deck, ready to be practised. Any Zib can be asked as a deck. */
 export interface DeckPractice {
@@ -55,7 +55,7 @@ defineZibMethods<DeckPractice>(
           (!filterByIsDue || card.isDue()) &&
           (includeNeedToLearnCards || !card.notYetLearned);
         const inOrder = cards.filter(takesPart).sort((a, b) => types.indexOf(a.cardType) - types.indexOf(b.cardType));
-        ordered.push(...inOrder.map((card) => queueCardData(card, zib)));
+        ordered.push(...inOrder.map((card) => mapCardInterfaceToQueueCardData(card, zib)));
       }
       if (dontIncludeReferences) return ordered;
       const known = new Set(ordered.map(({ cardId }) => cardId));

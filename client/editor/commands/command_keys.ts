@@ -1,3 +1,4 @@
+import { openCommandPalette } from "../menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { CommandLookup } from "./command_lookup.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
@@ -9,9 +10,14 @@ import { usableAction } from "./slash_command_controller.ts";
 export const commandKeysOfTable = {
   run(event: KeyboardEvent, outline?: HierarchyEditorTreeController): boolean {
     if (!isCommandKey(event)) return false;
-    const ids = actionsForKey(event).flatMap((action) => idByKeycode.get(action) ?? []);
-    if (ids.length === 0) return false;
+    const actions = actionsForKey(event);
+    if (actions.length === 0) return false;
     const lookup = new CommandLookup(outline);
+    if (actions.some((action) => paletteActions.has(action))) {
+      openCommandPalette(lookup);
+      return true;
+    }
+    const ids = actions.flatMap((action) => idByKeycode.get(action) ?? []);
     for (const id of ids) {
       const action = usableAction(id, lookup);
       if (!action) continue;
@@ -21,6 +27,11 @@ export const commandKeysOfTable = {
     return false;
   },
 };
+
+const paletteActions: ReadonlySet<ShortcutActionId> = new Set([
+  "OpenOmnibarSlashCommands",
+  "OpenCommandOmnibarSecondary",
+]);
 
 /** Others write text, whatever they may be bound to. */
 function isCommandKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {

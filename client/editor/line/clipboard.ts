@@ -66,7 +66,8 @@ function drop(line: LineEditor, event: DragEvent): void {
   paste(line, event, event.dataTransfer);
 }
 
-function readPaste(data: DataTransfer): LinePaste {
+/** To be called in the event: it is empty afterwards. */
+export function readPaste(data: DataTransfer): LinePaste {
   const entries: Record<string, string> = {};
   for (const type of data.types) if (type !== "Files") entries[type] = data.getData(type);
   const html = entries["text/html"] ?? "";

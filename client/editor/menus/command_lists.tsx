@@ -12,8 +12,9 @@ import { HoverSafeArea } from "./hover_safe_area.ts";
 export interface CommandListProps {
   commands: readonly SlashCommand[];
   activeIndex: number | undefined;
-  /** With a heading for each part of a category. */
-  isGrouped?: boolean;
+  /** Puts a heading above those that belong together. */
+  groupBy?: "category" | "subCategory";
+  isWide?: boolean;
   onActivate(index: number): void;
   onChoose(command: SlashCommand): void;
 }
@@ -21,12 +22,13 @@ export interface CommandListProps {
 export function CommandList({
   commands,
   activeIndex = -1,
-  isGrouped,
+  groupBy,
+  isWide,
   onActivate,
   onChoose,
 }: CommandListProps): ReactElement {
   return (
-    <div className="max-h-[360px] w-[320px] overflow-y-auto">
+    <div className={`max-h-[360px] overflow-y-auto ${isWide ? "" : "w-[320px]"}`}>
       <SuggestionList
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
@@ -36,7 +38,7 @@ export function CommandList({
           // Whoever uses a command often learns here how to call it faster.
           shortcut: (command.keycode && keyHintOf(command.keycode)) ?? `/${command.quickCode}`,
           isSelected: command.checked || undefined,
-          group: isGrouped && command.subCategory && translate(command.subCategory),
+          group: groupBy && command[groupBy] && translate(command[groupBy]),
         }))}
         activeIndex={activeIndex}
         onActivate={onActivate}
@@ -63,7 +65,7 @@ export function CommandCategories({
   const wayToPanel = useRef<HoverSafeArea>(undefined);
   return (
     <div className="flex">
-      <div role="tablist" className="w-[236px] border-r p-1.5">
+      <div role="tablist" className="w-[256px] border-r p-1.5">
         {categories.map(({ name, beginsGroup }, index) => (
           <div key={name} className={beginsGroup ? "mt-1.5 border-t pt-1.5" : ""}>
             {/* biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus, and its keys move through the list */}
@@ -84,7 +86,7 @@ export function CommandCategories({
         ))}
       </div>
       <div ref={panel}>
-        <CommandList isGrouped {...commands} />
+        <CommandList groupBy="subCategory" {...commands} />
       </div>
     </div>
   );

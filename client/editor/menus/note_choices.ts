@@ -27,14 +27,16 @@ export async function addTag({ lookup, outline }: CaretMenuOptions, hit: SearchH
   await line.write("addTag", async ([zib]) => zib?.addTypeParent(await findOrCreate(note), false, note.aliasId));
 }
 
-/** Shows the note in a portal behind the line, or in place of an empty one. */
+/** Shows the note in a portal behind the line, or before an empty one, in which the user goes on. */
 export async function insertPortal({ lookup, outline }: CaretMenuOptions, hit: SearchHit): Promise<void> {
   const line = new CommandLookup(outline);
   const note = noteOf(hit);
   await lookup.take();
+  const [node] = line.nodes;
+  const offset = outline.edits.isEmpty(node) ? 0 : 1;
   await line.write("insertPortal", async ([zib]) => {
-    const root = findZib(line.nodes[0].portalId);
-    await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, await findOrCreate(note), undefined, {
+    const root = findZib(node.portalId);
+    await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, await findOrCreate(note), offset, {
       forceAddPortal: true,
     });
   });

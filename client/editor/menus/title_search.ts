@@ -14,7 +14,7 @@ export class TitleSearch implements NoteSearch {
     for (const zib of getZibCollection(CURRENT_KNOWLEDGE_BASE).find({}).fetch()) {
       if (hits.length === 6) break;
       const text = zib.getKeyAsString();
-      if (!text.toLowerCase().startsWith(sought) || !text || zib.representsPowerup?.("")) continue;
+      if (!text.toLowerCase().startsWith(sought) || !text) continue;
       hits.push({
         type: "zib",
         zibId: zib._id,

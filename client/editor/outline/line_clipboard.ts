@@ -1,20 +1,27 @@
+import { questions } from "#client/model/card_settings/needs.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { type CopiedLine, linesFromText, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
+import { type CopiedLine, countLines, linesToHtml, linesToText, readLines } from "../clipboard/copied_lines.ts";
+import { richTextToLinearEditorText } from "../line/conversion.ts";
+import type { LinePaste } from "../line/line_inputs.ts";
+import { richTextOfLine } from "../line/line_text.ts";
+import { cutLines } from "./cut_lines.ts";
 import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeBelow } from "./editor_tree_node.ts";
 import type { LineEdits } from "./line_edits.ts";
 import type { LineMoves } from "./line_moves.ts";
 import type { OutlineParts } from "./outline_parts.ts";
+import { kindOfLook } from "./zib_look.ts";
 
 const COPIED_LINES = "application/x-outline-lines";
+/** More lines than this are pasted after a question only. */
+const MANY_LINES = 2500;
 
 interface CopiedLines {
   lines: CopiedLine[];
   /** Lines that were cut stay where they are until they are pasted, and then move. */
   cut?: { id: string; zibIds: string[]; portalId: string };
 }
-
-/** Cut lines move once. Further pastes make copies. */
-const pastedCuts = new Set<string>();
 
 /** Copying, cutting and pasting whole lines: with all they hold within the application, as lists for others. */
 export class LineClipboard {
@@ -25,34 +32,80 @@ export class LineClipboard {
     const copied: CopiedLines = { lines: this.copiedLines(nodes) };
     const zibIds = nodes.map((node) => node.zibId);
     if (isCut) copied.cut = { id: generateId(), zibIds, portalId: nodes[0].portalId };
+    cutLines.set(copied.cut);
     data.setData(COPIED_LINES, JSON.stringify(copied));
     data.setData("text/plain", linesToText(copied.lines));
     data.setData("text/html", linesToHtml(copied.lines));
   }
 
-  /** Below the line with the caret, or in its place when it is empty. Answers whether there were whole lines to paste. */
-  paste(text: string, entries: Readonly<Record<string, string>>): boolean {
-    const { focus, tree, edits } = this.parts;
-    const target = focus.selectedNodes.at(-1) ?? focus.node;
-    const copied = readCopied(entries[COPIED_LINES]);
-    const lines = copied?.lines ?? linesFromText(text);
-    if (!target || !lines || lines.length === 0) return false;
-    const isAsChild = target === tree.root || target.childrenNodes.length > 0;
-    const parent = isAsChild ? target : target.parentNode!;
-    const index = isAsChild ? 0 : target.nodePositionAmongstSiblings + 1;
-    if (copied?.cut && !pastedCuts.has(copied.cut.id)) {
-      pastedCuts.add(copied.cut.id);
-      this.moveCutLines(copied.cut, parent, index);
+  /** Answers whether the paste is the outline's. What turns out to be a piece of text goes to the caret. */
+  paste(paste: LinePaste): boolean {
+    const target = this.target;
+    const copied = readCopied(paste.entries[COPIED_LINES]);
+    if (!target) return false;
+    if (!copied) {
+      if (paste.richText || isPlainWords(paste)) return false;
+      void this.pasteFromElsewhere(paste, target);
       return true;
     }
-    const pasted = edits.insertLines(parent, index, lines);
-    focus.focusOn(pasted.at(-1)!);
-    if (target !== tree.root && edits.isEmpty(target)) edits.removeLines([target], { keepFocus: true });
+    const { cut, lines } = copied;
+    if (cut && cutLines.takeOnce(cut.id)) this.moveCutLines(cut, target);
+    else this.insertAt(target, lines);
     return true;
   }
 
-  private moveCutLines({ zibIds, portalId }: NonNullable<CopiedLines["cut"]>, parent: EditorTreeNode, index: number) {
+  /** Below the line, or in its place when it is empty. */
+  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
+    const { focus, edits, tree } = this.parts;
+    if (lines.length === 0 || !tree.has(target)) return;
+    const { parent, index } = this.placeAfter(target);
+    const isReplaced = target !== tree.root && edits.isEmpty(target);
+    const pasted = edits.insertLines(parent, index, lines);
+    // The end of a long text is still on its way.
+    focus.focusOn(pasted.length === lines.length ? pasted.at(-1)! : pasted[0]);
+    if (isReplaced) edits.removeLines([target], { keepFocus: true });
+  }
+
+  private get target(): EditorTreeNode | undefined {
+    const { focus } = this.parts;
+    return focus.selectedNodes.at(-1) ?? focus.node;
+  }
+
+  private async pasteFromElsewhere(paste: LinePaste, target: EditorTreeNode): Promise<void> {
+    const { edits, focus, notes, tree } = this.parts;
+    const { editor } = focus;
+    const { linesOfPaste } = await loadPastedLines();
+    const lines = await linesOfPaste(paste);
+    const [line, ...others] = lines;
+    if (!line) return;
+    const isPiece = others.length === 0 && line.children.length === 0;
+    const isNewLine = target !== tree.root && (line.kind !== undefined || !editor) && edits.isEmpty(target);
+    if (isPiece && !isNewLine && editor && editor === focus.editor) {
+      const text = await notes.settle(line);
+      const hasDelimiter = editor.core.text.some(({ i }) => i === RichTextElementKind.CARD_DELIMITER);
+      editor.commands.insertNodes(richTextToLinearEditorText(hasDelimiter ? text.key : richTextOfLine(text)));
+      if (line.kind?.cardDelimiter && !hasDelimiter) edits.markAsCard(target, line.kind.cardDelimiter);
+      return;
+    }
+    if (await this.isWanted(countLines(lines))) this.insertAt(target, lines);
+  }
+
+  private async isWanted(count: number): Promise<boolean> {
+    if (count <= MANY_LINES) return true;
+    const text =
+      "You're about to paste {{count, number}} bullets. Pasting a large number of bullets into a single document can take some time. Continue?";
+    return questions().confirm(translate(text, { count }));
+  }
+
+  private placeAfter(target: EditorTreeNode): { parent: EditorTreeNode; index: number } {
+    const isAsChild = target === this.parts.tree.root || target.childrenNodes.length > 0;
+    if (isAsChild) return { parent: target, index: 0 };
+    return { parent: target.parentNode!, index: target.nodePositionAmongstSiblings + 1 };
+  }
+
+  private moveCutLines({ zibIds, portalId }: NonNullable<CopiedLines["cut"]>, target: EditorTreeNode) {
     const { moves, notes, sync, tree, writes } = this.parts;
+    const { parent, index } = this.placeAfter(target);
     const nodes = zibIds.map((id) => tree.getNodeForZibAndPortal(id, portalId)).filter((node) => node !== undefined);
     if (nodes.some((node) => isNodeWithin(parent, node))) return;
     const areHere = nodes.length === zibIds.length && nodes.every((node) => node.parentNode === nodes[0].parentNode);
@@ -67,11 +120,28 @@ export class LineClipboard {
 
   /** A portal stands for what it shows. */
   private copiedLines(nodes: readonly EditorTreeNode[]): CopiedLine[] {
+    const { notes, texts } = this.parts;
     return nodes.flatMap((node) => {
       const children = this.copiedLines(node.childrenNodes);
-      return node.nodeType === EditorNodeType.PORTAL ? children : { ...this.parts.texts.textOf(node.zibId), children };
+      if (node.nodeType === EditorNodeType.PORTAL) return children;
+      const kind = kindOfLook(notes.look(node.zibId, node.portalId));
+      return { ...texts.textOf(node.zibId), ...(kind && { kind }), children };
     });
   }
+}
+
+type PastedLines = typeof import("../clipboard/pasted_lines.ts");
+let pastedLines: PastedLines | undefined;
+
+/** What reads other programs' texts. It comes as soon as the page has time, so that a paste is there within the frame. */
+export async function loadPastedLines(): Promise<PastedLines> {
+  pastedLines ??= await import("../clipboard/pasted_lines.ts");
+  return pastedLines;
+}
+
+/** One line of words, which the line editor puts at the caret itself. */
+function isPlainWords({ text, html }: LinePaste): boolean {
+  return !html && !/[\n\r\\`*_~^{}[\]$#:;<>]/.test(text);
 }
 
 function readCopied(json: string | undefined): CopiedLines | undefined {

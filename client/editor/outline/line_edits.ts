@@ -1,19 +1,12 @@
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
 import { isTextItem, isWithoutText, type LinearItem } from "../line/items.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { sliceItems } from "../line/points.ts";
 import type { LineText } from "../needs.ts";
-import type { CopiedLine } from "./copied_lines.ts";
-import {
-  EditorNodeType,
-  type EditorTreeNode,
-  isNodeWithin,
-  nodesInOrder,
-  placeBelow,
-  placeOf,
-} from "./editor_tree_node.ts";
-import { inSlices } from "./in_slices.ts";
+import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeBelow, placeOf } from "./editor_tree_node.ts";
+import { ManyLines } from "./many_lines.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 import { lengthOfText } from "./text_length.ts";
 
@@ -54,20 +47,11 @@ export class LineEdits {
     return line;
   }
 
-  /** Many lines, with those below them, as one step. */
+  /** Many lines, with those below them, as one step. The first ones are there at once. Answers those beside each other. */
   insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[]): readonly EditorTreeNode[] {
-    const { notes, tree, writes } = this.parts;
-    const makeNode = ({ children, ...text }: CopiedLine, above: EditorTreeNode, position: number): EditorTreeNode => {
-      const node = tree.makeNode(notes.draft(text), false, above);
-      node.parentNode = above;
-      node.nodePositionAmongstSiblings = position;
-      node.childrenNodes = children.map((child, i) => makeNode(child, node, i));
-      return node;
-    };
-    const nodes = lines.map((line, i) => makeNode(line, parent, i));
-    tree.insert(nodes, parent, index);
-    const places = nodesInOrder(nodes).map((node) => ({ zibId: node.zibId, place: placeOf(node) }));
-    void writes.add("pasteLines", () => inSlices(places, ({ zibId, place }) => notes.create(zibId, place)));
+    const insertion = new ManyLines(this.parts, parent, index, lines);
+    const nodes = insertion.showNext();
+    void this.parts.writes.add("pasteLines", () => insertion.write());
     return nodes;
   }
 

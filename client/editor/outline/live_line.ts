@@ -1,12 +1,15 @@
 import type { RichText } from "#client/records/rich_text.ts";
+import { notePasting } from "../clipboard/note_pasting.ts";
+import { imagePasting } from "../images/image_pasting.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
 import { lineTextOf } from "../line/line_text.ts";
-import { typingShortcuts } from "../line/typing_shortcuts.ts";
+import { isInCode, typingShortcuts } from "../line/typing_shortcuts.ts";
 import type { ZibTextCache } from "../line/zib_text_cache.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { pasteAs, pasteKindOfKey } from "./paste_kinds.ts";
 
 export interface LiveLineOptions {
   element: HTMLElement;
@@ -65,13 +68,15 @@ export class LiveLine {
       plugins: [
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         () => this.keys(),
+        notePasting(outline, node),
+        imagePasting(outline, node),
         typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),
       ],
       onPressedEnter: ({ altKey }) =>
         outline.onPressedEnter({ split: altKey || !outlineSettings().splitsOnlyWithAlt() }),
       tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
       onLeave: options.leave,
-      onPaste: ({ text, entries }) => !outline.readOnly && outline.clipboard.paste(text, entries),
+      onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
       history: outline,
       forceClearSurroundingCaches: () => cache.flush(),
       onSelectionChange: () => this.noteCaret(),
@@ -92,7 +97,9 @@ export class LiveLine {
         const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
         if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
-        return commandKeys().run(event, outline);
+        const pasteKind = pasteKindOfKey(event);
+        if (pasteKind) void pasteAs(pasteKind, outline);
+        return pasteKind !== undefined || commandKeys().run(event, outline);
       },
     };
   }

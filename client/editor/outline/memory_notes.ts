@@ -3,6 +3,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../needs.ts";
 import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import { lookOfKind } from "./zib_look.ts";
 
 interface Note {
   id: string;
@@ -133,10 +134,10 @@ export class MemoryNotes implements NotesPort {
     }
   }
 
-  draft(text: LineText, { like, isCardItem }: DraftOptions = {}): string {
+  draft(text: LineText, { like, isCardItem, kind }: DraftOptions = {}): string {
     const id = `new${++this.lastId}`;
     const { todo, isListItem, hasNoBullet } = this.notes.get(like ?? "")?.look ?? {};
-    const look = { todo: todo && ("open" as const), isListItem, hasNoBullet, isCardItem };
+    const look = kind ? lookOfKind(kind) : { todo: todo && ("open" as const), isListItem, hasNoBullet, isCardItem };
     this.notes.set(id, { id, parentId: undefined, orderKey: "", text, look, collapsedIn: new Set() });
     return id;
   }
@@ -145,6 +146,10 @@ export class MemoryNotes implements NotesPort {
     await this.wait();
     this.place([id], place);
     this.tell({ zibId: id, text: true, place: true });
+  }
+
+  async settle(text: LineText): Promise<LineText> {
+    return text;
   }
 
   async writeText(id: string, text: LineText): Promise<void> {
@@ -186,6 +191,15 @@ export class MemoryNotes implements NotesPort {
   async expandAll(id: string, portalId: string): Promise<void> {
     await this.setCollapsed([id], portalId, false);
     for (const child of this.childrenOf(id)) await this.expandAll(child, portalId);
+  }
+
+  async tag(ids: readonly string[], tagId: string): Promise<void> {
+    const tags = [{ id: tagId, name: plainTextOf(this, tagId) }];
+    for (const id of ids) this.change(id, ({ look }) => Object.assign(look, { tags }), { look: true });
+  }
+
+  async addPortal(id: string, afterId: string): Promise<void> {
+    this.add(`portal${++this.lastId}`, this.parentOf(afterId), [], [id]);
   }
 
   async makePlain(ids: readonly string[]): Promise<void> {

@@ -1,10 +1,15 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { copyNote } from "../clipboard/copied_note.ts";
+import { readPaste } from "../line/clipboard.ts";
 import { renderLine } from "../line/draw_line.ts";
 import { CollapseToggle } from "./collapse_toggle.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
+import { cutLines } from "./cut_lines.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import { estimateHeight } from "./estimate_height.ts";
+import { loadPastedLines } from "./line_clipboard.ts";
 import { dragLines } from "./line_dragging.ts";
 import { LineDrawing } from "./line_drawing.ts";
 import { ListPositions } from "./list_positions.ts";
@@ -15,8 +20,10 @@ import { END_OF_LINE } from "./outline_focus.ts";
 import { OutlineLayout } from "./outline_layout.ts";
 import type { RowSplice } from "./outline_tree.ts";
 import { OutlineView } from "./outline_view.ts";
+import { listenToPasteMenu } from "./paste_kinds.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./seen_outlines.ts";
 import { handleSelectionKey } from "./selection_keys.ts";
+import { tagSelectedLines } from "./tag_by_paste.ts";
 
 export interface MountOutlineOptions {
   notes: NotesPort;
@@ -48,6 +55,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly listPositions: ListPositions;
   private readonly toggle: CollapseToggle;
   private readonly listening = new AbortController();
+  private readonly stopListening: readonly (() => void)[];
   private seen: SeenOutline | undefined;
   private live: LiveLine | undefined;
   private selected: readonly EditorTreeNode[] = [];
@@ -96,12 +104,18 @@ export class MountedOutline implements OutlineDisplay {
     options.titleElement?.classList.add("outline-title", "linear-editor");
     this.drawTitle();
     this.listen();
+    this.stopListening = [
+      listenToPasteMenu(this.controller),
+      cutLines.changed.addListener(() => this.view.markLines()),
+    ];
+    requestIdleCallback(() => void loadPastedLines());
     this.opened = this.open();
   }
 
   dispose(): void {
     this.remember();
     this.listening.abort();
+    for (const stop of this.stopListening) stop();
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
@@ -298,9 +312,15 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onCopy(event: ClipboardEvent, isCut: boolean): void {
-    const selected = this.controller.focus.selectedNodes;
-    if (selected.length === 0 || !event.clipboardData) return;
-    event.preventDefault();
+    const { focus, texts } = this.controller;
+    const selected = focus.selectedNodes;
+    if (!event.clipboardData) return;
+    if (selected.length > 0 || (focus.node && !isCut)) event.preventDefault();
+    if (selected.length === 0) {
+      if (focus.node && !isCut)
+        copyNote(focus.node.zibId, richTextToString(texts.richTextOf(focus.node.zibId)), event.clipboardData);
+      return;
+    }
     this.controller.clipboard.copy(selected, event.clipboardData, isCut && !this.controller.readOnly);
   }
 
@@ -308,8 +328,8 @@ export class MountedOutline implements OutlineDisplay {
     const { clipboardData: data, target } = event;
     if (target !== this.element || !data || this.controller.readOnly) return;
     event.preventDefault();
-    const entries = Object.fromEntries(data.types.map((type) => [type, data.getData(type)]));
-    this.controller.clipboard.paste(entries["text/plain"] ?? "", entries);
+    const paste = readPaste(data);
+    if (!tagSelectedLines(this.controller, paste)) this.controller.clipboard.paste(paste);
   }
 
   /** While whole lines are selected, the outline itself has the native focus. */

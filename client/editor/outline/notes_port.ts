@@ -1,3 +1,4 @@
+import type { LineKind } from "../clipboard/line_kind.ts";
 import type { LineText } from "../needs.ts";
 
 /** A place among the lines that an outline shows: below a parent, directly after a line, or first. */
@@ -18,6 +19,8 @@ export interface DraftOptions {
   /** It is made below that line, not beside it. */
   asChild?: boolean;
   isCardItem?: boolean;
+  /** What a pasted line brings along. */
+  kind?: LineKind;
 }
 
 /** What a line looks like, apart from its text. */
@@ -39,6 +42,11 @@ export interface LineLook {
   headingLevel?: number;
   isQuote?: boolean;
   isDivider?: boolean;
+  isCode?: boolean;
+  isCallout?: boolean;
+  /** Something is still to be done about it. */
+  isForLater?: boolean;
+  isPrivate?: boolean;
   isDocument?: boolean;
   highlight?: string;
   tags?: readonly { id: string; name: string }[];
@@ -91,6 +99,8 @@ export interface NotesPort {
   /** Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. */
   draft(text: LineText, options?: DraftOptions): string;
   create(zibId: string, place: Place): Promise<void>;
+  /** Finds or makes the notes that a pasted text names. Without any it takes no time. */
+  settle(text: LineText): Promise<LineText>;
   writeText(zibId: string, text: LineText): Promise<void>;
   move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void>;
   /** With everything below them. */
@@ -101,6 +111,10 @@ export interface NotesPort {
   /** The Zib and everything below it. */
   expandAll(zibId: string, portalId: string): Promise<void>;
 
+  /** Tags the Zibs with another one. */
+  tag(zibIds: readonly string[], tagId: string): Promise<void>;
+  /** Shows the Zib in a portal behind another one. */
+  addPortal(zibId: string, afterId: string, portalId: string): Promise<void>;
   /** No to-do and no list item any longer. */
   makePlain(zibIds: readonly string[]): Promise<void>;
   /** The line became a card by typing this in front of the answer: ">>", "::" and the like. */

@@ -1,3 +1,4 @@
+import { cutLines } from "./cut_lines.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
 import "./outline.css";
@@ -128,7 +129,12 @@ export class OutlineView {
 
   showSelected(nodes: readonly EditorTreeNode[]): void {
     this.selected = new Set(nodes);
-    for (const [node, line] of this.lineByNode) this.markSelected(node, line);
+    this.markLines();
+  }
+
+  /** Other lines are selected, or cut, than before. */
+  markLines(): void {
+    for (const [node, line] of this.lineByNode) this.markLine(node, line);
   }
 
   /** With a little room around it. */
@@ -196,16 +202,20 @@ export class OutlineView {
     return rows;
   }
 
-  /** A selected line stands for everything below it. */
-  private markSelected(node: EditorTreeNode, line: DrawnLine): void {
-    let above: EditorTreeNode | undefined = node;
-    while (above && !this.selected.has(above)) above = above.parentNode;
-    line.element.classList.toggle("is-selected", above !== undefined);
+  /** A line stands for everything below it. */
+  private markLine(node: EditorTreeNode, { element }: DrawnLine): void {
+    let [isSelected, isCut] = [false, false];
+    for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
+      isSelected ||= this.selected.has(above);
+      isCut ||= cutLines.has(above.zibId, above.portalId);
+    }
+    element.classList.toggle("is-selected", isSelected);
+    element.classList.toggle("is-cut", isCut);
   }
 
   private mount(node: EditorTreeNode): DrawnLine {
     const line = this.parts.drawing.draw(node);
-    if (this.selected.size > 0) this.markSelected(node, line);
+    if (this.selected.size > 0 || cutLines.areThere) this.markLine(node, line);
     this.lineByNode.set(node, line);
     this.nodeByElement.set(line.element, node);
     this.resizes.observe(line.element);

@@ -2,15 +2,16 @@ import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { LineKind } from "../clipboard/line_kind.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
-const { Divider, Document, Header, Highlight, MultiLineCard, Quote, Todo } = BuiltInPowerupCode;
+const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, Todo } = BuiltInPowerupCode;
 
 export function lookOfZib(zib: PortalView): LineLook {
   return {
     hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
     isCollapsed: zib.getIsCollapsed(),
-    hasNoBullet: zib.renderAsNoBullet(),
+    hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
@@ -20,6 +21,10 @@ export function lookOfZib(zib: PortalView): LineLook {
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
     isDivider: zib.hasPowerup(Divider),
+    isCode: zib.getIsCode(),
+    isCallout: zib.hasPowerup(Callout),
+    isForLater: zib.isInEditLater(),
+    isPrivate: zib.getDirectlyHasPrivatePowerup(),
     isDocument: zib.hasPowerup(Document),
     highlight: zib.hasPowerup(Highlight)
       ? zib.getPowerupProperty(Highlight, PowerupSlotCodes.Highlight.Color)
@@ -27,6 +32,26 @@ export function lookOfZib(zib: PortalView): LineLook {
     tags: tagsOf(zib),
   };
 }
+
+/** How a pasted line will look once it is written. */
+export function lookOfKind(kind: LineKind): Partial<LineLook> {
+  const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, codeLanguage } = kind;
+  const isCode = codeLanguage !== undefined;
+  return { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode };
+}
+
+/** What a copied line takes along. */
+export function kindOfLook(look: LineLook): LineKind | undefined {
+  const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode, cardDirection, tags } =
+    look;
+  const kind: LineKind = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, tags };
+  if (isCode) kind.codeLanguage = "";
+  if (cardDirection && cardDirection !== "none")
+    kind.cardDelimiter = look.isConcept ? "::" : delimiterOf[cardDirection];
+  return Object.values(kind).some(Boolean) || isCode ? kind : undefined;
+}
+
+const delimiterOf = { forward: ">>", backward: "<<", both: "<>" } as const;
 
 function todoOf(zib: ZibObject): LineLook["todo"] {
   if (!zib.hasPowerup(Todo)) return undefined;

@@ -1,5 +1,6 @@
+import { inSlices } from "#client/model/time_slices.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
-import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { createChildZib, createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -13,10 +14,10 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { provide } from "#libs/shared/service.ts";
+import { hasUnsettledParts } from "../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts } from "../needs.ts";
-import { inSlices } from "./in_slices.ts";
 import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
-import { changesOfPath, lookOfZib } from "./zib_look.ts";
+import { changesOfPath, lookOfKind, lookOfZib } from "./zib_look.ts";
 
 interface Draft extends DraftOptions {
   text: LineText;
@@ -165,6 +166,12 @@ export class ZibNotes implements NotesPort {
     this.drafts.delete(zibId);
   }
 
+  async settle(text: LineText): Promise<LineText> {
+    if (!hasUnsettledParts(text)) return text;
+    const { settleLineText } = await import("../clipboard/line_writing.ts");
+    return writeGuarantee("settlePastedText", () => settleLineText(text, this.knowledgeBaseId));
+  }
+
   async writeText(zibId: string, text: LineText): Promise<void> {
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = text;
@@ -199,6 +206,19 @@ export class ZibNotes implements NotesPort {
     const below = (await zib?.allDescendantsAsync()) ?? [];
     const closed = [zib, ...below].filter((each) => each?.hasChildren()).map((each) => each!._id);
     await this.setCollapsed(closed, portalId, false);
+  }
+
+  async tag(zibIds: readonly string[], tagId: string): Promise<void> {
+    const copied = await this.collection.findOneAsync(tagId);
+    // A table stands for the tag whose notes are its rows.
+    const tag = copied?.isTableView() ? await copied.getTagForSearchPortalAsync() : copied;
+    if (!tag) return;
+    for (const zib of await this.collection.findManyAsync([...zibIds])) await zib.addTypeParent(tag);
+  }
+
+  async addPortal(zibId: string, afterId: string, portalId: string): Promise<void> {
+    const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
+    await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
   }
 
   async makePlain(zibIds: readonly string[]): Promise<void> {
@@ -242,13 +262,17 @@ export class ZibNotes implements NotesPort {
     return this.find(zibId)?.portalContext(portalId);
   }
 
-  private lookOfDraft({ like, isCardItem }: Draft, portalId: string): LineLook {
+  private lookOfDraft({ like, isCardItem, kind }: Draft, portalId: string): LineLook {
     const { todo, isListItem, hasNoBullet } = like ? this.look(like, portalId) : ({} as Partial<LineLook>);
-    return { hasChildren: false, isCollapsed: false, todo: todo && "open", isListItem, hasNoBullet, isCardItem };
+    const own = kind ? lookOfKind(kind) : { todo: todo && ("open" as const), isListItem, isCardItem };
+    return { ...own, hasNoBullet, hasChildren: false, isCollapsed: false };
   }
 
   private async createFromDraft(zibId: string, draft: Draft, place: Place): Promise<void> {
-    const { text, like, asChild } = draft;
+    const { like, asChild, kind } = draft;
+    const pasted = kind || hasUnsettledParts(draft.text) ? await import("../clipboard/line_writing.ts") : undefined;
+    if (pasted) draft.text = await pasted.settleLineText(draft.text, this.knowledgeBaseId);
+    const { text } = draft;
     const example = like ? this.find(like) : undefined;
     const fields = { _id: zibId, [KEY]: text.key, ...(text.value && { [VALUE]: text.value }) };
     if (example?.[LEGACY_NO_BULLET]) Object.assign(fields, { [LEGACY_NO_BULLET]: true });
@@ -257,8 +281,8 @@ export class ZibNotes implements NotesPort {
     const home = isItem ? { ...place, parentId: this.parentOf(place.afterId ?? "") } : place;
     const parent = this.find(home.parentId ?? "");
     const zib = parent
-      ? await createChildZib(parent, fields, this.indexAmongChildren(parent, place.afterId))
-      : await createZib(this.knowledgeBaseId, fields);
+      ? await createChildZib(parent, fields, this.indexAmongChildren(parent, place.afterId), WITH_NEW_ID)
+      : await createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
 
@@ -267,6 +291,7 @@ export class ZibNotes implements NotesPort {
     if (example?.getIsListItem()) await zib.addPowerupByCode(List);
     const isAnswer = asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
     if (draft.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
+    if (kind) await pasted!.applyLineKind(zib, kind);
   }
 
   /** As `moveZibs` counts: all children, or the items of a portal. */

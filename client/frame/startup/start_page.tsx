@@ -29,6 +29,8 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   setUpErrorReports();
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
+  // They load while the store opens. Without them the browser's own keys would work.
+  const globalKeys = import("./global_keys.ts");
 
   await openLastKnowledgeBase();
   followThemeSetting();
@@ -38,6 +40,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   router.start();
   followWindowTitle();
   followMergedZibs();
+  (await globalKeys).listenToGlobalKeys();
 
   const root = createRoot(document.getElementById("root")!);
   // At once: the loader must not go before the screen is there.
@@ -52,8 +55,6 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   removeLoader();
   listenToMainProcess();
   startApp();
-  // The commands of all features need not be there for the first screen.
-  void import("./global_keys.ts").then(({ listenToGlobalKeys }) => listenToGlobalKeys());
   startKnowledgeBase(currentKnowledgeBaseId());
   void recordDesktopAppVersion();
 }

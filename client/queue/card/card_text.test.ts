@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { cardFace } from "./card_text.ts";
+import { type CardTexts, cardFace } from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
 const hint = (mark: string, text: string) => ({ i: "m", text, [mark]: true }) as RichTextItem;
@@ -25,14 +25,23 @@ const basic = {
   value: [hint("backHint", "in Europe"), "Paris"],
 };
 const sentence = {
-  key: ["The ", cloze("1", "mito"), cloze("1", "chondrion"), hint("clozeHint", "organelle"), " makes ", cloze("2", "ATP")],
+  key: [
+    "The ",
+    cloze("1", "mito"),
+    cloze("1", "chondrion"),
+    hint("clozeHint", "organelle"),
+    " makes ",
+    cloze("2", "ATP"),
+  ],
 };
-const formula = { key: ["Area: ", { i: "x", text: "\\pi {{a::r^{2}}} + {{b::0}}", latexClozes: ["a", "b"] }] } as const;
+const formula: CardTexts = {
+  key: ["Area: ", { i: "x", text: "\\pi {{a::r^{2}}} + {{b::0}}", latexClozes: ["a", "b"] }],
+};
 
-test.each([
-  ["forward", basic, "f", "Capital of Francea river city", "Paris", undefined],
-  ["backward", basic, "b", "in EuropeParis", "Capital of France", undefined],
-  ["a front with clozes", { ...sentence, value: ["yes"] }, "f", "The mitochondrion makes ATP", "yes", undefined],
+test.each<[string, CardTexts, string, string, string?, string?]>([
+  ["forward", basic, "f", "Capital of Francea river city", "Paris"],
+  ["backward", basic, "b", "in EuropeParis", "Capital of France"],
+  ["a front with clozes", { ...sentence, value: ["yes"] }, "f", "The mitochondrion makes ATP", "yes"],
   ["a cloze with a hint", sentence, "1", "The [? organelle] makes ATP", undefined, "The <mito><chondrion> makes ATP"],
   ["a cloze", sentence, "2", "The mitochondrion makes [?]", undefined, "The mitochondrion makes <ATP>"],
   ["all hidden", { ...sentence, hide_all_test_one: true }, "2", "The [‒] makes [?]", undefined, "The [‒] makes <ATP>"],

@@ -5,7 +5,7 @@ import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } f
 const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, HIDDEN_CLOZE, MULTILINE_CARD_HINT, REVEALED_CLOZE } =
   RichTextMark;
 
-interface CardTexts {
+export interface CardTexts {
   key?: RichText | null;
   value?: RichText | null;
   /** The card of one cloze hides all others too. */
@@ -53,7 +53,8 @@ export function withBlank(text: RichText, clozeId: string, { hidesOthers, isReve
     const start = i;
     while (clozeIdOf(text[i + 1]) === id) i++;
     const covered = text.slice(start, i + 1);
-    const hint = isRichTextTextItem(text[i + 1]) && text[i + 1]![CLOZE_HINT] ? text[++i]!.text : undefined;
+    const hint = hintIn(text[i + 1], CLOZE_HINT);
+    if (hint !== undefined) i++;
     const isAsked = id === clozeId;
     if (isAsked && !isRevealed) shown.push(blank(hint));
     else if (isAsked) shown.push(...covered.map((item) => withoutCloze(item, { [REVEALED_CLOZE]: true })));
@@ -72,7 +73,7 @@ export function withoutClozes(text: RichText): RichText {
 
 /** The hint that a line of the answer has while it is hidden. */
 export function lineHintOf(text: RichText | null | undefined): string | undefined {
-  return text?.find((item) => isRichTextTextItem(item) && item[MULTILINE_CARD_HINT])?.text;
+  return text?.map((item) => hintIn(item, MULTILINE_CARD_HINT)).find((hint) => hint !== undefined);
 }
 
 export function withoutLineHint(text: RichText | null | undefined): RichText {
@@ -87,6 +88,10 @@ export const blank = (hint: string | undefined): RichTextItem => ({
 });
 
 type HintMark = typeof CARD_HINT_FRONT | typeof CARD_HINT_BACK | typeof MULTILINE_CARD_HINT;
+
+function hintIn(item: RichTextItem | undefined, mark: typeof CLOZE_HINT | typeof MULTILINE_CARD_HINT) {
+  return item && isRichTextTextItem(item) && item[mark] ? item.text : undefined;
+}
 
 function withoutHint(text: RichText, hint: HintMark): RichText {
   return text.filter((item) => !isRichTextTextItem(item) || !item[hint]);

@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { CardItem } from "../queue_items.ts";
-import { type AnswerDetails, QueueCard } from "./queue_card.ts";
+import { type CardAnswer, QueueCard, type QueueOfCard } from "./queue_card.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
 
@@ -16,7 +16,7 @@ export class MultipleChoiceCard extends QueueCard {
   /** The user wanted to go on without a choice. */
   readonly isChoiceMissing = new ReactiveVar<boolean>(false, Object.is, "isChoiceMissing");
 
-  constructor(item: CardItem, queue: ConstructorParameters<typeof QueueCard>[1], random = Math.random) {
+  constructor(item: CardItem, queue: QueueOfCard, random = Math.random) {
     super(item, queue);
     const options = item.q.childrenZibLazy({ reactive: false }).filter((child) => child.getIsCardItem());
     this.correctIds = new Set(
@@ -67,7 +67,7 @@ export class MultipleChoiceCard extends QueueCard {
     super.reveal();
   }
 
-  override answerDetails(): AnswerDetails {
-    return { selectedMultiChoiceAnswers: [...this.selectedIds.getNonReactive()] };
+  override answerFor(score: Grade): CardAnswer {
+    return { score, selectedMultiChoiceAnswers: [...this.selectedIds.get()] };
   }
 }

@@ -1,12 +1,16 @@
-import { hasMultiLineRepetitions, isLineAskedAgain, multiLineHistories } from "#client/cards/scheduling/multi_line.ts";
+import {
+  hasMultiLineRepetitions,
+  isLineAskedAgain,
+  MAIN_CANDIDATE,
+  multiLineHistories,
+} from "#client/cards/scheduling/multi_line.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SubCardScore } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { CardItem } from "../queue_items.ts";
-import { type AnswerDetails, QueueCard } from "./queue_card.ts";
+import { type CardAnswer, QueueCard, type QueueOfCard } from "./queue_card.ts";
 
 const { AGAIN } = RepetitionScore;
 
@@ -18,32 +22,32 @@ export class OutlineQueueCard extends QueueCard {
   /** In the order of the note. */
   readonly lines: readonly ZibObject[];
   readonly askedLines: readonly ZibObject[];
-  readonly isListCard: boolean;
   private readonly wrongIds: ReactiveVar<ReadonlySet<string>>;
   private readonly step = new ReactiveVar<number>(0, Object.is, "currentLine");
   /** Of the items of a list that have been answered. */
-  private stepScores: SubCardScore[] = [];
+  private readonly stepScores: Grade[] = [];
+  private readonly asksOneByOne: boolean;
 
-  constructor(item: CardItem, queue: ConstructorParameters<typeof QueueCard>[1]) {
+  constructor(item: CardItem, queue: QueueOfCard) {
     super(item, queue);
     this.lines = item.q.childrenZibLazy({ reactive: false }).filter((child) => child.getIsCardItem());
     this.askedLines = linesToAsk(this.lines, item);
-    this.isListCard = this.lines.some((line) => line.getIsListItem());
-    this.wrongIds = new ReactiveVar<ReadonlySet<string>>(new Set(item.inLookbackMode ? item.extraBackData?.wrongLineIds : []));
-    if (item.inLookbackMode) this.step.set(this.askedLines.length - 1);
+    const { score, wrongLineIds } = (item.inLookbackMode && item.extraBackData) || {};
+    this.wrongIds = new ReactiveVar<ReadonlySet<string>>(new Set(score === AGAIN ? [] : wrongLineIds));
+    // An answer that is given anew is one to all items.
+    this.asksOneByOne = !item.inLookbackMode && this.lines.some((line) => line.getIsListItem());
   }
 
-  /** The items of a list come one by one. */
   isLineShown(line: ZibObject): boolean {
     const place = this.askedLines.indexOf(line);
     if (place < 0) return true;
-    return this.isListCard ? place < this.step.get() || (place === this.step.get() && this.isRevealed) : this.isRevealed;
+    if (!this.asksOneByOne) return this.isRevealed;
+    return place < this.step.get() || (place === this.step.get() && this.isRevealed);
   }
 
-  /** The one that is asked now. Those of an unordered answer are all asked. */
   isLineAsked(line: ZibObject): boolean {
     const place = this.askedLines.indexOf(line);
-    return place >= 0 && (!this.isListCard || place === this.step.get());
+    return place >= 0 && (!this.asksOneByOne || place === this.step.get());
   }
 
   isLineWrong(line: ZibObject): boolean {
@@ -51,7 +55,7 @@ export class OutlineQueueCard extends QueueCard {
   }
 
   get canMarkLines(): boolean {
-    return this.isRevealed && !this.isListCard && this.askedLines.length > 1;
+    return this.isRevealed && !this.asksOneByOne && this.askedLines.length > 1;
   }
 
   toggleWrongLine(line: ZibObject): void {
@@ -60,33 +64,44 @@ export class OutlineQueueCard extends QueueCard {
     this.wrongIds.set(ids);
   }
 
+  override answerFor(score: Grade): CardAnswer | undefined {
+    if (!this.asksOneByOne) {
+      const wrongIds = this.wrongIds.get();
+      const scoreOf = ({ _id }: ZibObject) => (wrongIds.has(_id) ? AGAIN : score);
+      return this.answerWith(
+        score,
+        this.askedLines.map((line) => ({ zibId: line._id, score: scoreOf(line) })),
+      );
+    }
+    const step = this.step.get();
+    if (step < this.askedLines.length - 1) return undefined;
+    const scores = [...this.stepScores, score];
+    return this.answerWith(
+      combinedGrade(scores),
+      scores.map((each, i) => ({ zibId: this.askedLines[i]!._id, score: each })),
+    );
+  }
+
   override grade(score: Grade): void {
-    if (!this.revealed.getNonReactive()) return;
-    if (!this.isListCard || this.item.inLookbackMode) {
-      const wrongLineIds = score === AGAIN ? [] : [...this.wrongIds.getNonReactive()];
-      this.finish(score, this.answerDetails(score), { wrongLineIds });
+    if (!this.revealed.getNonReactive() || this.answerFor(score)) {
+      super.grade(score);
       return;
     }
-    const step = this.step.getNonReactive();
-    this.stepScores.push({ zibId: this.askedLines[step]!._id, score });
-    if (step < this.askedLines.length - 1) {
-      this.step.set(step + 1);
-      this.revealed.set(false);
-      return;
-    }
-    const scores = this.stepScores.map((each) => each.score as Grade);
-    const wrongLineIds = this.stepScores.filter((each) => each.score === AGAIN).map(({ zibId }) => zibId);
-    this.finish(combinedGrade(scores), this.details(this.stepScores), { wrongLineIds });
+    this.stepScores.push(score);
+    this.step.set(this.step.getNonReactive() + 1);
+    this.revealed.set(false);
   }
 
-  override answerDetails(score: Grade): AnswerDetails {
-    const wrongIds = this.wrongIds.getNonReactive();
-    const scoreOf = ({ _id }: ZibObject) => (wrongIds.has(_id) ? AGAIN : score);
-    return this.details(this.askedLines.map((line) => ({ zibId: line._id, score: scoreOf(line) })));
+  override back(): boolean {
+    if (this.stepScores.length === 0) return false;
+    this.stepScores.pop();
+    this.step.set(this.step.getNonReactive() - 1);
+    this.revealed.set(true);
+    return true;
   }
 
-  private details(subCardScores: SubCardScore[]): AnswerDetails {
-    return { subCardScores, isFullMultiLineRep: this.askedLines.length === this.lines.length };
+  private answerWith(score: Grade, subCardScores: SubCardScore[]): CardAnswer {
+    return { score, subCardScores, isFullMultiLineRep: this.askedLines.length === this.lines.length };
   }
 }
 
@@ -100,10 +115,10 @@ export function combinedGrade(scores: readonly Grade[]): Grade {
 function linesToAsk(lines: readonly ZibObject[], { card }: CardItem): readonly ZibObject[] {
   const run = historySinceLastReset(card.history);
   const drivenBy = card.nextTimeExplanation?.multiLineDrivenBy;
-  if (!drivenBy || !hasMultiLineRepetitions(run) || card.nextTimeExplanation?.multiLineDrivenBy === "main") return lines;
+  if (!drivenBy || !hasMultiLineRepetitions(run) || drivenBy === MAIN_CANDIDATE) return lines;
   const askedAgain = new Set(
     multiLineHistories(run)
-      .filter(({ history, zibId }) => zibId !== "main" && isLineAskedAgain(history))
+      .filter(({ history, zibId }) => zibId !== MAIN_CANDIDATE && isLineAskedAgain(history))
       .map(({ zibId }) => zibId),
   );
   const asked = lines.filter((line) => askedAgain.has(line._id));

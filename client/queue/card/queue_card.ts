@@ -5,25 +5,27 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { comesBackAfter, type QueueController } from "../controller/queue_controller.ts";
 import type { BackData, CardItem } from "../queue_items.ts";
 
-const { GOOD, TOO_EARLY } = RepetitionScore;
+const { AGAIN, GOOD, TOO_EARLY } = RepetitionScore;
 
-/** What an answer consists of besides its grade and its times. */
-export type AnswerDetails = Pick<Answer, "isFullMultiLineRep" | "selectedMultiChoiceAnswers" | "subCardScores">;
+/** An answer to a whole card, apart from its times. */
+export type CardAnswer = Pick<Answer, "isFullMultiLineRep" | "score" | "selectedMultiChoiceAnswers" | "subCardScores">;
 
-/** A card on screen, from the question to the answer. Families of cards that ask in steps or by options extend it. */
+export type QueueOfCard = Pick<QueueController, "answers" | "leaveCard">;
+
+/** A card on screen, from the question to the answer. Kinds of cards that ask in steps or by options extend it. */
 export class QueueCard {
-  /** Reactive, as all that views show of a card. */
   protected readonly revealed: ReactiveVar<boolean>;
-  protected startTime = currentTimeMs();
+  private readonly startTime = currentTimeMs();
   private revealTime: number | undefined;
 
   constructor(
     readonly item: CardItem,
-    protected readonly queue: Pick<QueueController, "answers" | "leaveCard">,
+    private readonly queue: QueueOfCard,
   ) {
     this.revealed = new ReactiveVar<boolean>(!!item.inLookbackMode, Object.is, "revealedAnswer");
   }
 
+  /** Reactive, as all that views ask of a card. */
   get isRevealed(): boolean {
     return this.revealed.get();
   }
@@ -40,35 +42,45 @@ export class QueueCard {
   }
 
   reveal(): void {
-    if (this.revealed.getNonReactive()) return;
     this.revealTime ??= currentTimeMs() - this.startTime;
     this.revealed.set(true);
   }
 
+  /** What that grade would be written as. Nothing while there is more to ask. */
+  answerFor(score: Grade): CardAnswer | undefined {
+    return { score };
+  }
+
   grade(score: Grade): void {
-    if (this.revealed.getNonReactive()) this.finish(score, this.answerDetails(score));
+    const answer = this.revealed.getNonReactive() ? this.answerFor(score) : undefined;
+    if (answer) this.finish(answer);
+  }
+
+  /** Goes back within the card. Answers false where it begins. */
+  back(): boolean {
+    return false;
   }
 
   /** For now. A card that the user has gone back to keeps its answer. */
   skip(): void {
     const { extraBackData, inLookbackMode } = this.item;
     if (inLookbackMode && extraBackData) this.leave(extraBackData);
-    else this.finish(TOO_EARLY, {});
+    else this.finish({ score: TOO_EARLY });
   }
 
-  /** For the times on the grading buttons. */
-  answerDetails(_score: Grade): AnswerDetails {
-    return {};
-  }
-
-  protected finish(score: RepetitionScore, details: AnswerDetails, backData: Partial<BackData> = {}): void {
+  private finish(answer: CardAnswer): void {
+    const { revealTime } = this;
     const responseTime = currentTimeMs() - this.startTime;
-    const answer = this.queue.answers.submit(this.item, { score, responseTime, revealTime: this.revealTime, ...details });
-    this.leave({ score, answer, ...backData });
+    const wrongLines = answer.subCardScores?.filter(({ score }) => score === AGAIN) ?? [];
+    this.leave({
+      score: answer.score,
+      answer: this.queue.answers.submit(this.item, { responseTime, revealTime, ...answer }),
+      wrongLineIds: wrongLines.map(({ zibId }) => zibId),
+    });
   }
 
   private leave(backData: BackData): void {
-    const isAskedAgain = comesBackAfter(backData.score) || !!backData.wrongLineIds?.length;
-    this.queue.leaveCard(this.item, backData, { comesBack: isAskedAgain });
+    const comesBack = comesBackAfter(backData.score) || !!backData.wrongLineIds?.length;
+    this.queue.leaveCard(this.item, backData, { comesBack });
   }
 }

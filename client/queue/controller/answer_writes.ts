@@ -1,27 +1,28 @@
 import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
-import type { CardItem } from "../queue_items.ts";
+import { type CardItem, isSameItem } from "../queue_items.ts";
 import type { QueuePorts } from "./queue_ports.ts";
 
 /** Answers on their way to the store. The next card never waits for them, the end of the queue does. */
 export class AnswerWrites {
-  private readonly pending = new Set<Promise<unknown>>();
+  private readonly pending = new Map<Promise<unknown>, CardItem>();
 
   constructor(private readonly ports: Pick<QueuePorts, "writeAnswer" | "answerWasNotSaved">) {}
 
   /** An answer that the user has gone back to gives way to this one. Resolves to nothing when it was not saved. */
   submit(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined> {
     const writing = this.write(item, answer);
-    this.pending.add(writing);
+    this.pending.set(writing, item);
     void writing.then(() => this.pending.delete(writing));
     return writing;
   }
 
-  isSaving(): boolean {
-    return this.pending.size > 0;
+  /** Any answer, or one to this card. */
+  isSaving(item?: CardItem): boolean {
+    return item ? [...this.pending.values()].some((other) => isSameItem(other, item)) : this.pending.size > 0;
   }
 
   async settled(): Promise<void> {
-    while (this.pending.size > 0) await Promise.all(this.pending);
+    while (this.pending.size > 0) await Promise.all(this.pending.keys());
   }
 
   private async write(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined> {

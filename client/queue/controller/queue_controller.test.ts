@@ -82,6 +82,7 @@ test("going back shows the earlier answer, and another one takes its place", asy
   await settle();
   answer(AGAIN);
   answer(GOOD);
+  await settle();
   expect(shown()).toBe("c");
   expect([queue.back(), queue.back(), queue.back()]).toEqual([true, true, false]);
   expect([shown(), (queue.currentCard as CardItem).extraBackData?.score]).toEqual(["a", AGAIN]);

@@ -118,6 +118,17 @@ export class QueueController {
     this.showNext();
   }
 
+  /** The user leaves the rest for another time. */
+  finish(): void {
+    this.show(undefined);
+  }
+
+  /** After the note of the card on screen was edited. */
+  leaveGoneCard(): void {
+    const item = this.current.getNonReactive();
+    if (isCardItem(item) && this.ports.isGone(item)) this.showNext();
+  }
+
   /** Takes up new cards; those that are here already stay where they are. */
   loadCards({ cards, extraExternalCardsToFetch }: LoadResult): void {
     const known = new Set(
@@ -138,6 +149,21 @@ export class QueueController {
     const current = this.current.getNonReactive();
     if (isCardItem(current) && !current.inLookbackMode && isDone(current)) this.showNext();
     else this.updateCounts();
+  }
+
+  /** A card was written, by whomever. One that this queue does not know may be due: it looks again at its end. */
+  noteChangedCard(cardId: string): void {
+    if (!this.usedCardIds.has(cardId)) this.loader.isOutdated = true;
+  }
+
+  /** After changes by others. A queue that had ended goes on when there is something new. */
+  followChanges(): void {
+    if (!this.loader.hasLoaded) return;
+    this.removeDoneCards();
+    // Not as an item on screen: it would come and go with each note that somebody writes.
+    if (this.loader.isOutdated && !this.current.getNonReactive()) {
+      this.loader.loadItems().catch((error) => this.ports.loadingHasFailed(error));
+    }
   }
 
   /** Without the one on screen. */
@@ -167,13 +193,16 @@ export class QueueController {
       const item = next;
       return loadingItem(translate("Loading the next card"), () => this.ports.prepareToShow([item]));
     }
+    if (isCardItem(next) && this.answers.isSaving(next)) {
+      return loadingItem(translate("Saving your review"), () => this.answers.settled());
+    }
     if (next) {
       const item = this.head.popCard();
       void this.ports.prepareToShow(this.head.peekNextCards(NUM_PREPARED_CARDS).filter(isCardItem));
       return item;
     }
     if (this.answers.isSaving()) return loadingItem(translate("Saving your review"), () => this.answers.settled());
-    if (this.loader.hasLoaded && this.numCardsToFetch === 0) return undefined;
+    if (this.loader.hasLoaded && !this.loader.isOutdated && this.numCardsToFetch === 0) return undefined;
     return loadingItem(translate("Loading cards"), () => this.loader.loadItems());
   }
 

@@ -10,6 +10,8 @@ type LoadedQueue = Pick<
 export class QueueLoader {
   /** Nothing is known to be due before. */
   hasLoaded = false;
+  /** There may be cards now that were not there when it loaded last. */
+  isOutdated = false;
   private loading?: Promise<void>;
 
   constructor(
@@ -37,6 +39,7 @@ export class QueueLoader {
   private async load(): Promise<void> {
     const { isFixedCardSet, ports, queue } = this;
     await queue.answers.settled();
+    this.isOutdated = false;
     let result = await ports.load(queue.getUsedCardIds());
     if (result.cards.length === 0 && queue.numWaitingCards() === 0) {
       // Answered cards may be due again by now, and notes of the last seconds have no cards yet.

@@ -1,5 +1,3 @@
-import type { DailyGoalRecord } from "#client/cards/practice.ts";
-
 /** The one number that a queue shows, and the goal that it counts towards. */
 export interface GoalDisplayInfo {
   /** The whole day's goal, that of an exam or of the active decks, or only what is due in this queue. */
@@ -36,9 +34,7 @@ export function computeGlobalGoalDisplay(inputs: GlobalGoalInputs): GoalDisplayI
   const hasTarget = dailyTarget !== null && dailyTarget > 0;
   const everything = studiedToday + totalDue;
   const firstGoalTarget = Math.ceil(hasTarget ? dailyTarget : everything);
-  const credit = hasTarget
-    ? Math.min(goalProgress ?? studiedToday, studiedToday + satisfiedExamCredit)
-    : studiedToday;
+  const credit = hasTarget ? Math.min(goalProgress ?? studiedToday, studiedToday + satisfiedExamCredit) : studiedToday;
   const common = { goalKind: "global", firstGoalTarget, totalDue } as const;
   if (credit < firstGoalTarget) {
     return {

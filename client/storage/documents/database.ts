@@ -65,7 +65,7 @@ export class Database {
   /** Set when the local data is being deleted. */
   deleted = false;
 
-  /** While true, what was flushed is not committed yet and may still be undone. */
+  /** While true, what was flushed is not committed yet, or was undone: then another heavy worker takes over from this one. */
   isImporting = false;
 
   /** Set once all collections that existed at the start have loaded. */
@@ -182,12 +182,12 @@ export class Database {
     const client = await this.openSqlite("withLongRunningImportTransaction");
     this.isImporting = true;
     try {
-      return await client.runInAmbientTransaction(() => this.importWhileKeepingAlive(client, run));
+      const result = await client.runInAmbientTransaction(() => this.importWhileKeepingAlive(client, run));
+      this.isImporting = false;
+      return result;
     } catch (failure) {
       workerLife().restartHeavyWorker(`The import into ${this.databaseName} failed`, { restartSource: "import" });
       throw failure;
-    } finally {
-      this.isImporting = false;
     }
   }
 

@@ -1,6 +1,7 @@
 import { sleep } from "#client/runtime/sleep.ts";
 import type { IQuery, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
+import { untilDiskTakesIt } from "../sqlite/refused_writes.ts";
 import { getSqliteServerState } from "../sqlite/server_state.ts";
 import { LostConnection } from "../sqlite/sqlite_server_backend.ts";
 import type { SqlClient } from "./sql_client.ts";
@@ -41,6 +42,10 @@ export async function runInAtomicTransaction<T>(
 /** Runs statements that are all known in one transaction, in as few requests as their size allows. */
 export async function runAllInTransaction(client: SqlClient, queries: IQuery[]): Promise<SqlRow[][]> {
   const batches = toBatches(queries);
+  return untilDiskTakesIt(() => runBatches(client, batches));
+}
+
+async function runBatches(client: SqlClient, batches: QueryBatch[]): Promise<SqlRow[][]> {
   const transactionId = generateId();
   const rows: SqlRow[][] = [];
   for (const [position, batch] of batches.entries()) {

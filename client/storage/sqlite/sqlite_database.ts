@@ -1,7 +1,9 @@
 import type { ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { QueryRunError } from "../jobs/query_run_error.ts";
+import { untilDiskTakesIt } from "./refused_writes.ts";
 import { type Statement, toQuery } from "./sql.ts";
+import { isReading } from "./sqlite_server_backend.ts";
 
 const NOTHING: QueryBatch = { type: "usual", values: [] };
 
@@ -20,8 +22,10 @@ export class SqliteDatabase {
 
   /** The rows of each statement, in order. */
   async run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+    const send = () => (this.ambient ?? this.backend).run(batch, transactionOpts);
     try {
-      return await (this.ambient ?? this.backend).run(batch, transactionOpts);
+      // A failed batch leaves nothing behind, but it ends the transaction to which it belongs.
+      return await (transactionOpts || this.ambient || isReading(batch) ? send() : untilDiskTakesIt(send));
     } catch (error) {
       throw new QueryRunError(error, this.name, batch.type === "usual" ? batch.values : [batch.query]);
     }

@@ -114,7 +114,7 @@ function postOf(body: unknown): RequestInit {
   return { method: "POST", body: JSON.stringify(body) };
 }
 
-function isReading(queries: QueryBatch): boolean {
+export function isReading(queries: QueryBatch): boolean {
   const texts = queries.type === "usual" ? queries.values.map((query) => query.text) : [queries.query.text];
   return texts.every((text) => /^\s*SELECT\b/i.test(text));
 }

@@ -1,4 +1,3 @@
-import { lt as isLowerVersion } from "semver";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
@@ -45,11 +44,16 @@ export async function loadTinyGraph(graph: TinyGraph): Promise<void> {
   if (hasChanged && storageRole().ownsLocalStore) void flushTinyGraph(graph);
 }
 
+/** The comparison loads only when another version of the application was here before. */
+async function wasLoadedByNewerVersion(highest: string | undefined): Promise<boolean> {
+  return highest !== undefined && highest !== AppVersion && (await import("semver")).lt(AppVersion, highest);
+}
+
 /** Answers whether the graph should be stored again. */
 async function load(graph: TinyGraph, collections: ClientCollection[]): Promise<boolean> {
   const { knowledgeBaseId } = graph;
   const metadata = await getTinyGraphMetadata(knowledgeBaseId);
-  if (metadata.highestLoadedVersion && isLowerVersion(AppVersion, metadata.highestLoadedVersion)) {
+  if (await wasLoadedByNewerVersion(metadata.highestLoadedVersion)) {
     void recreateTinyGraph("Need to reload to downgrade.", knowledgeBaseId);
     throw new Error("Need to reload to downgrade.");
   }

@@ -1,5 +1,5 @@
-import { Dexie, type EntityTable } from "dexie";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { BrowserStore } from "../local_store/browser_store.ts";
 
 interface BlobRecord {
   key: string;
@@ -13,47 +13,40 @@ const LOCK = "storeTinyGraphLock";
 
 /** Threads without a browser have no place for snapshots: there every start reads the documents. */
 export const canStoreSnapshots = typeof indexedDB !== "undefined";
-const database = new Dexie("tinygraph") as Dexie & { blobs: EntityTable<BlobRecord, "key"> };
-if (canStoreSnapshots) database.version(1).stores({ blobs: "&key" });
+const blobs = new BrowserStore<BlobRecord>("tinygraph", "blobs", 1);
 
 export function readTinyGraphBlob(key: string): Promise<Required<BlobRecord> | undefined> {
   return retried("read TinyGraph", async () => {
-    const record = await database.blobs.get(key);
+    const record = await blobs.get(key);
     return record?.blob ? (record as Required<BlobRecord>) : undefined;
   });
 }
 
 export async function storeTinyGraphBlob(key: string, blob: Blob, version: number): Promise<void> {
-  await withLock(LOCK, () => retried("store TinyGraph", () => database.blobs.put({ key, blob, version })));
+  await withLock(LOCK, () => retried("store TinyGraph", () => blobs.put({ key, blob, version })));
 }
 
 /** Does nothing when there is no blob. */
 export async function moveTinyGraphBlob(from: string, to: string): Promise<void> {
-  const move = () =>
-    database.transaction("rw", database.blobs, async () => {
-      const record = await database.blobs.get(from);
-      if (!record?.blob) return;
-      await database.blobs.put({ ...record, key: to });
-      await database.blobs.delete(from);
-    });
+  const move = () => blobs.move(from, to, (record) => record.blob !== undefined);
   await withLock(LOCK, () => retried("move TinyGraph", move));
 }
 
 export async function deleteAllTinyGraphBlobs(): Promise<void> {
-  await retried("delete TinyGraph", () => database.blobs.clear());
+  await retried("delete TinyGraph", () => blobs.clear());
 }
 
 const highestVersionKey = (knowledgeBaseId: string) => `highestBuiltTinyGraphVersion-${knowledgeBaseId}`;
 
 export async function readHighestBuiltVersion(knowledgeBaseId: string): Promise<number> {
-  const record = await retried("read TinyGraph", () => database.blobs.get(highestVersionKey(knowledgeBaseId)));
+  const record = await retried("read TinyGraph", () => blobs.get(highestVersionKey(knowledgeBaseId)));
   return record?.version ?? 0;
 }
 
 /** Only ever raised. */
 export async function noteBuiltVersion(knowledgeBaseId: string, version: number): Promise<void> {
   if (version <= (await readHighestBuiltVersion(knowledgeBaseId))) return;
-  await retried("store TinyGraph", () => database.blobs.put({ key: highestVersionKey(knowledgeBaseId), version }));
+  await retried("store TinyGraph", () => blobs.put({ key: highestVersionKey(knowledgeBaseId), version }));
 }
 
 /** Browsers fail now and then when they prepare large blobs. */

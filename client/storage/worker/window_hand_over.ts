@@ -1,11 +1,13 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { clientId } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
-import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
+import { getNumOngoingWriteGuarantees, waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
 import { getHeavyWorker, heavyWorkerReadyEvent } from "./heavy_worker_client.ts";
+import { forgetKeptChanges, keepChanges, readKeptChanges } from "./kept_changes.ts";
 import { WorkerGoneError } from "./shared_worker_client_linker.ts";
 import { storedWindowBatch, type WindowBatch } from "./window_batches.ts";
 import { allCollections } from "./worker_writes.ts";
@@ -15,7 +17,7 @@ let unstored: HandOver[] = [];
 
 /** In a window, when its last write ends: resolves when the heavy worker has all its changes. */
 export async function handOverToWorker(name: string, options: { reloadAfterwards: boolean }): Promise<void> {
-  const madeChanges = [...allCollections()].flatMap((collection) => collection.takeMadeChanges(clientId!) ?? []);
+  const madeChanges = takeAllMadeChanges();
   if (madeChanges.length > 0) {
     const handOver = new HandOver(name, madeChanges);
     unstored.push(handOver);
@@ -33,8 +35,25 @@ export async function waitUntilChangesAreStored(reason: string): Promise<void> {
   await (ownsLocalStore ? getDatabaseCache().flushToDatabaseStore(reason) : storeHandOvers(reason));
 }
 
+/** Whether this window has changes that only memory holds. */
+export function hasUnstoredChanges(): boolean {
+  return unstored.length > 0 || getNumOngoingWriteGuarantees() > 0;
+}
+
+/**
+ * For a window whose database has failed: puts aside what it has not stored, for the next page to hand over. Fails when the
+ * browser cannot keep it either; then it exists in this page only.
+ */
+export async function keepUnstoredChanges(): Promise<void> {
+  const madeChanges = takeAllMadeChanges();
+  if (madeChanges.length > 0) unstored.push(new HandOver("kept", madeChanges));
+  const all = unstored.flatMap((handOver) => handOver.madeChanges);
+  if (all.length > 0) await keepChanges(clientId!, all);
+}
+
 /** Called once, when a window starts. */
 export function startHandOvers(): void {
+  void handOverKeptChanges();
   heavyWorkerReadyEvent.addListener(({ electionValue }) => {
     for (const handOver of unstored) if (handOver.takenBy?.electionValue !== electionValue) handOver.send();
   });
@@ -48,7 +67,7 @@ class HandOver {
 
   constructor(
     private readonly name: string,
-    private readonly madeChanges: MadeChanges[],
+    readonly madeChanges: MadeChanges[],
   ) {
     this.taken = new Promise((resolve, reject) => {
       this.settle = { resolve, reject };
@@ -65,6 +84,24 @@ class HandOver {
       // The next worker gets it together with all that went before it.
       if (!(error instanceof WorkerGoneError)) this.settle.reject(error);
     }
+  }
+}
+
+function takeAllMadeChanges(): MadeChanges[] {
+  return [...allCollections()].flatMap((collection) => collection.takeMadeChanges(clientId!) ?? []);
+}
+
+async function handOverKeptChanges(): Promise<void> {
+  try {
+    const kept = await readKeptChanges();
+    if (kept.length === 0) return;
+    // What this page has written since its start is newer, so it goes once more after them.
+    unstored = [...kept.map(({ madeChanges }) => new HandOver("kept", madeChanges)), ...unstored];
+    for (const handOver of unstored) void handOver.send();
+    await storeHandOvers("kept");
+    await forgetKeptChanges(kept.map(({ key }) => key));
+  } catch (error) {
+    captureException(error);
   }
 }
 

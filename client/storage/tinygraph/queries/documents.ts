@@ -86,15 +86,45 @@ function sidebarEntry(graph: Graph, zib: number, above: ReadonlySet<number>): Si
 
 /** The documents in which something was written between two times in minutes, both included. */
 export function documentsEditedBetween(graph: Graph, start: number, end: number): number[] {
+  const pages = pagesOf(graph);
   const documents = new Set<number>();
   for (let zib = 1; zib <= graph.zibs.last; zib++) {
     const updated = graph.updatedMinutes[zib]!;
     if (updated < start || updated > end || !graph.zibs.isPresent(zib)) continue;
-    const isPage = isDocument(graph.kind(zib));
-    const document = isPage ? zib : nearestAncestor(graph, zib, (ancestor) => isDocument(graph.kind(ancestor)));
-    if (document !== 0) documents.add(document);
+    if (isDocument(graph.kind(pages[zib]!))) documents.add(pages[zib]!);
   }
   return [...documents];
+}
+
+/** When each Zib was last written to, in minutes by number id. What is written in a document counts for it. */
+export function lastEdits(graph: Graph): Uint32Array {
+  const pages = pagesOf(graph);
+  const latest = graph.updatedMinutes.slice();
+  for (let zib = 1; zib <= graph.zibs.last; zib++) {
+    const page = pages[zib]!;
+    if (graph.updatedMinutes[zib]! > latest[page]!) latest[page] = graph.updatedMinutes[zib]!;
+  }
+  return latest;
+}
+
+/** For every Zib the document that it lies in, itself included, or the Zib at the top where there is none. */
+function pagesOf(graph: Graph): Uint32Array {
+  const { parent } = graph.forest;
+  const isPage = graph.kinds.select(isDocument);
+  const pages = new Uint32Array(graph.zibs.last + 1);
+  for (let zib = 1; zib <= graph.zibs.last; zib++) {
+    const way: number[] = [];
+    let current = zib;
+    while (pages[current] === 0) {
+      // Also ends the way where parents form a ring.
+      pages[current] = current;
+      if (isPage[graph.kindOf[current]!] === 1 || parent[current] === 0) break;
+      way.push(current);
+      current = parent[current]!;
+    }
+    for (const passed of way) pages[passed] = pages[current]!;
+  }
+  return pages;
 }
 
 /** What lists of notes show and filter by. Lines inside documents are no notes. */
@@ -132,13 +162,13 @@ export function allNotes(graph: Graph): number[] {
   return notes;
 }
 
-export function noteRecord(graph: Graph, zib: number): NoteRecord {
+export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<number>): NoteRecord {
   const kind = graph.kind(zib);
   const has = (code: string) => hasPowerup(kind, code);
   return {
     number_id: zib,
     created_at: graph.createdMinutes[zib]! * 60_000,
-    updated_at: graph.updatedMinutes[zib]! * 60_000,
+    updated_at: editedMinutes[zib]! * 60_000,
     is_daily_doc: has(BuiltInPowerupCode.DailyDocument),
     is_folder: isFolder(graph, zib),
     is_document: isDocument(kind),

@@ -1,15 +1,5 @@
 import { expect, test } from "vitest";
-import { linesFromText, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
-
-test.each<[name: string, text: string, copied: string | undefined]>([
-  ["one line belongs into a line", "only words", undefined],
-  ["levels by any indentation", "a\n  b\n      c\n  d\ne", "- a\n    - b\n        - c\n    - d\n- e"],
-  ["tabs, list signs and empty rows", "* a\n\n\t• b\r\n- c", "- a\n    - b\n- c"],
-  ["a text that begins further right", "    a\n  b", "- a\n- b"],
-])("pasted text: %s", (_, text, copied) => {
-  const lines = linesFromText(text);
-  expect(lines && linesToText(lines)).toBe(copied);
-});
+import { linesToHtml, readLines } from "./copied_lines.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];

@@ -1,0 +1,62 @@
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { deleteNode } from "../line/transforms.ts";
+import { isInCode } from "../line/typing_shortcuts.ts";
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import { copiedPortalId, copiedZibId } from "./copied_note.ts";
+
+/** Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. */
+export function notePasting(
+  outline: HierarchyEditorTreeController,
+  node: EditorTreeNode,
+): (line: LineEditor) => LineEditorPlugin {
+  return (line) => {
+    /** The note whose reference was pasted just now. */
+    let pastedId: string | undefined;
+    const addPortal = async (zibId: string) => {
+      await outline.texts.flush(node.zibId);
+      await outline.writes.add("pastePortal", () => outline.notes.addPortal(zibId, node.zibId, node.portalId));
+    };
+    const close = () => {
+      if (pastedId) void import("./paste_choice.tsx").then(({ hidePasteChoice }) => hidePasteChoice());
+      pastedId = undefined;
+    };
+    const turnIntoPortal = () => {
+      const zibId = pastedId!;
+      close();
+      const path = line.core.text.findLastIndex((item) => item.i === RichTextElementKind.ZIB && item._id === zibId);
+      if (path >= 0) deleteNode(line.core, path);
+      void addPortal(zibId);
+    };
+    return {
+      pasteData(paste) {
+        const zibId = copiedZibId(paste);
+        const portalId = zibId ? undefined : copiedPortalId(paste);
+        const found = zibId ?? portalId;
+        if (!found || isInCode(line)) return false;
+        if (portalId) void addPortal(portalId);
+        else if (line.core.selection?.isCollapsed() === false)
+          line.commands.toggleMark(RichTextMark.INLINE_LINK, found);
+        else {
+          line.commands.insertExistingZibReference(found);
+          pastedId = found;
+          const anchor = line.view.getAccurateNativeSelectionBoundingRect("focus");
+          void import("./paste_choice.tsx").then(({ showPasteChoice }) => {
+            if (pastedId && anchor) showPasteChoice({ anchor, turnIntoPortal, close });
+          });
+        }
+        return true;
+      },
+      onKeyDown(event) {
+        if (!pastedId || ["Shift", "Control", "Alt", "Meta"].includes(event.key)) return false;
+        if (event.key === "Tab") turnIntoPortal();
+        else close();
+        // Any other key does what it does without the choice.
+        return event.key === "Tab" || event.key === "Escape";
+      },
+      onBlur: close,
+    };
+  };
+}

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { commandTable } from "./command_table.ts";
+import { defaultKeysByPlace } from "./default_keys.ts";
+import { normalizeCombination } from "./key_combinations.ts";
+import { findCommands } from "./ranking.ts";
+import type { SlashCommand } from "./slash_command.ts";
+
+const rows = Object.entries(commandTable);
+
+test.each(["name", "quickCode", "keycode"] as const)("no two commands have the same %s", (field) => {
+  const values = rows.map(([, row]) => row[field]).filter(Boolean);
+  expect(values.filter((value, i) => values.indexOf(value) !== i)).toEqual([]);
+});
+
+test.each(Object.entries(defaultKeysByPlace))("no key means two things on the %s", (_, keysByAction) => {
+  const keys = Object.values(keysByAction)
+    .filter((each) => each !== "")
+    .map((each) => normalizeCombination(each));
+  expect(keys.filter((each, i) => keys.indexOf(each) !== i)).toEqual([]);
+});
+
+const commands = rows.map(([id, row]): SlashCommand => ({ ...row, id, keywords: row.keywords ?? "", action() {} }));
+
+test.each([
+  ["h1", "heading1"],
+  ["h", "heading1"],
+  ["todo", "todo"],
+  ["task", "todo"],
+  ["t", "newTable"],
+  ["m", "moveBullet"],
+  ["card", "basicCard"],
+  ["bgg", "highlightGreen"],
+  ["bggr", "highlightGray"],
+  ["turn cell", "cellToList"],
+  ["quote", "quote"],
+  ["reset", "resetCards"],
+])("“%s” finds %s first", (query, id) => {
+  expect(findCommands(commands, query)[0].id).toBe(id);
+});
+
+test("what nobody would call like that is not found", () => {
+  expect(findCommands(commands, "xyz")).toEqual([]);
+  expect(findCommands(commands, "heading xyz")).toEqual([]);
+});

@@ -1,0 +1,30 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import type { TodoStatus } from "#client/model/todos/todo_status.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import { toggleTodos } from "./toggle_todos.ts";
+
+beforeAll(() => {
+  registerBuiltInPowerups([]);
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+const [none, open, done] = [undefined, "Unfinished", "Finished"] as const;
+
+test.each<[string, (TodoStatus | undefined)[], (TodoStatus | undefined)[]]>([
+  ["a plain line", [none], [open]],
+  ["an open one", [open], [done]],
+  ["a done one", [done], [none]],
+  ["plain, open and done ones", [none, open, done], [open, done, done]],
+  ["open and done ones", [open, done], [done, done]],
+  ["only done ones", [done, done], [none, none]],
+])("%s", async (_, before, after) => {
+  const ids = before.map((_, i) => `line${i}`);
+  const find = await openOutline(ids.join("\n"));
+  const zibs = ids.map(find);
+  for (const [i, zib] of zibs.entries()) await zib.setTodoStatus(before[i]);
+  await toggleTodos({ write: (_name, body) => body(zibs) } as CommandLookup);
+  expect(zibs.map((zib) => zib.getTodoStatus())).toEqual(after);
+});

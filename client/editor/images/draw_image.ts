@@ -1,0 +1,34 @@
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { DrawItem } from "../needs.ts";
+import "./images.css";
+import { addressOfImage } from "./stored_images.ts";
+
+export const drawImage: DrawItem<ImageElement> = (host, element) => {
+  const image = document.createElement("img");
+  image.draggable = false;
+  image.decoding = "async";
+  image.addEventListener("error", () => showMissing(host, image));
+  host.classList.add("line-image");
+  const show = ({ url, title, width, height, percent }: ImageElement) => {
+    const address = addressOfImage(url);
+    if (image.getAttribute("src") !== address) {
+      host.replaceChildren(image);
+      image.src = address;
+    }
+    image.alt = title ?? "";
+    // The browser keeps the place free while the image loads.
+    if (width && height) image.style.aspectRatio = `${width} / ${height}`;
+    image.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
+  };
+  show(element);
+  return { update: show };
+};
+
+function showMissing(host: HTMLElement, image: HTMLImageElement): void {
+  const box = document.createElement("span");
+  box.className = "missing-image";
+  const reason = navigator.onLine ? translate("Unable to find this image.") : translate("You're offline.");
+  box.textContent = image.alt ? `${image.alt}: ${reason}` : reason;
+  host.replaceChildren(box);
+}

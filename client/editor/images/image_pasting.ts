@@ -1,0 +1,99 @@
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { nextElementId } from "../line/items.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import type { LineEditorPlugin, LinePaste } from "../line/line_inputs.ts";
+import { isInCode } from "../line/typing_shortcuts.ts";
+import { remapElements, replaceZibText } from "../line/zib_text_cache.ts";
+import { notices } from "../needs.ts";
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import { imageElement } from "./image_element.ts";
+import { isSupportedImage, keepWebImage, saveImage } from "./stored_images.ts";
+
+/** More images than this come as lines of their own. */
+const MOST_IN_ONE_LINE = 3;
+
+/** Takes pasted image files. */
+export function imagePasting(
+  outline: HierarchyEditorTreeController,
+  node: EditorTreeNode,
+): (line: LineEditor) => LineEditorPlugin {
+  return (line) => ({
+    pasteData(paste) {
+      if (!isImagePaste(paste) || isInCode(line)) return false;
+      const images = supportedImages(paste.files);
+      if (images.length > MOST_IN_ONE_LINE && node.parentNode) void insertImageLines(outline, images, node);
+      else if (images.length > 0) void insertImages(line, images, node.zibId);
+      return true;
+    },
+  });
+}
+
+/** A table is copied with a picture of itself, and is wanted as text. */
+export function isImagePaste({ files, text, html, entries }: LinePaste): boolean {
+  return files.length > 0 && (!text.trim() || !html || entries["text/uri-list"] !== undefined);
+}
+
+/** Tells the user about the others. With some unsupported, nothing is taken. */
+export function supportedImages(files: readonly File[]): readonly File[] {
+  const images = files.filter(isSupportedImage);
+  if (images.length === files.length) return images;
+  const text =
+    images.length === 0 ? "Image type not supported." : "Some image types are not supported and were not uploaded.";
+  notices().warn(translate(text));
+  return [];
+}
+
+async function insertImages(line: LineEditor, files: readonly File[], zibId: string): Promise<void> {
+  const elements = await Promise.all(files.map((file) => elementOf(file, zibId)));
+  const isHere = line.element.isContentEditable && line.core.selection;
+  if (isHere) line.commands.insertNodes(elements.map((element) => ({ ...element, elementId: nextElementId() })));
+  // Somebody has gone on to another line, which must not get them.
+  else await replaceZibText(zibId, (text) => ({ ...text, key: [...text.key, ...elements] }));
+}
+
+/** One line for each image, in their order: in place of an empty line, else behind it. Answers when their sizes are known. */
+export async function insertImageLines(
+  outline: HierarchyEditorTreeController,
+  files: readonly File[],
+  node: EditorTreeNode,
+): Promise<void> {
+  const elements = await Promise.all(files.map((file) => elementOf(file)));
+  const lines = elements.map((element) => ({ key: [element], children: [] }));
+  outline.clipboard.insertAt(node, lines);
+}
+
+/** Its file is written meanwhile. An image that could not be kept goes away again. */
+async function elementOf(file: File, zibId?: string): Promise<ImageElement> {
+  const { url, saved } = saveImage(file);
+  saved.catch((error) => {
+    failures().report(error, "saving an image");
+    notices().warn(translate("Your image could not be saved."));
+    if (zibId) void removeImage(zibId, url);
+  });
+  const size = await createImageBitmap(file).catch(() => undefined);
+  const element = imageElement(url, file.name, size ? `${size.width}x${size.height}` : "");
+  size?.close();
+  return element;
+}
+
+function removeImage(zibId: string, url: string): Promise<void> {
+  const without = (text: readonly unknown[]) => text.filter((item) => (item as ImageElement).url !== url);
+  return replaceZibText(zibId, ({ key, value }) => ({
+    key: without(key) as typeof key,
+    ...(value && { value: without(value) as typeof value }),
+  }));
+}
+
+/** Brings the images of a pasted page into the knowledge base, one after the other. */
+export async function keepWebImages(zibId: string, urls: readonly string[]): Promise<void> {
+  for (const url of urls) {
+    const kept = await keepWebImage(url);
+    if (!kept) continue;
+    await remapElements(zibId, (element) =>
+      "url" in element && element.url === url ? { ...element, url: kept } : element,
+    );
+  }
+}

@@ -1,0 +1,66 @@
+import { type KeyboardEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
+import type { CommandLookup } from "../commands/command_lookup.ts";
+import { findCommands } from "../commands/ranking.ts";
+import type { SlashCommand } from "../commands/slash_command.ts";
+import { SlashCommandController } from "../commands/slash_command_controller.ts";
+import { CommandList } from "./command_lists.tsx";
+
+/** All commands, those for the window too, in front of the page. They act on what was focused before. */
+export function openCommandPalette(lookup: CommandLookup): void {
+  const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
+  setPopupContent(<CommandPalette commands={commands} />, { "aria-label": translate("Commands") });
+}
+
+function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): ReactElement {
+  const [query, setQuery] = useState("");
+  const [activeIndex, setActiveIndex] = useState(0);
+  const typed = query.trim().toLowerCase();
+  const found = typed ? findCommands(commands, typed) : commands;
+
+  const choose = async (command: SlashCommand) => {
+    await closePopup(true);
+    await command.action();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const next = moveActiveIndex(event.key, activeIndex, found.length);
+    if (next !== undefined) setActiveIndex(next);
+    else if (event.key === "Enter" && found[activeIndex]) void choose(found[activeIndex]);
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <div className="pt-4">
+      <TextField
+        size="large"
+        icon={SidebarSearchIcon}
+        aria-label={translate("Find a command")}
+        placeholder={translate("Find a command")}
+        value={query}
+        onChange={(next) => {
+          setQuery(next);
+          setActiveIndex(0);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div className="mt-2 h-[360px]">
+        {found.length > 0 ? (
+          <CommandList
+            isWide
+            groupBy={typed ? undefined : "category"}
+            commands={found}
+            activeIndex={activeIndex}
+            onActivate={setActiveIndex}
+            onChoose={choose}
+          />
+        ) : (
+          <p className="p-4 text-ui zq-clr-content-tertiary">{translate("No command is called like that.")}</p>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,120 @@
+import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useId, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { keepIndexCurrent, LookupSession } from "#client/search/search_session.ts";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+import { suggestionOf } from "./entry_suggestion.tsx";
+import { choose, type OpeningOptions } from "./omnibar_choices.ts";
+import { findEntries, type OmnibarEntry } from "./omnibar_entries.ts";
+import { OmnibarFooter } from "./omnibar_footer.tsx";
+import { emptyTexts, type OmnibarRequest, promptOf } from "./omnibar_kinds.ts";
+
+export interface OmnibarProps extends OmnibarRequest {
+  numResults?: number;
+  initialQuery?: string;
+  /** Takes the place of what the kind does with a chosen entry. */
+  onSelectResult?(entry: OmnibarEntry, options: OpeningOptions): unknown;
+  /** Something was chosen. */
+  onDone?(): unknown;
+  className?: string;
+  footer?: ReactNode;
+}
+
+/** A search field with its results. The list keeps its size and its rows while something newer is looked for. */
+export function Omnibar({
+  numResults = 20,
+  initialQuery = "",
+  onSelectResult,
+  onDone,
+  className = "",
+  ...request
+}: OmnibarProps): ReactElement {
+  const [session] = useState(() => new LookupSession((query) => findEntries(query as string, request, numResults)));
+  const [query, setQuery] = useState(initialQuery);
+  const [activeIndex, setActiveIndex] = useState(0);
+  const { hits: entries, isSearching } = useReactive(() => session.state.get(), [session], "Omnibar");
+  const listId = useId();
+
+  useEffect(() => {
+    keepIndexCurrent();
+    session.setQuery(initialQuery);
+    return () => session.dispose();
+  }, [session, initialQuery]);
+
+  const take = async (entry: OmnibarEntry | undefined, event: OpeningKeys) => {
+    if (!entry) return;
+    const options = { openInNewPane: event.shiftKey, openInNewTab: event.ctrlKey || event.metaKey };
+    await onDone?.();
+    await (onSelectResult ? onSelectResult(entry, options) : choose(entry, request, options));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Enter and arrows belong to an open composition first.
+    if (event.nativeEvent.isComposing) return;
+    const next = moveActiveIndex(event.key, activeIndex, entries.length);
+    if (next !== undefined) setActiveIndex(next);
+    else if (event.key !== "Enter") return;
+    else if (isSearching) void session.settled().then(([first]) => take(first, event));
+    else void take(entries[activeIndex], event);
+    event.preventDefault();
+  };
+
+  return (
+    <div className={`flex min-h-0 flex-col ${className}`}>
+      <TextField
+        size="large"
+        icon={SidebarSearchIcon}
+        aria-label={promptOf(request)}
+        placeholder={promptOf(request)}
+        aria-controls={listId}
+        aria-activedescendant={entries.length > 0 ? `${listId}-${activeIndex}` : undefined}
+        data-test="Omnibar Input"
+        value={query}
+        onChange={(next) => {
+          setQuery(next);
+          setActiveIndex(0);
+          session.setQuery(next);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto">
+        {entries.length > 0 ? (
+          <SuggestionList
+            id={listId}
+            aria-label={translate("Results")}
+            suggestions={entries.map((entry) => suggestionOf(entry, query))}
+            activeIndex={activeIndex}
+            onActivate={setActiveIndex}
+            onChoose={(index) => take(entries[index], noKeys)}
+          />
+        ) : (
+          !isSearching && <NoResults request={request} hasQuery={query.trim() !== ""} />
+        )}
+      </div>
+      <OmnibarFooter resultCount={entries.length} hints={hintsOf(request)} />
+    </div>
+  );
+}
+
+type OpeningKeys = Pick<KeyboardEvent, "shiftKey" | "ctrlKey" | "metaKey">;
+const noKeys: OpeningKeys = { shiftKey: false, ctrlKey: false, metaKey: false };
+
+function NoResults({ request, hasQuery }: { request: OmnibarRequest; hasQuery: boolean }): ReactElement {
+  const { title, description } = emptyTexts(request, hasQuery);
+  return (
+    <EmptyState className="zq-omnibar__search-results--none search-results--none" title={title}>
+      {description}
+    </EmptyState>
+  );
+}
+
+function hintsOf({ kind }: OmnibarRequest) {
+  if (kind !== "search") return [{ keys: ["Enter"], label: translate("Choose") }];
+  return [
+    { keys: ["Enter"], label: translate("Open") },
+    { keys: ["Shift+Enter"], label: translate("Open beside") },
+    { keys: ["Mod+Enter"], label: translate("Open in a new tab") },
+  ];
+}

@@ -1,0 +1,77 @@
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
+import { DAILY_DOCUMENT_PLACEHOLDER, TOP_LEVEL_ZIB_PLACEHOLDER } from "#client/search/search_hits.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { OmnibarEntry } from "./omnibar_entries.ts";
+import type { OmnibarRequest } from "./omnibar_kinds.ts";
+
+export interface OpeningOptions {
+  openInNewPane?: boolean;
+  openInNewTab?: boolean;
+}
+
+/** Does what the field was opened for. */
+export async function choose(entry: OmnibarEntry, request: OmnibarRequest, options: OpeningOptions): Promise<void> {
+  if (entry.type === "zib") void incrementRecencyFrequency(entry.zibId, CURRENT_KNOWLEDGE_BASE);
+  switch (request.kind) {
+    case "move":
+      return moveNotes(request, entry);
+    case "merge":
+      return mergeNote(request, entry);
+    case "tag":
+      return forEachNote("addTag", request, entry, (zib, tag) => zib.addTypeParent(tag));
+    case "remove-tag":
+      return forEachNote("removeTag", request, entry, (zib, tag) => zib.removeTypeParent(tag));
+    default:
+      return openNote(entry, options);
+  }
+}
+
+async function openNote(entry: OmnibarEntry, options: OpeningOptions): Promise<void> {
+  const zib =
+    entry.type === "newZib" ? await createDocument(undefined, { fields: { key: [entry.text] } }) : await zibOf(entry);
+  await zib?.goToZib(options);
+}
+
+/** Below the chosen note, behind what is there. The top level is a place too. */
+async function moveNotes({ zibIds = [], portalId }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
+  const target = await zibOf(entry);
+  // The note was removed meanwhile: that must not send anything to the top level.
+  if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
+  await writeGuarantee("moveDocuments", async () => {
+    const [first] = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+    await (target ?? first)?.moveZibs(zibIds, target, Number.POSITIVE_INFINITY, {
+      previousPortalId: portalId,
+      removeFromPreviousPortal: true,
+    });
+  });
+}
+
+/** What the user chose stays, the note from which they came becomes part of it. */
+async function mergeNote({ zibIds = [] }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
+  const merged = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  await (await zibOf(entry))?.mergeAll(merged);
+}
+
+function forEachNote(
+  name: string,
+  { zibIds = [] }: OmnibarRequest,
+  entry: OmnibarEntry,
+  change: (zib: ZibObject, chosen: ZibObject) => Promise<void>,
+): Promise<void> {
+  return writeGuarantee(name, async () => {
+    const chosen =
+      entry.type === "newZib" ? await createZib(CURRENT_KNOWLEDGE_BASE, { key: [entry.text] }) : await zibOf(entry);
+    const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+    if (chosen) for (const zib of zibs) await change(zib, chosen);
+  });
+}
+
+async function zibOf(entry: OmnibarEntry): Promise<ZibObject | undefined> {
+  if (entry.type === DAILY_DOCUMENT_PLACEHOLDER) return getTodaysDocument();
+  return entry.type === "zib" ? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(entry.zibId) : undefined;
+}

@@ -1,0 +1,108 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { searchRows } from "#client/search/search.ts";
+import {
+  DAILY_DOCUMENT_PLACEHOLDER,
+  type SearchHit,
+  TOP_LEVEL_ZIB_PLACEHOLDER,
+  type ZibHit,
+} from "#client/search/search_hits.ts";
+import { searchWhileTyping } from "#client/search/search_session.ts";
+import { normalizeSearchQuery } from "#client/search/search_words.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { openDocuments } from "../needs.ts";
+import { type OmnibarRequest, searchFilterFn, searchOptionsOf } from "./omnibar_kinds.ts";
+
+/** A place that is no note yet, or never will be. */
+export interface PlaceHit {
+  type: typeof TOP_LEVEL_ZIB_PLACEHOLDER | typeof DAILY_DOCUMENT_PLACEHOLDER;
+  text: string;
+}
+
+export type OmnibarEntry = (SearchHit | PlaceHit) & { category?: string };
+
+const NUM_SUGGESTED = 8;
+
+/** What the field offers for a query. Before anything is typed, what is likely to be meant. */
+export async function findEntries(
+  query: string,
+  request: OmnibarRequest,
+  numResults: number,
+): Promise<readonly OmnibarEntry[]> {
+  if (request.kind === "remove-tag") return tagsOf(request, query);
+  const places = request.kind === "move" ? placesNamed(query) : [];
+  if (query.trim() === "") return [...places, ...(await suggestions(request))];
+  const hits = await searchWhileTyping(query, { ...searchOptionsOf(request), numResults });
+  return [...places, ...hits];
+}
+
+/** Notes of the same name as the one that is to be merged away. */
+export async function getMergeCandidates({ kind, zibIds = [] }: OmnibarRequest): Promise<SearchHit[]> {
+  if (kind !== "merge" || !zibIds[0]) return [];
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibIds[0]);
+  if (!zib?.key?.length) return [];
+  const hits = await searchRows(zib.getKeyAsString(), { numResults: 10 });
+  return hits.filter((hit) => hit.type === "zib" && hit.zibId !== zib._id);
+}
+
+async function suggestions(request: OmnibarRequest): Promise<OmnibarEntry[]> {
+  if (request.kind === "merge") return getMergeCandidates(request);
+  const isMeant = searchOptionsOf(request).filterFn!;
+  const isTag = request.kind === "tag";
+  const hits = await searchWhileTyping("", {
+    includeAllZib: true,
+    numResults: NUM_SUGGESTED,
+    filterFn: (entry) => isMeant(entry) && (isTag ? entry.NUM_TYPE_CHILDREN_LAZY_CACHE > 0 : entry.IS_DOCUMENT),
+  });
+  if (request.kind !== "search") return hits;
+  const open = await getOpenDocumentResults();
+  const openIds = new Set(open.map(({ zibId }) => zibId));
+  const others = hits.filter((hit) => hit.type === "zib" && !openIds.has(hit.zibId));
+  const category = translate("Documents");
+  return [...open, ...others.map((hit) => ({ ...hit, category }))];
+}
+
+/** Each open document, followed by the documents directly below it. */
+async function getOpenDocumentResults(): Promise<(ZibHit & { category: string })[]> {
+  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...new Set(openDocuments().ids())]);
+  const listed = new Map<string, ZibObject>();
+  for (const zib of zibs) {
+    listed.set(zib._id, zib);
+    for (const child of await zib.childrenZibAsync()) if (child.isTaggedAsDocument()) listed.set(child._id, child);
+  }
+  const category = translate("Open documents");
+  return [...listed.values()].map((zib) => ({ ...hitOf(zib), category }));
+}
+
+async function tagsOf({ zibIds = [] }: OmnibarRequest, query: string): Promise<ZibHit[]> {
+  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  const tags = (await Promise.all(zibs.map((zib) => zib.typeParentZibAsync()))).flat();
+  const wanted = normalizeSearchQuery(query);
+  return [...new Map(tags.map((tag) => [tag._id, hitOf(tag)])).values()].filter(({ text }) =>
+    normalizeSearchQuery(text).includes(wanted),
+  );
+}
+
+function placesNamed(query: string): PlaceHit[] {
+  const places: PlaceHit[] = [
+    { type: TOP_LEVEL_ZIB_PLACEHOLDER, text: translate("Top level") },
+    { type: DAILY_DOCUMENT_PLACEHOLDER, text: translate("Today") },
+  ];
+  const wanted = normalizeSearchQuery(query);
+  return places.filter(({ text }) => normalizeSearchQuery(text).includes(wanted));
+}
+
+function hitOf(zib: ZibObject): ZibHit {
+  return {
+    type: "zib",
+    zibId: zib._id,
+    text: zib.getKeyAsString(),
+    valueText: "",
+    path: [],
+    zibType: zib.type!,
+    isDocument: zib.isTaggedAsDocument(),
+    isFolder: zib.isFolder(),
+    cost: 0,
+  };
+}

@@ -1,0 +1,27 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+
+interface OmnibarFooterProps {
+  resultCount?: number;
+  hints: readonly { keys: readonly string[]; label: string }[];
+  hideResultCount?: boolean;
+}
+
+export function OmnibarFooter({ resultCount = 0, hints, hideResultCount }: OmnibarFooterProps): ReactElement {
+  return (
+    <div className="zq__search_omnibar--footer flex flex-wrap items-center gap-x-4 gap-y-1 border-t pt-3 text-sm zq-clr-content-tertiary">
+      {!hideResultCount && (
+        <span className="mr-auto">{translate("{{resultCount, number}} results", { resultCount })}</span>
+      )}
+      {hints.map(({ keys, label }) => (
+        <span key={label} className="flex items-center gap-1.5">
+          {keys.map((each) => (
+            <KeyHint key={each} keys={each} />
+          ))}
+          {label}
+        </span>
+      ))}
+    </div>
+  );
+}

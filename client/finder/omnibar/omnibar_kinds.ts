@@ -1,0 +1,77 @@
+import { translate } from "#client/runtime/translate.ts";
+import type { SearchOptions } from "#client/search/search.ts";
+import type { ZibSearchInfo } from "#client/search/search_info.ts";
+
+/** What the search field was opened for. */
+export type OmnibarKind =
+  | "search"
+  | "move"
+  | "merge"
+  | "tag"
+  | "remove-tag"
+  | "publishToCommunity"
+  | "ai-agent-context-document"
+  | "add-documents-to-exam-deck"
+  | "quickAddTarget";
+
+export interface OmnibarRequest {
+  kind: OmnibarKind;
+  /** The notes to act on. None of them is offered. */
+  zibIds?: readonly string[];
+  /** The document or portal in which they are seen. */
+  portalId?: string;
+  onlyFolders?: boolean;
+}
+
+/** What the field asks for. */
+export function promptOf({ kind }: OmnibarRequest): string {
+  switch (kind) {
+    case "move":
+      return translate("Move to…");
+    case "merge":
+      return translate("Merge into…");
+    case "tag":
+      return translate("Add a tag…");
+    case "remove-tag":
+      return translate("Remove a tag…");
+    case "search":
+      return translate("Find a note");
+    default:
+      return translate("Choose a document");
+  }
+}
+
+export function searchOptionsOf(request: OmnibarRequest): SearchOptions {
+  const { kind } = request;
+  return {
+    filterFn: (entry) => searchFilterFn(entry, request),
+    filterOnlyConcepts: kind === "tag",
+    addNewZibPlaceholder: kind === "search" || kind === "tag",
+  };
+}
+
+/** Which notes can be chosen. */
+export function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFolders }: OmnibarRequest): boolean {
+  switch (kind) {
+    case "publishToCommunity":
+    case "ai-agent-context-document":
+      return entry.IS_DOCUMENT;
+    case "add-documents-to-exam-deck":
+      return entry.IS_DOCUMENT || entry.IS_FOLDER;
+    case "quickAddTarget":
+      return !onlyFolders || entry.IS_FOLDER;
+    default:
+      return !zibIds.includes(entry.ZIB_ID);
+  }
+}
+
+/** What an empty list says, with what to do next. */
+export function emptyTexts({ kind }: OmnibarRequest, hasQuery: boolean): { title: string; description?: string } {
+  if (kind !== "add-documents-to-exam-deck") return { title: translate("No results") };
+  return hasQuery
+    ? { title: translate("No matching documents or folders"), description: translate("Try a different search.") }
+    : {
+        title: translate("Find a document or folder"),
+        description: translate("Search your notes to choose exam content."),
+      };
+}

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import {
+  computeGlobalGoalDisplay,
+  computeStretchTargets,
+  computeSubQueueGoalDisplay,
+  type GlobalGoalInputs,
+  type GoalDisplayInfo,
+  getRemainingTowardCurrentGoal,
+} from "./goal_display.ts";
+
+test.each([
+  [30, 80, [75, 188]],
+  [1, 5, [3, 8]],
+  [30, 29, []],
+  [0, 10, []],
+])("targets after %i with %i studied", (first, studied, targets) => {
+  expect(computeStretchTargets(first, studied)).toEqual(targets);
+});
+
+const day = (dailyTarget: number | null, studiedToday: number, totalDue: number, more = {}): GlobalGoalInputs => ({
+  dailyTarget,
+  studiedToday,
+  totalDue,
+  ...more,
+});
+
+test.each<[string, GlobalGoalInputs, Partial<GoalDisplayInfo>]>([
+  ["no target", day(null, 12, 8), { firstGoalTarget: 20, studiedToday: 12, displayCount: 8, isFirstGoalDone: false }],
+  ["nothing at all", day(0, 0, 0), { firstGoalTarget: 0, isFirstGoalDone: false, displayCount: 0 }],
+  ["on the way", day(24, 15, 300), { goalTarget: 24, studiedToday: 15, displayCount: 9 }],
+  ["less due than the goal wants", day(24, 15, 4), { goalTarget: 24, displayCount: 4 }],
+  [
+    "parts credited to exams",
+    day(30, 20, 50, { goalProgress: 25, satisfiedExamCredit: 3 }),
+    { studiedToday: 23, displayCount: 7 },
+  ],
+  ["reached, more within reach", day(30, 40, 100), { stretchTargets: [75], goalTarget: 75, displayCount: 35 }],
+  ["reached, the rest is less", day(30, 80, 20), { stretchTargets: [75], goalTarget: 100, displayCount: 20 }],
+  ["reached and nothing left", day(30, 35, 0), { stretchTargets: [], goalTarget: 35, displayCount: 0 }],
+])("the day's goal: %s", (_, inputs, expected) => {
+  expect(computeGlobalGoalDisplay(inputs)).toMatchObject(expected);
+});
+
+test("one deck counts toward its exam, or for itself", () => {
+  const subQueueGoal = { goalKind: "exam", goalTarget: 9.5, scopeKey: "x", examName: "Anatomy" } as const;
+  const inputs = { numberOfCards: 20, studiedInScope: 4, studiedInSession: 3 };
+  const exam = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal });
+  expect(exam).toMatchObject({ goalTarget: 10, displayCount: 6, isFirstGoalDone: false });
+  const done = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal, studiedInScope: 12 });
+  expect([done.displayCount, getRemainingTowardCurrentGoal(done)]).toEqual([0, 20]);
+  const plain = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal: null });
+  expect(plain).toMatchObject({ goalKind: "due", goalTarget: 23, studiedToday: 3, displayCount: 20 });
+});

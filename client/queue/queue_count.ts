@@ -1,0 +1,69 @@
+import { Cards } from "#client/cards/card/card_collection.ts";
+import { queueCount } from "#client/cards/needs.ts";
+import { addNewDayListener } from "#client/model/daily/day_clock.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
+import { provide } from "#libs/shared/service.ts";
+import { getQueueGoalDisplay } from "./goal/queue_goal.ts";
+
+/** Cards that can be practised now. Nothing until they were counted. */
+const dueCards = new ReactiveVar<{ knowledgeBaseId: string; count: number } | undefined>(undefined);
+/** What an open queue has left. It knows before anybody has counted. */
+export const cardsInOpenQueue = new ReactiveVar<number | undefined>(undefined, Object.is, "cardsInOpenQueue");
+
+/** Cards become due while nobody does anything. */
+const RECOUNT_INTERVAL_MS = 60_000;
+/** A note that is written, or a card that is answered, is seldom the last one. */
+const RECOUNT_DELAY_MS = 1500;
+
+let stopListening: (() => void) | undefined;
+let countedKnowledgeBaseId: string | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** For the sidebar: how many cards to practise until today's goal is reached, and then until the next one. */
+export function useQueueCount(): number {
+  return useTrackerReactive(getQueueCount, [], "queueCount");
+}
+
+export function getQueueCount(): number {
+  const knowledgeBaseId = currentKnowledgeBaseId();
+  if (countedKnowledgeBaseId !== knowledgeBaseId) follow(knowledgeBaseId);
+  const due = dueCards.get();
+  const numberOfCards = cardsInOpenQueue.get() ?? (due?.knowledgeBaseId === knowledgeBaseId ? due.count : undefined);
+  return numberOfCards ? getQueueGoalDisplay({ knowledgeBaseId, numberOfCards }).displayCount : 0;
+}
+
+/** Counted anew with each change of a card, and when a day begins. */
+function follow(knowledgeBaseId: string): void {
+  countedKnowledgeBaseId = knowledgeBaseId;
+  stopListening?.();
+  stopListening = Cards(knowledgeBaseId).ReactiveStore.changes.addListener(() => recountSoon(RECOUNT_DELAY_MS));
+  recountSoon(0);
+}
+
+function recountSoon(delay: number): void {
+  clearTimeout(timer);
+  timer = setTimeout(() => void recount(), delay);
+}
+
+async function recount(): Promise<void> {
+  const knowledgeBaseId = countedKnowledgeBaseId!;
+  try {
+    const count = (await heavyWorkerFunctions.numActionItemsInQueueSlowAsync(knowledgeBaseId)) as number;
+    dueCards.set({ knowledgeBaseId, count });
+  } finally {
+    recountSoon(RECOUNT_INTERVAL_MS);
+  }
+}
+
+export function provideQueueCount(): void {
+  provide(queueCount, {
+    changeBy(delta) {
+      const due = dueCards.getNonReactive();
+      if (due) dueCards.set({ ...due, count: Math.max(0, due.count + delta) });
+    },
+  });
+  addNewDayListener(() => countedKnowledgeBaseId && recountSoon(0));
+}

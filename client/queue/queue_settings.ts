@@ -1,0 +1,13 @@
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+
+const flag = (key: string, defaultValue: boolean) =>
+  createSetting<boolean>({ key, syncType: SettingSyncType.Sync, defaultValue });
+
+/** What the user has chosen for practice. */
+export const queueSettings = {
+  /** Which relations bring cards together. Without any, they come in a mixed order. */
+  clusterReferences: flag("clusterReferences", true),
+  clusterTypeParents: flag("clusterTypeParents", true),
+  clusterDocuments: flag("clusterDocuments", true),
+};

@@ -1,0 +1,61 @@
+import { type ReactElement, useLayoutEffect, useRef } from "react";
+import { mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import type { QueueCard } from "../card/queue_card.ts";
+
+const focusId = [{ type: FocusContext.Queue }, { type: FocusContext.HierarchyEditorTree }];
+
+/** The line of the card with what is below it, to be written in place. */
+export function CardEditor({ card, onDone }: { card: QueueCard; onDone(): void }): ReactElement {
+  const { _id: zibId, owner } = card.item.q;
+  const scroller = useRef<HTMLElement>(null);
+  const title = useRef<HTMLDivElement>(null);
+  const outline = useRef<HTMLDivElement>(null);
+  const latestOnDone = useLatestRef(onDone);
+
+  useLayoutEffect(() => {
+    const opened = mountOutline(outline.current!, {
+      notes: getZibNotes(owner),
+      rootId: zibId,
+      scroller: scroller.current!,
+      focusId,
+      titleElement: title.current!,
+    });
+    void opened.opened.then(() => opened.controller.focus.focusOn(opened.controller.tree.root));
+    const box = scroller.current!;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isDone = event.key === "Escape" || (event.key === "Enter" && (event.ctrlKey || event.metaKey));
+      if (!isDone || event.defaultPrevented) return;
+      event.preventDefault();
+      latestOnDone.current();
+    };
+    box.addEventListener("keydown", onKeyDown);
+    return () => {
+      box.removeEventListener("keydown", onKeyDown);
+      opened.dispose();
+    };
+  }, [latestOnDone, owner, zibId]);
+
+  return (
+    <>
+      <section
+        ref={scroller}
+        aria-label={translate("Edit")}
+        className="max-h-[60vh] overflow-y-auto rounded-lg border zq-clr-border-accent zq-clr-background-elevated px-[34px] py-[26px] shadow-10"
+      >
+        {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
+        <div ref={title} role="heading" aria-level={1} className="queue-edited-line" />
+        <div ref={outline} className="outline mt-3" />
+      </section>
+      <div className="mt-[18px] flex justify-end">
+        <Button kind="primary" size="large" shortcut="Escape" onClick={onDone}>
+          {translate("Done")}
+        </Button>
+      </div>
+    </>
+  );
+}

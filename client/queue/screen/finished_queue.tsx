@@ -1,0 +1,118 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { getCurrentStreakDays } from "#client/cards/practice.ts";
+import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import type { Practice } from "./practice.ts";
+import { QueueSlide } from "./slides.tsx";
+
+interface Outlook {
+  hasCards: boolean;
+  /** When the next card is due, in milliseconds. */
+  nextPracticeTime?: number;
+}
+
+/** The end of a run: what was done, and when it goes on. */
+export function FinishedQueue({ practice }: { practice: Practice }): ReactElement | null {
+  const { queue, scope } = practice;
+  const { numAnswered, numLeft, streakDays } = useReactive(
+    () => ({
+      numAnswered: queue.numAnswered.get(),
+      numLeft: queue.numRemaining.get(),
+      streakDays: getCurrentStreakDays(scope.knowledgeBaseId),
+    }),
+    [practice],
+    "finishedQueue",
+  );
+  const outlook = useOutlook(practice);
+  if (!outlook) return null;
+  if (!outlook.hasCards) return <NoCards />;
+
+  const next = outlook.nextPracticeTime && outlook.nextPracticeTime - currentTimeMs();
+  const nextText =
+    next && next > 0 ? translate("The next card comes in {{time}}.", { time: formatIntervalDuration(next) }) : "";
+  const leftText = numLeft > 0 ? translate("Left for later: {{count, number}}.", { count: numLeft }) : "";
+  const streakText = streakDays > 1 ? translate("{{days, number}} days in a row.", { days: streakDays }) : "";
+  return (
+    <QueueSlide
+      picture={
+        <span className="mb-5 grid size-14 place-items-center rounded-full zq-clr-background-success zq-clr-content-success">
+          <CheckIcon size={28} />
+        </span>
+      }
+      title={titleFor(numAnswered, !!scope.subQueueId)}
+      text={[streakText, leftText, nextText].filter(Boolean).join(" ")}
+      onContinue={
+        scope.subQueueId
+          ? {
+              label: translate("Back to the document"),
+              run: () => void openZib(scope.knowledgeBaseId, scope.subQueueId!),
+            }
+          : { label: translate("Back to my notes"), run: () => pages().open("Notes", {}) }
+      }
+      onOther={
+        scope.subQueueId && !scope.subQueueAllMode
+          ? {
+              label: translate("Practise everything here"),
+              run: () => pages().open("Flashcards.subQueueFull", { id: scope.subQueueId }),
+            }
+          : undefined
+      }
+    />
+  );
+}
+
+function titleFor(numAnswered: number, isDeck: boolean): string {
+  if (numAnswered === 0) return isDeck ? translate("Nothing is due here") : translate("Nothing is due now");
+  if (numAnswered === 1) return translate("Done: one card");
+  return translate("Done: {{count, number}} cards", { count: numAnswered });
+}
+
+function NoCards(): ReactElement {
+  return (
+    <QueueSlide
+      picture={
+        <span className="mb-5 grid size-14 place-items-center rounded-full zq-clr-background-tertiary zq-clr-content-secondary">
+          <LayersIcon size={26} />
+        </span>
+      }
+      title={translate("Begin practicing by creating your first flashcard!")}
+      text={translate("In any note, type a question, then >> and the answer. It comes back here on the right day.")}
+      onContinue={{ label: translate("Create a Flashcard"), run: () => void writeFirstCard() }}
+    />
+  );
+}
+
+async function writeFirstCard(): Promise<void> {
+  const today = await getTodaysDocument();
+  await today?.zoomIntoZib();
+}
+
+async function openZib(knowledgeBaseId: string, zibId: string): Promise<void> {
+  await (await getZibCollection(knowledgeBaseId).findOneAsync(zibId))?.zoomIntoZib();
+}
+
+function useOutlook({ scope }: Practice): Outlook | undefined {
+  const [outlook, setOutlook] = useState<Outlook>();
+  useEffect(() => {
+    let isOver = false;
+    void outlookFor(scope.knowledgeBaseId, scope.subQueueId).then((next) => !isOver && setOutlook(next));
+    return () => {
+      isOver = true;
+    };
+  }, [scope]);
+  return outlook;
+}
+
+async function outlookFor(knowledgeBaseId: string, subQueueId: string | undefined): Promise<Outlook> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const deck = subQueueId && (await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId));
+  const nextPracticeTime = deck ? await deck.deckNextPracticeTime() : graph.globalNextPracticeTime(0);
+  return { hasCards: graph.hasNonzeroPresentCards(), nextPracticeTime };
+}

@@ -1,0 +1,54 @@
+import type { ReactElement, ReactNode } from "react";
+import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
+import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { QueueCard } from "../card/queue_card.ts";
+import type { Practice } from "./practice.ts";
+
+interface KeyLineProps {
+  card: QueueCard;
+  practice: Practice;
+  isRevealed: boolean;
+}
+
+/** The keys that help now. */
+export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElement {
+  const { canGoBack, keys } = useReactive(
+    () => ({
+      canGoBack: practice.queue.canGoBack.get(),
+      keys: (action: ShortcutActionId) => keyHintOf(action) ?? "",
+    }),
+    [practice],
+    "keyLine",
+  );
+  const isLookingBack = card.item.inLookbackMode;
+  return (
+    <div className="mt-4 flex flex-wrap justify-center gap-x-3 gap-y-1 text-sm zq-clr-content-tertiary">
+      {isRevealed && (
+        <>
+          <span className="flex items-center gap-1">
+            <KeyHint keys={keys("QueueDontKnowIt")} /> {translate("to")} <KeyHint keys={keys("QueueKnowIt")} />{" "}
+            {translate("grade")}
+          </span>
+          <Key keys="Space">{isLookingBack ? translate("the same again") : translate("good")}</Key>
+        </>
+      )}
+      {(!isRevealed || isLookingBack) && (
+        <Key keys={keys("QueueSkip")}>{isLookingBack ? translate("go on") : translate("skip")}</Key>
+      )}
+      <Key keys={keys("QueueEditNow")}>{translate("edit")}</Key>
+      {canGoBack && <Key keys={keys("QueueGoBackCard")}>{translate("take back")}</Key>}
+    </div>
+  );
+}
+
+function Key({ keys, children }: { keys: string; children: ReactNode }): ReactElement | null {
+  if (!keys) return null;
+  return (
+    <span className="flex items-center gap-1">
+      <KeyHint keys={keys} /> {children}
+    </span>
+  );
+}

@@ -1,0 +1,53 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import type { PracticeScope } from "../controller/due_cards.ts";
+import type { QueueController } from "../controller/queue_controller.ts";
+import { openStoredQueue } from "../controller/stored_queue.ts";
+import type { GoalDisplayInfo } from "../goal/goal_display.ts";
+import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { cardsInOpenQueue } from "../queue_count.ts";
+
+/** What one queue on screen has in common with the bar above it. */
+export class Practice {
+  readonly queue: QueueController;
+  readonly isEditing = new ReactiveVar<boolean>(false, Object.is, "isEditingCard");
+  readonly close: () => void;
+
+  constructor(readonly scope: PracticeScope) {
+    const { close, queue } = openStoredQueue(scope);
+    this.queue = queue;
+    const counting = Tracker.autorun(() => {
+      const count = queue.numRemaining.get();
+      if (!scope.subQueueId && !scope.cardIds && queue.loader.hasLoaded) cardsInOpenQueue.set(count);
+    }, "cardsInOpenQueue");
+    this.close = () => {
+      counting.stop("closed");
+      cardsInOpenQueue.set(undefined);
+      close();
+    };
+  }
+
+  /** Reactive. */
+  get goal(): GoalDisplayInfo {
+    const { knowledgeBaseId, subQueueId } = this.scope;
+    return getQueueGoalDisplay({
+      knowledgeBaseId,
+      subQueueId,
+      numberOfCards: this.queue.numRemaining.get(),
+      studiedInSession: this.queue.numAnswered.get(),
+    });
+  }
+
+  edit(): void {
+    this.isEditing.set(true);
+  }
+
+  /** The note may no longer ask what the card asks. */
+  endEditing(): void {
+    this.isEditing.set(false);
+    this.queue.leaveGoneCard();
+  }
+}
+
+/** The one that was opened last stands last. */
+export const openPractices = new ReactiveVar<readonly Practice[]>([], Object.is, "openPractices");

@@ -1,0 +1,67 @@
+import type { ReactElement } from "react";
+import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { cardActions } from "../card/card_actions.ts";
+import type { GoalDisplayInfo } from "../goal/goal_display.ts";
+import { isCardItem } from "../queue_items.ts";
+import { openPractices, type Practice } from "./practice.ts";
+
+/** At the right end of the top bar: how far the user has come, the way back, and what can be done with the card. */
+export function QueueActions(): ReactElement | null {
+  const practice = useReactive(() => openPractices.get().at(-1), [], "openPractice");
+  return practice ? <ActionsOfPractice practice={practice} /> : null;
+}
+
+function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
+  const { queue } = practice;
+  const { canGoBack, goal, item } = useReactive(
+    () => ({ canGoBack: queue.canGoBack.get(), goal: practice.goal, item: queue.currentCard }),
+    [practice],
+    "queueActions",
+  );
+  return (
+    <>
+      <Progress goal={goal} />
+      <IconButton
+        icon={UndoIcon}
+        label={translate("Take back the last answer")}
+        shortcut={keyHintOf("QueueGoBackCard")}
+        disabled={!canGoBack}
+        onClick={() => queue.back()}
+      />
+      {isCardItem(item) && (
+        <Menu
+          placement="bottom-end"
+          options={() =>
+            cardActions(item, practice).map(({ icon, key, label, run }) => ({
+              label,
+              artwork: icon,
+              shortcut: key && keyHintOf(key),
+              action: run,
+            }))
+          }
+        >
+          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      )}
+    </>
+  );
+}
+
+function Progress({ goal }: { goal: GoalDisplayInfo }): ReactElement | null {
+  const { goalKind, goalTarget: total, studiedToday: done } = goal;
+  if (total === 0) return null;
+  const text =
+    goalKind === "due"
+      ? translate("of {{total, number}}", { total })
+      : translate("of {{total, number}} today", { total });
+  return (
+    <span className="mr-1 whitespace-nowrap tabular-nums">
+      <span className="font-semibold zq-clr-content-primary">{done}</span> {text}
+    </span>
+  );
+}

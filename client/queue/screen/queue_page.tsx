@@ -1,0 +1,101 @@
+import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { createQueueCard } from "../card/create_queue_card.ts";
+import type { QueueCard } from "../card/queue_card.ts";
+import type { PracticeScope } from "../controller/due_cards.ts";
+import { isCardItem } from "../queue_items.ts";
+import { CardEditor } from "./card_editor.tsx";
+import { CardView } from "./card_view.tsx";
+import { FinishedQueue } from "./finished_queue.tsx";
+import { GradingButtons } from "./grading_buttons.tsx";
+import { KeyLine } from "./key_line.tsx";
+import { openPractices, Practice } from "./practice.ts";
+import { Slide } from "./slides.tsx";
+import { useQueueKeys } from "./use_queue_keys.ts";
+
+export interface QueuePageProps extends Omit<PracticeScope, "cardIds" | "knowledgeBaseId"> {
+  knowledgeBaseId?: string;
+  /** Practises the cards that were chosen elsewhere and left for this page. */
+  filtered?: boolean;
+}
+
+const FILTERED_CARDS_KEY = "queueFilteredCardIds";
+
+/** Practice from the first card to the end. */
+export function QueuePage(props: QueuePageProps): ReactElement | null {
+  const { filtered, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, noSRS, showInOrder, subQueueAllMode, subQueueId } = props;
+  const [practice, setPractice] = useState<Practice>();
+  useEffect(() => {
+    const cardIds = filtered ? (JSON.parse(localStorage.getItem(FILTERED_CARDS_KEY) ?? "[]") as string[]) : undefined;
+    const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+    const opened = new Practice({ knowledgeBaseId: owner, subQueueId, cardIds, subQueueAllMode, showInOrder, noSRS });
+    setPractice(opened);
+    openPractices.set([...openPractices.getNonReactive(), opened]);
+    return () => {
+      openPractices.set(openPractices.getNonReactive().filter((each) => each !== opened));
+      opened.close();
+    };
+  }, [filtered, knowledgeBaseId, noSRS, showInOrder, subQueueAllMode, subQueueId]);
+  return practice ? <PracticeView practice={practice} /> : null;
+}
+
+function PracticeView({ practice }: { practice: Practice }): ReactElement {
+  const { queue } = practice;
+  const page = useRef<HTMLDivElement>(null);
+  const { goal, item } = useReactive(() => ({ goal: practice.goal, item: queue.currentCard }), [practice], "practice");
+  const card = useMemo(() => (isCardItem(item) ? createQueueCard(item, queue) : undefined), [item, queue]);
+  const isEditing = useReactive(() => practice.isEditing.get(), [practice], "isEditing");
+  useQueueKeys(page, practice, card);
+  return (
+    <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
+      <ProgressBar
+        className="shrink-0 rounded-none"
+        color="success"
+        percentage={goal.goalTarget > 0 ? (goal.studiedToday / goal.goalTarget) * 100 : 0}
+        aria-label={translate("Today's goal")}
+      />
+      <div className="min-h-0 flex-1 overflow-y-auto px-6">
+        <div className="mx-auto flex min-h-full max-w-[640px] flex-col pt-[11vh]">
+          {card && isEditing ? (
+            <CardEditor card={card} onDone={() => practice.endEditing()} />
+          ) : card ? (
+            <CardWithControls key={card.item.cardId} card={card} practice={practice} />
+          ) : item && !isCardItem(item) ? (
+            <Slide item={item} practice={practice} />
+          ) : (
+            <FinishedQueue practice={practice} />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function CardWithControls({ card, practice }: { card: QueueCard; practice: Practice }): ReactElement {
+  const isRevealed = useReactive(() => card.isRevealed, [card], "isRevealed");
+  return (
+    <>
+      <CardView card={card} />
+      {/* A long answer scrolls behind the buttons. */}
+      <div className="sticky bottom-0 zq-clr-background-secondary pt-[18px] pb-4">
+        {isRevealed ? (
+          <GradingButtons card={card} scope={practice.scope} />
+        ) : (
+          <Button
+            kind="outline"
+            className="h-[55px] w-full rounded-md! text-md!"
+            shortcut="Space"
+            onClick={() => card.reveal()}
+          >
+            {translate("Show answer")}
+          </Button>
+        )}
+        <KeyLine card={card} practice={practice} isRevealed={isRevealed} />
+      </div>
+    </>
+  );
+}

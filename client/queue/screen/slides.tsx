@@ -1,0 +1,103 @@
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import type { LoadingItem, SlideItem } from "../queue_items.ts";
+import type { Practice } from "./practice.ts";
+
+/** What stands in place of a card while the queue waits for something, or for somebody. */
+export function Slide({ item, practice }: { item: SlideItem; practice: Practice }): ReactElement {
+  if (item.QueueType === "Loading") return <LoadingSlide key={item.id} item={item} practice={practice} />;
+  const { numBuriedCards: count } = item;
+  return (
+    <QueueSlide
+      title={
+        count === 1
+          ? translate("One card is left whose answer you have just seen")
+          : translate("{{count, number}} cards are left whose answers you have just seen", { count })
+      }
+      text={translate("They are worth more later today or tomorrow.")}
+      onContinue={{ label: translate("Leave them for later"), run: () => practice.queue.finish() }}
+      onOther={{ label: translate("Practise them now"), run: () => practice.queue.practiceBuriedCards() }}
+    />
+  );
+}
+
+/** Most waits are over before anybody could read what they are for. */
+const SHOWN_AFTER_MS = 300;
+
+function LoadingSlide({ item, practice }: { item: LoadingItem; practice: Practice }): ReactElement | null {
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), SHOWN_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (item.hasFailed) {
+    return (
+      <QueueSlide
+        title={translate("The cards could not be loaded")}
+        onContinue={{ label: translate("Try again"), run: () => practice.queue.tryAgain() }}
+      />
+    );
+  }
+  if (!isSlow) return null;
+  return (
+    <div role="status" className="mt-[10vh] flex items-center justify-center gap-2.5 text-md zq-clr-content-secondary">
+      <Spinner size={16} />
+      {item.message}
+    </div>
+  );
+}
+
+interface SlideAction {
+  label: string;
+  run(): void;
+}
+
+interface QueueSlideProps {
+  title: ReactNode;
+  text?: ReactNode;
+  picture?: ReactNode;
+  /** Also Enter and Space. */
+  onContinue: SlideAction;
+  onOther?: SlideAction;
+}
+
+/** So long after it appeared, a slide takes no key: it was meant for the card before. */
+const DEAF_MS = 400;
+
+export function QueueSlide({ onContinue, onOther, picture, text, title }: QueueSlideProps): ReactElement {
+  const shownAt = useRef(performance.now());
+  const latestContinue = useLatestRef(onContinue);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { target } = event;
+      const isElsewhere =
+        target instanceof HTMLElement && target.closest("button, input, textarea, [contenteditable], [role=dialog]");
+      const isKey = (event.key === "Enter" || event.key === " ") && !event.repeat && !event.defaultPrevented;
+      if (!isKey || isElsewhere || performance.now() - shownAt.current < DEAF_MS) return;
+      event.preventDefault();
+      latestContinue.current.run();
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, [latestContinue]);
+  return (
+    <div className="flex animate-appear flex-col items-center text-center">
+      {picture}
+      <h1 className="text-balance font-semibold text-2xl">{title}</h1>
+      {text && <p className="mt-2 max-w-[440px] text-balance text-base zq-clr-content-secondary">{text}</p>}
+      <div className="mt-6 flex flex-wrap justify-center gap-2.5">
+        {onOther && (
+          <Button size="large" onClick={onOther.run}>
+            {onOther.label}
+          </Button>
+        )}
+        <Button kind="primary" size="large" shortcut="Enter" onClick={onContinue.run}>
+          {onContinue.label}
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { type RefObject, useEffect } from "react";
+import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
+import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { cardActions } from "../card/card_actions.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import type { QueueCard } from "../card/queue_card.ts";
+import type { Practice } from "./practice.ts";
+
+const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+
+const gradeKeys: readonly [ShortcutActionId, Grade][] = [
+  ["QueueDontKnowIt", AGAIN],
+  ["QueueHard", HARD],
+  ["QueueMediumKnowIt", GOOD],
+  ["QueueKnowIt", EASY],
+  ["QueueDontKnowIt2", AGAIN],
+  ["QueueHard2", HARD],
+  ["QueueMediumKnowIt2", GOOD],
+  ["QueueKnowIt2", EASY],
+];
+
+/** The keys of the queue, while the focus is in its page or nowhere. Fields and popups keep theirs. */
+export function useQueueKeys(
+  page: RefObject<HTMLElement | null>,
+  practice: Practice,
+  card: QueueCard | undefined,
+): void {
+  const latestCard = useLatestRef(card);
+  useEffect(() => {
+    page.current?.focus({ preventScroll: true });
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.repeat || !isForQueue(event, page.current)) return;
+      if (run(event, practice, latestCard.current)) event.preventDefault();
+    };
+    // Before the keys of the whole window.
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, [latestCard, page, practice]);
+
+  // The button that was pressed is gone, or must not be pressed by the next Space.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each card
+  useEffect(() => {
+    if (page.current?.contains(document.activeElement)) page.current.focus({ preventScroll: true });
+  }, [card, page]);
+}
+
+function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolean {
+  if (!(target instanceof HTMLElement) || target.isContentEditable || target.closest("input, textarea, select"))
+    return false;
+  return target === document.body || !!page?.contains(target);
+}
+
+function run(event: KeyboardEvent, practice: Practice, card: QueueCard | undefined): boolean {
+  if (matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
+  if (!card || practice.isEditing.getNonReactive()) return false;
+  const isRevealed = card.isRevealed;
+  const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
+  if (isPlain && (event.key === " " || event.key === "Enter")) {
+    // The browser presses a focused button itself.
+    if (event.target instanceof HTMLButtonElement) return false;
+    if (isRevealed) card.grade(card.proposedGrade);
+    else card.reveal();
+    return true;
+  }
+  if (card instanceof MultipleChoiceCard && !isRevealed) {
+    const option = isPlain ? card.options[Number(event.key) - 1] : undefined;
+    if (option) card.choose(option);
+    else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.giveUp();
+    if (option || card.isRevealed) return true;
+  }
+  const grade = gradeKeys.find(([action]) => matchesShortcutAction(event, action));
+  if (grade) {
+    if (isRevealed) card.grade(grade[1]);
+    else card.reveal();
+    return true;
+  }
+  if (["QueueSkip", "QueueTooEarly"].some((action) => matchesShortcutAction(event, action as ShortcutActionId))) {
+    card.skip();
+    return true;
+  }
+  const action = cardActions(card.item, practice).find(({ key }) => key && matchesShortcutAction(event, key));
+  action?.run();
+  return !!action;
+}

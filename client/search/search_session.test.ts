@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import type { SearchHit } from "./search_hits.ts";
+import { LookupSession } from "./search_session.ts";
+
+const hitFor = (query: string) => ({ type: "newZib", text: query }) as const;
+
+/** Searches that end when the test says so. */
+function slowSearch() {
+  const asked: string[] = [];
+  const answers: (() => void)[] = [];
+  const search = (query: unknown) => {
+    asked.push(query as string);
+    return new Promise<SearchHit[]>((resolve) => answers.push(() => resolve([hitFor(query as string)])));
+  };
+  const answerNext = async () => {
+    answers.shift()!();
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  return { asked, search, answerNext };
+}
+
+test("only the newest query gets its turn, and the old list stays until then", async () => {
+  const { asked, search, answerNext } = slowSearch();
+  const session = new LookupSession(search);
+  for (const query of ["p", "ph", "pho"]) session.setQuery(query);
+  expect(asked).toEqual(["p"]);
+  await answerNext();
+  expect(asked).toEqual(["p", "pho"]);
+  expect(session.state.getNonReactive()).toMatchObject({ hits: [hitFor("p")], isSearching: true });
+  const chosen = session.settled();
+  await answerNext();
+  expect(await chosen).toEqual([hitFor("pho")]);
+});
+
+test("a search that fails leaves an empty list, and the next one works", async () => {
+  let fails = true;
+  const session = new LookupSession(async (query) => {
+    if (fails) throw new Error("The server is being restarted");
+    return [hitFor(query as string)];
+  });
+  session.setQuery("a");
+  expect(await session.settled()).toEqual([]);
+  fails = false;
+  session.setQuery("ab");
+  expect(await session.settled()).toEqual([hitFor("ab")]);
+});

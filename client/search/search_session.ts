@@ -1,0 +1,72 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { type SearchOptions, type SearchQueryText, searchRows } from "./search.ts";
+import { prepSearchCache } from "./search_cache.ts";
+import type { SearchHit } from "./search_hits.ts";
+
+export interface LookupState<Hit> {
+  /** What the hits answer. While something newer is looked for, they stay as they are. */
+  query: SearchQueryText;
+  hits: readonly Hit[];
+  isSearching: boolean;
+}
+
+/**
+ * The results for a text that somebody is typing, for popups and search fields. One search runs at a time; of the queries
+ * that come meanwhile only the newest gets its turn.
+ */
+export class LookupSession<Hit> {
+  readonly state = new ReactiveVar<LookupState<Hit>>({ query: "", hits: [], isSearching: false }, undefined, "lookup");
+  private wanted?: SearchQueryText;
+  private running?: Promise<void>;
+  private isDisposed = false;
+
+  constructor(private readonly find: (query: SearchQueryText) => Promise<readonly Hit[]>) {}
+
+  setQuery(query: SearchQueryText): void {
+    this.wanted = query;
+    this.state.set({ ...this.state.getNonReactive(), isSearching: true });
+    this.running ??= this.run().finally(() => {
+      this.running = undefined;
+    });
+  }
+
+  /** The hits of the newest query, for the key that chooses one. */
+  async settled(): Promise<readonly Hit[]> {
+    while (this.running) await this.running;
+    return this.state.getNonReactive().hits;
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.wanted = undefined;
+  }
+
+  private async run(): Promise<void> {
+    while (this.wanted !== undefined) {
+      const query = this.wanted;
+      this.wanted = undefined;
+      // A search that fails finds nothing; the next key asks again.
+      const hits = await this.find(query).catch(() => []);
+      if (this.isDisposed) return;
+      this.state.set({ query, hits, isSearching: this.wanted !== undefined });
+    }
+  }
+}
+
+export class SearchSession extends LookupSession<SearchHit> {
+  constructor(options: SearchOptions = {}) {
+    super((query) => searchWhileTyping(query, options));
+    keepIndexCurrent(options.knowledgeBaseId);
+  }
+}
+
+/** Without waiting for notes that the index does not hold yet. */
+export function searchWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
+  return searchRows(query, { prepareCache: async () => {}, ...options });
+}
+
+/** The heavy worker may be a new one that has not opened the index yet. */
+export function keepIndexCurrent(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): void {
+  prepSearchCache(knowledgeBaseId).catch(() => {});
+}

@@ -1,0 +1,55 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { TabSyncedReactiveVar } from "../worker/tab_synced_reactive_var.ts";
+
+/** Full: there is no room left. Unwritable: the disk was taken away, is protected or does not answer. */
+export type WriteRefusal = "full" | "unwritable";
+
+const RETRY_MS = 1000;
+
+/**
+ * Why nothing can be written at the moment, for all windows. What was edited since is in memory only and is written as soon
+ * as the disk takes it: the windows must stay open until then.
+ */
+export const writeRefusal = new TabSyncedReactiveVar<WriteRefusal | undefined>({
+  key: "writeRefusal",
+  defaultValue: undefined,
+  onlySetInHeavyWorker: true,
+});
+
+/** How many writes wait for the disk. */
+let waiting = 0;
+
+/**
+ * Repeats a write until the disk takes it: somebody has to make room first, however long that takes. The write must be one
+ * that leaves nothing behind when it fails.
+ */
+export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
+  let isWaiting = false;
+  try {
+    for (;;) {
+      try {
+        return await write();
+      } catch (error) {
+        const refusal = refusalOf(error);
+        if (!refusal) throw error;
+        if (!isWaiting) {
+          isWaiting = true;
+          waiting++;
+          console.error("The disk refuses to be written", error);
+        }
+        writeRefusal.set(refusal);
+        await sleep(RETRY_MS);
+      }
+    }
+  } finally {
+    if (isWaiting && --waiting === 0) writeRefusal.set(undefined);
+  }
+}
+
+/** The engine's own texts: the server passes nothing else on. */
+function refusalOf(error: unknown): WriteRefusal | undefined {
+  const message = error instanceof Error ? error.message : "";
+  if (/database or disk is full|ENOSPC/i.test(message)) return "full";
+  if (/readonly database|disk I\/O error|unable to open database file|EROFS/i.test(message)) return "unwritable";
+  return undefined;
+}

@@ -1,0 +1,91 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+});
+afterAll(() => application?.stop());
+
+beforeEach(async () => {
+  await press(page, "Control+n");
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await press(page, "Doc", "Enter");
+});
+
+/** Every line after its marks, as the user sees it. */
+const lines = () =>
+  page.locator(".outline-line").evaluateAll((rows) =>
+    (rows as HTMLElement[]).map((row) => {
+      const { heading, todo, highlight } = row.dataset;
+      const look = [heading && `h${heading}`, todo, highlight, row.classList.contains("is-list-item") && "1."];
+      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
+      return [...look.filter(Boolean), text].join(" ");
+    }),
+  );
+
+test("a command at the caret acts on the line, and what found it is never part of the text", async () => {
+  await press(page, "Title", "/h1", "Enter");
+  await expect.poll(lines).toEqual(["h1 Title"]);
+  await press(page, "s", "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(["Title"]);
+  await press(page, "Control+Shift+z");
+  await expect.poll(lines).toEqual(["h1 Title"]);
+});
+
+test("categories lead to commands by arrow keys, and Escape leaves what was typed", async () => {
+  await press(page, "one ", "/", "ArrowDown", "ArrowDown", "ArrowRight", "ArrowDown", "Enter");
+  await expect.poll(lines).toEqual(["h2 one "]);
+  await press(page, "/qu", "Escape", "Enter", "1/2");
+  await expect.poll(lines).toEqual(["h2 one /qu", "1/2"]);
+});
+
+test("keys run commands on the line with the caret, and on all selected lines", async () => {
+  await press(page, "one", "Control+Enter", "Enter", "two", "Control+Shift+7");
+  await expect.poll(lines).toEqual(["open one", "open 1. two"]);
+  await press(page, "Shift+ArrowUp", "Shift+ArrowUp", "Control+b", "Control+Shift+h");
+  await expect.poll(lines).toEqual(["open Yellow one", "open Yellow 1. two"]);
+  await expect.poll(() => page.locator(".outline-text .mark-bold").allTextContents()).toEqual(["one", "two"]);
+  await press(page, "Control+b");
+  await expect.poll(() => page.locator(".outline-text .mark-bold").count()).toBe(0);
+});
+
+test("a question stands in front of the page while nothing is being written", async () => {
+  await press(page, "card", "/reset", "Enter");
+  const question = page.getByRole("dialog");
+  await question.waitFor();
+  await press(page, "Escape");
+  await question.waitFor({ state: "detached" });
+  await press(page, "s", "Enter", "next");
+  await expect.poll(lines).toEqual(["cards", "next"]);
+});
+
+test("a reference shows what its note is called, leads there, and makes the note if there is none", async () => {
+  await press(page, "see [[Mitochondria", "Enter", " and so on");
+  await expect.poll(lines).toEqual(["see Mitochondria and so on"]);
+  await page.locator(".reference").click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toBe("Mitochondria");
+  await page.locator(".outline-title").click();
+  await press(page, "End", " (cells)", "Alt+ArrowLeft");
+  await expect.poll(lines).toEqual(["see Mitochondria (cells) and so on"]);
+});
+
+test("a note becomes a tag or a portal at the caret", async () => {
+  await press(page, "heart ", "##Organ", "Enter");
+  await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Organ"]);
+  await press(page, "Enter", "((Organ");
+  await page.getByRole("option", { name: "Organ", exact: true }).waitFor();
+  await press(page, "Enter", "below");
+  await expect.poll(lines).toEqual(["heart ", "", "Organ", "below"]);
+});
+
+test("the palette finds commands for the line and for the window", async () => {
+  await press(page, "one", "Control+Shift+p", "quote", "Enter");
+  await expect.poll(() => page.locator(".is-quote").count()).toBe(1);
+  await press(page, "!", "Control+Shift+p", "new doc", "Enter");
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+});
