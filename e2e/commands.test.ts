@@ -8,13 +8,14 @@ let page: Page;
 beforeAll(async () => {
   application = await Application.start();
   page = await application.window();
+  await page.getByRole("button", { name: "New document" }).first().waitFor();
 });
 afterAll(() => application?.stop());
 
 beforeEach(async () => {
   await press(page, "Control+n");
   await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
-  await press(page, "Doc", "Enter");
+  await press(page, "document", "Enter");
 });
 
 /** Every line after its marks, as the user sees it. */
@@ -23,18 +24,20 @@ const lines = () =>
     (rows as HTMLElement[]).map((row) => {
       const { heading, todo, highlight } = row.dataset;
       const look = [heading && `h${heading}`, todo, highlight, row.classList.contains("is-list-item") && "1."];
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
+      const text = row
+        .querySelector(".outline-text, .outline-portal-origin")!
+        .textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
       return [...look.filter(Boolean), text].join(" ");
     }),
   );
 
 test("a command at the caret acts on the line, and what found it is never part of the text", async () => {
-  await press(page, "Title", "/h1", "Enter");
-  await expect.poll(lines).toEqual(["h1 Title"]);
+  await press(page, "title", "/h1", "Enter");
+  await expect.poll(lines).toEqual(["h1 title"]);
   await press(page, "s", "Control+z", "Control+z");
-  await expect.poll(lines).toEqual(["Title"]);
+  await expect.poll(lines).toEqual(["title"]);
   await press(page, "Control+Shift+z");
-  await expect.poll(lines).toEqual(["h1 Title"]);
+  await expect.poll(lines).toEqual(["h1 title"]);
 });
 
 test("categories lead to commands by arrow keys, and Escape leaves what was typed", async () => {
@@ -81,6 +84,18 @@ test("a note becomes a tag or a portal at the caret", async () => {
   await page.getByRole("option", { name: "Organ", exact: true }).waitFor();
   await press(page, "Enter", "below");
   await expect.poll(lines).toEqual(["heart ", "", "Organ", "below"]);
+});
+
+test("a day is found by name and becomes a reference to its page", async () => {
+  await press(page, "due !!tomorrow", "Enter", "!");
+  await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);
+});
+
+test("selected words lead to a web address", async () => {
+  await press(page, "see here", "Control+Shift+ArrowLeft", "Control+k", "a.example", "Enter");
+  await expect.poll(() => page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
+  await press(page, "End", "!");
+  await expect.poll(lines).toEqual(["see here!"]);
 });
 
 test("the palette finds commands for the line and for the window", async () => {

@@ -248,22 +248,24 @@ test("moves by the lines that are seen", async () => {
   await show(["word ".repeat(40).trim()]);
   await select(3);
   const moves = await page.evaluate(() => {
-    const { core } = window.linePage.editors[0];
+    const { core, view } = window.linePage.editors[0];
     const { moveByVisualLines, moveToVisualLineBoundary } = window.linePage.visualMoves;
-    const lines = core.view!.lineWrapDetailsForEditor().map(({ nodes }) => nodes.at(-1)!.range[1]);
-    const offset = () => {
+    const caret = () => {
       window.linePage.editors[0].captureSelection();
-      return core.selectionOffsets()!.focus;
+      const { left } = view.getAccurateNativeSelectionBoundingRect("focus")!;
+      return { line: view.lineNumberOfTheNativeSelection("focus"), left: Math.round(left) };
     };
+    const start = caret();
     const isUp = moveByVisualLines(core, -1);
     const isDown = moveByVisualLines(core, 1);
-    const below = offset() - lines[0];
+    const below = caret();
     moveToVisualLineBoundary(core, "end", { jump: true });
-    const isAtLineEnd = lines[1] - offset() <= 1;
+    const atLineEnd = caret();
     moveToVisualLineBoundary(core, "end", { jump: true });
-    return { isUp, isDown, below, isAtLineEnd, isAtTextEnd: offset() === core.length };
+    const isAtTextEnd = core.selectionOffsets()!.focus === core.length;
+    return { isUp, isDown, isStraight: below.left === start.left, lines: [below.line, atLineEnd.line], isAtTextEnd };
   });
-  expect(moves).toEqual({ isUp: false, isDown: true, below: 3, isAtLineEnd: true, isAtTextEnd: true });
+  expect(moves).toEqual({ isUp: false, isDown: true, isStraight: true, lines: [2, 2], isAtTextEnd: true });
 });
 
 test("what something else changed in the element is dropped, and typing goes on", async () => {

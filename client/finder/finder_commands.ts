@@ -11,14 +11,34 @@ export const finderCommands: CommandActions = {
   removeTag: { run: (lookup) => openFor(lookup, "remove-tag") },
 };
 
-/** The lines must be written before anything can be done with their notes. */
-async function openFor(lookup: CommandLookup, kind: OmnibarRequest["kind"]): Promise<void> {
-  await lookup.settle();
-  const zibIds = lookup.nodes.map(({ zibId }) => zibId);
-  if (zibIds.length > 0) await open({ kind, zibIds, portalId: lookup.nodes[0].portalId });
+type OmnibarModule = typeof import("./omnibar/show_omnibar.tsx");
+let omnibar: OmnibarModule | undefined;
+
+/** Right after the first screen, so that the field has the caret when the next key comes. */
+export function loadFinderAtIdle(): void {
+  requestIdleCallback(() => void loadOmnibar(), { timeout: 1000 });
 }
 
-async function open(request: OmnibarRequest): Promise<void> {
-  const { showOmnibar } = await import("./omnibar/show_omnibar.tsx");
-  showOmnibar(request);
+async function loadOmnibar(): Promise<OmnibarModule> {
+  omnibar ??= await import("./omnibar/show_omnibar.tsx");
+  return omnibar;
+}
+
+/** The lines must be written before anything can be done with their notes. */
+async function openFor(lookup: CommandLookup, kind: OmnibarRequest["kind"]): Promise<void> {
+  const [first] = lookup.nodes;
+  if (!first) return;
+  const settled = lookup.settle();
+  open({ kind, zibIds: lookup.nodes.map(({ zibId }) => zibId), portalId: first.portalId });
+  await settled;
+}
+
+function open(request: OmnibarRequest): void {
+  if (omnibar) {
+    omnibar.showOmnibar(request);
+    return;
+  }
+  // What is typed until then must not end up in a note.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  void loadOmnibar().then(({ showOmnibar }) => showOmnibar(request));
 }

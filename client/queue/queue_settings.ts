@@ -1,5 +1,6 @@
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import type { Fuzziness } from "./card/typed_answer.ts";
 
 const flag = (key: string, defaultValue: boolean) =>
   createSetting<boolean>({ key, syncType: SettingSyncType.Sync, defaultValue });
@@ -10,4 +11,13 @@ export const queueSettings = {
   clusterReferences: flag("clusterReferences", true),
   clusterTypeParents: flag("clusterTypeParents", true),
   clusterDocuments: flag("clusterDocuments", true),
+
+  /** For all cards. Notes can ask for it too. */
+  queueTypeAnswer: flag("queueTypeAnswer", false),
+  typeInAnswerFuzziness: createSetting<Fuzziness>({
+    key: "typeInAnswerFuzziness",
+    syncType: SettingSyncType.Sync,
+    defaultValue: "fuzzy_match",
+    validateFn: (value) => value === "none" || value === "fuzzy_match",
+  }),
 };

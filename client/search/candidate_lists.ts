@@ -17,7 +17,7 @@ const MAX_WORDS = 4;
  */
 export function candidateLists(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);
-  const everywhere = and(...words.map(anywhere), or(...words.map(here)));
+  const everywhere = anywhereButHereToo(words);
   return [
     // The first words name what stands above, the next one begins the title.
     ...words.map((word, depth) =>
@@ -35,10 +35,12 @@ export function candidateLists(allWords: readonly string[]): string[] {
 
 export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);
-  return words.map((_, left) => {
-    const rest = words.toSpliced(left, 1);
-    return and(...rest.map(anywhere), or(...rest.map(here)));
-  });
+  return words.map((_, left) => anywhereButHereToo(words.toSpliced(left, 1)));
+}
+
+/** A row below a matching title is no hit when it says none of the words itself. */
+function anywhereButHereToo(words: readonly string[]): string {
+  return words.length === 1 ? here(words[0]) : and(...words.map(anywhere), or(...words.map(here)));
 }
 
 /** The longest ones, in their order. */

@@ -10,7 +10,6 @@ import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { cardTypesInZibForActiveNextTime, needsInternet } from "../card_set/card_types.ts";
 import { type SchedulingContext, schedulingContextOf } from "../schedulers/scheduling_context.ts";
-import { nextSpacingDateForScheduler } from "../scheduling/next_date.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
 import type { Card } from "./card_object.ts";
 
@@ -52,6 +51,8 @@ export async function statusAfter(
   options: StatusOptions = {},
 ): Promise<CardStatus> {
   const { fuzz = true, notYetLearned = card.notYetLearned } = options;
+  // The schedulers load with the first answer, not with the page.
+  const { nextSpacingDateForScheduler } = await import("../scheduling/next_date.ts");
   const find = (context: SchedulingContext) =>
     nextSpacingDateForScheduler({
       scheduler: context.scheduler,

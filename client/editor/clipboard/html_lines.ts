@@ -12,25 +12,15 @@ const CHUNK = 65_536;
 
 /** Cuts a piece of a page into lines: one for each block, nested as its lists and headings are. */
 export async function htmlToLineTree(html: string, slices = new TimeSlices()): Promise<CopiedLine[]> {
-  const page = await parseInSlices(html, slices);
-  const reader = new HtmlReader();
-  const root = page.body;
-  let node: Node | null = root;
-  while (node) {
-    const inside: Node | null = reader.enter(node) ? node.firstChild : null;
-    if (inside) {
-      node = inside;
-    } else {
-      while (node && node !== root && !node.nextSibling) {
-        reader.leave(node);
-        node = node.parentNode;
-      }
-      if (!node || node === root) break;
-      reader.leave(node);
-      node = node.nextSibling;
-    }
-    await slices.pause();
-  }
+  const reader = new HtmlReader(await parseInSlices(html, slices));
+  while (reader.readNode()) await slices.pause();
+  return reader.finish();
+}
+
+/** The same for short pieces, at once. */
+export function parseHTMLString(html: string): CopiedLine[] {
+  const reader = new HtmlReader(new DOMParser().parseFromString(html, "text/html"));
+  while (reader.readNode());
   return reader.finish();
 }
 
@@ -70,6 +60,8 @@ interface Surroundings {
 }
 
 class HtmlReader {
+  private readonly root: Node;
+  private next: Node | null;
   private readonly nesting = new LineNesting();
   private readonly all: CopiedLine[] = [];
   private readonly around: Surroundings[] = [
@@ -78,8 +70,30 @@ class HtmlReader {
   private line: RichTextItem[] = [];
   private todo: LineKind["todo"];
 
+  constructor({ body }: Document) {
+    this.root = body;
+    this.next = body;
+  }
+
+  /** Reads the next one in the order of the page. Answers whether there are more. */
+  readNode(): boolean {
+    const { root } = this;
+    let node: Node | null = this.next;
+    if (!node) return false;
+    this.next = this.enter(node) ? node.firstChild : null;
+    if (this.next) return true;
+    for (; node && node !== root; node = node.parentNode) {
+      this.leave(node);
+      if (node.nextSibling) {
+        this.next = node.nextSibling;
+        return true;
+      }
+    }
+    return false;
+  }
+
   /** Answers whether to go inside; `leave` is called for every node all the same. */
-  enter(node: Node): boolean {
+  private enter(node: Node): boolean {
     const { around } = this;
     const outer = around.at(-1)!;
     if (node.nodeType !== Node.ELEMENT_NODE) {
@@ -90,11 +104,7 @@ class HtmlReader {
     const element = node as HTMLElement;
     const name = element.tagName.toUpperCase();
     if (blocks.has(name)) this.endLine();
-    if (
-      leftOut.has(name) ||
-      element.style?.display === "none" ||
-      element.style?.getPropertyValue("mso-list") === "Ignore"
-    ) {
+    if (leftOut.has(name) || isHidden(element)) {
       around.push(outer);
       return false;
     }
@@ -103,7 +113,7 @@ class HtmlReader {
     return !this.readWhole(element, name, inner);
   }
 
-  leave(node: Node): void {
+  private leave(node: Node): void {
     const { tagName = "" } = node as HTMLElement;
     if (blocks.has(tagName.toUpperCase())) this.endLine();
     this.around.pop();
@@ -208,6 +218,11 @@ function withSingleSpaces(line: readonly RichTextItem[]): RichText {
     endsWithSpace = kept?.endsWith(" ") ?? false;
   }
   return text;
+}
+
+/** The signs that Word writes before list items are of no use either. */
+function isHidden(element: HTMLElement): boolean {
+  return element.style?.display === "none" || /mso-list:\s*Ignore/.test(element.getAttribute("style") ?? "");
 }
 
 function textOfCode(element: HTMLElement): string {

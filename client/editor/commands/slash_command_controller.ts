@@ -42,9 +42,14 @@ export class SlashCommandController {
 const commandIds = Object.keys(commandTable) as CommandId[];
 const ownActions = { ...textActions, ...noteActions, ...outlineActions };
 
-/** What the command does, if somebody does it and it can be used now. */
+/** Nothing while its feature is missing. */
+export function actionOfCommand(id: CommandId): CommandAction | undefined {
+  return ownActions[id] ?? featureCommands().actions[id];
+}
+
+/** What the command does, if it can be used now. */
 export function usableAction(id: CommandId, lookup: CommandLookup): CommandAction | undefined {
-  const action = ownActions[id] ?? featureCommands().actions[id];
+  const action = actionOfCommand(id);
   const isUsable = action && commandTable[id].when(lookup) && action.isOffered?.(lookup) !== false;
   return isUsable ? action : undefined;
 }

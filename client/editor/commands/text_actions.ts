@@ -1,9 +1,11 @@
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
+import { insertFormula } from "../formulas/formula_editing.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
 import { InlineLookup } from "../line/inline_lookup.ts";
 import type { MarkValue } from "../line/marks.ts";
 import { readTriggers } from "../menus/lookup_triggers.ts";
+import { openLinkPopup } from "../references/link_popup.tsx";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { areLinesMarked, markLines } from "./line_formats.ts";
@@ -42,6 +44,9 @@ export const textActions: CommandActions = {
 
   reference: openLookup(() => readTriggers().reference.repeat(2)),
   portal: openLookup(() => "(("),
+  date: openLookup(() => "!!"),
+  link: { run: ({ line }) => openLinkPopup(line!) },
+  latex: { run: ({ line }) => insertFormula(line!) },
   selectionToTag: { run: tagWithSelectedText },
 };
 

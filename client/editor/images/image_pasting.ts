@@ -3,8 +3,6 @@ import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { nextElementId } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import type { LineEditorPlugin, LinePaste } from "../line/line_inputs.ts";
-import { isInCode } from "../line/typing_shortcuts.ts";
 import { remapElements, replaceZibText } from "../line/zib_text_cache.ts";
 import { notices } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
@@ -15,25 +13,16 @@ import { isSupportedImage, keepWebImage, saveImage } from "./stored_images.ts";
 /** More images than this come as lines of their own. */
 const MOST_IN_ONE_LINE = 3;
 
-/** Takes pasted image files. */
-export function imagePasting(
+/** A few images go into the line, more become lines of their own. */
+export async function pasteImages(
   outline: HierarchyEditorTreeController,
   node: EditorTreeNode,
-): (line: LineEditor) => LineEditorPlugin {
-  return (line) => ({
-    pasteData(paste) {
-      if (!isImagePaste(paste) || isInCode(line)) return false;
-      const images = supportedImages(paste.files);
-      if (images.length > MOST_IN_ONE_LINE && node.parentNode) void insertImageLines(outline, images, node);
-      else if (images.length > 0) void insertImages(line, images, node.zibId);
-      return true;
-    },
-  });
-}
-
-/** A table is copied with a picture of itself, and is wanted as text. */
-export function isImagePaste({ files, text, html, entries }: LinePaste): boolean {
-  return files.length > 0 && (!text.trim() || !html || entries["text/uri-list"] !== undefined);
+  line: LineEditor,
+  files: readonly File[],
+): Promise<void> {
+  const images = supportedImages(files);
+  if (images.length > MOST_IN_ONE_LINE && node.parentNode) await insertImageLines(outline, images, node);
+  else if (images.length > 0) await insertImages(line, images, node.zibId);
 }
 
 /** Tells the user about the others. With some unsupported, nothing is taken. */

@@ -154,6 +154,7 @@ export class LineEditor {
       },
       { signal },
     );
+    element.addEventListener("click", (event) => this.offer((plugin) => plugin.onClick?.(event)), { signal });
     element.addEventListener("focus", () => this.followSelection(), { signal });
     element.addEventListener("blur", (event) => this.onBlur(event), { signal });
     this.composition.listen(signal);

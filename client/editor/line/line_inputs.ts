@@ -50,6 +50,7 @@ export interface LineEditorPlugin {
   onBeforeInputText?(event: InputEvent, typed: { data: string; browserSelection: LinearEditorSelection }): boolean;
   /** The browser has changed the element; answer true after setting the text instead. */
   onInput?(event: InputEvent): boolean;
+  onClick?(event: MouseEvent): boolean;
   onSelectionChange?(): void;
   /** The caret has left for another element of the page. */
   onBlur?(): void;

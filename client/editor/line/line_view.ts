@@ -2,9 +2,9 @@ import { type Decoration, decorateLine } from "./decorations.ts";
 import { drawItems, leafOf, takeOverTypedItem } from "./draw_line.ts";
 import { isTextItem, type LinearItem } from "./items.ts";
 import { domToPoint, isStructureCorrupted, pointToDom, readLeaf } from "./line_dom.ts";
-import type { LinearEditor, LinearEditorView } from "./linear_editor.ts";
+import type { LinearEditor, LinearEditorView, VisualLine } from "./linear_editor.ts";
 import { LinearEditorSelection } from "./selection.ts";
-import { caretRects, type MeasuredLine, measureVisualLines, nearestPointOnLine } from "./visual_lines.ts";
+import { caretRects, measureVisualLines, nearestPointOnLine } from "./visual_lines.ts";
 
 /** Shows a `LinearEditor` in an element and reads back what the browser does there. */
 export class LineView implements LinearEditorView {
@@ -99,8 +99,8 @@ export class LineView implements LinearEditorView {
     return items;
   }
 
-  lineWrapDetailsForEditor(): MeasuredLine[] {
-    return measureVisualLines(this.element, this.editor.text);
+  lineWrapDetailsForEditor(): VisualLine[] {
+    return measureVisualLines(this.element);
   }
 
   lineNumberOfTheNativeSelection(edge: "anchor" | "focus"): number {
@@ -142,6 +142,6 @@ export class LineView implements LinearEditorView {
 
   getNearestHorizontalPointOnEditor(line: number, x: number) {
     const measured = this.lineWrapDetailsForEditor()[line - 1];
-    return measured && nearestPointOnLine(this.element, this.editor.text, measured, x);
+    return measured && nearestPointOnLine(this.element, measured, x);
   }
 }

@@ -34,7 +34,8 @@ export interface LinearEditorView {
 
 /** A line as it is wrapped on the screen. */
 export interface VisualLine {
-  nodes: { path: number; range: [start: number, end: number] }[];
+  top: number;
+  bottom: number;
 }
 
 /**

@@ -1,10 +1,18 @@
-import type { SearchHit } from "#client/search/search_hits.ts";
+import { startOfLearningDay } from "#client/records/learning_days.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { LookupSession, SearchSession } from "#client/search/search_session.ts";
+import { getDateFormat } from "#client/settings/date_format.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { InlineLookup, LookupPopup } from "../line/inline_lookup.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import { addTag, insertPortal, insertReference } from "./note_choices.ts";
-import { NoteMenu } from "./note_menu.ts";
+import { type DayHit, findDays } from "./days.ts";
+import { readTriggers } from "./lookup_triggers.ts";
+import { addTag, insertDay, insertPortal, insertReference, type NoteChoice } from "./note_choices.ts";
+import { suggestionOfHit } from "./note_hits.tsx";
+import { SearchMenu } from "./search_menu.ts";
 import { SlashMenu } from "./slash_menu.ts";
-import { TitleSearch } from "./title_search.ts";
 
 export interface CaretMenuOptions {
   outline: HierarchyEditorTreeController;
@@ -12,24 +20,37 @@ export interface CaretMenuOptions {
 }
 
 /** Nothing for characters that mean nothing yet. */
-export function menuFor(
-  trigger: string,
-  triggers: { reference: string; tag: string },
-  options: CaretMenuOptions,
-): LookupPopup | undefined {
+export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup | undefined {
+  const { reference, tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
-  const choose =
-    trigger === triggers.reference.repeat(2)
-      ? insertReference
-      : trigger === triggers.tag.repeat(2)
-        ? addTag
-        : trigger === "(("
-          ? insertPortal
-          : undefined;
-  if (!choose) return undefined;
-  return new NoteMenu({
+  if (trigger === reference + reference) return noteMenu(options, insertReference);
+  if (trigger === tag + tag) return noteMenu(options, addTag);
+  if (trigger === "((") return noteMenu(options, insertPortal);
+  return trigger === "!!" ? dayMenu(options) : undefined;
+}
+
+function noteMenu(options: CaretMenuOptions, choose: NoteChoice): LookupPopup {
+  const { lookup, outline } = options;
+  const searchContextZibId = outline.focus.focusedZibId;
+  return new SearchMenu({
+    label: translate("Notes"),
+    lookup,
+    search: new SearchSession({ addNewZibPlaceholder: true, numResults: 8, searchContextZibId }),
+    toSuggestion: suggestionOfHit,
+    choose: (hit, typedSince) => choose(options, hit, typedSince),
+  });
+}
+
+function dayMenu(options: CaretMenuOptions): LookupPopup {
+  const [today, format] = Tracker.nonreactive(() => [
+    startOfLearningDay(currentTimeMs(), getNextDayStartsAtHour()),
+    getDateFormat(),
+  ]);
+  return new SearchMenu<DayHit>({
+    label: translate("Days"),
     lookup: options.lookup,
-    search: new TitleSearch(),
-    choose: (hit: SearchHit) => choose(options, hit),
+    search: new LookupSession(async (query) => findDays(String(query), today, format)),
+    toSuggestion: ({ name, text }) => ({ id: text, label: name, description: text }),
+    choose: (hit, typedSince) => insertDay(options, hit, typedSince),
   });
 }

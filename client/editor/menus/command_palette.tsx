@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useState } from "react";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
@@ -14,6 +15,8 @@ import { CommandList } from "./command_lists.tsx";
 export function openCommandPalette(lookup: CommandLookup): void {
   const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
   setPopupContent(<CommandPalette commands={commands} />, { "aria-label": translate("Commands") });
+  // Its field must be there for the next key.
+  Tracker.flush();
 }
 
 function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): ReactElement {

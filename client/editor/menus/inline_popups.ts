@@ -54,7 +54,7 @@ class CaretPopup implements LookupPopup {
 
   private open({ menuFor }: CaretMenus): void {
     if (!this.shown) return;
-    this.menu = menuFor(this.shown.trigger, readTriggers(), { outline: this.outline, lookup: this.lookup });
+    this.menu = menuFor(this.shown.trigger, { outline: this.outline, lookup: this.lookup });
     if (this.menu) this.menu.show(this.shown);
     // Nothing answers to these characters.
     else this.lookup.cancel();

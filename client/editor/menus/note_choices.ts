@@ -1,60 +1,95 @@
+import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { SearchHit } from "#client/search/search_hits.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
+import type { SearchHit, ZibHit } from "#client/search/search_hits.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { CommandLookup, findZib } from "../commands/command_lookup.ts";
+import { remapElements } from "../line/zib_text_cache.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
+import type { DayHit } from "./days.ts";
+
+export type NoteChoice = (options: CaretMenuOptions, hit: SearchHit, typedSince: () => string) => Promise<void>;
 
 /** Puts a reference in place of what was typed. Writing goes on at once, also while a new note is being made. */
-export async function insertReference({ lookup, outline }: CaretMenuOptions, hit: SearchHit): Promise<void> {
+export const insertReference: NoteChoice = async (options, hit, typedSince) => {
   void recordUsage("createReference");
+  const { outline } = options;
   const { node } = outline.focus;
-  const note = noteOf(hit);
-  lookup.insertReference({ _id: note.zibId, aliasId: note.aliasId });
-  // The note and the reference to it are one step for undo.
-  if (note.create && node) {
-    await writeGuarantee("createReferencedNote", () => Promise.all([note.create!(), outline.texts.flush(node.zibId)]));
-  }
+  const isNew = hit.type !== "zib";
+  const reference = isNew ? { _id: generateId() } : { _id: hit.zibId, aliasId: hit.aliasId };
+  replaceLookup(options, reference, typedSince());
+  if (!isNew) noteChosen(hit);
+  else if (node) await makeReferencedNote(reference._id, hit.text, node.zibId, () => outline.texts.flush(node.zibId));
+};
+
+/** The page of a day. It is made when the first reference to it is. */
+export async function insertDay(options: CaretMenuOptions, { date }: DayHit, typedSince: () => string): Promise<void> {
+  const day = await getOrCreateDailyDocument(date);
+  if (day) replaceLookup(options, { _id: day._id }, typedSince());
+  else options.lookup.cancel();
 }
 
-export async function addTag({ lookup, outline }: CaretMenuOptions, hit: SearchHit): Promise<void> {
+export const addTag: NoteChoice = async ({ lookup, outline }, hit, typedSince) => {
   const line = new CommandLookup(outline);
-  const note = noteOf(hit);
-  await lookup.take();
-  await line.write("addTag", async ([zib]) => zib?.addTypeParent(await findOrCreate(note), false, note.aliasId));
-}
+  await lookup.take(typedSince());
+  const aliasId = hit.type === "zib" ? hit.aliasId : undefined;
+  await line.write("addTag", async ([zib]) => zib?.addTypeParent(await findOrCreate(hit), false, aliasId));
+};
 
 /** Shows the note in a portal behind the line, or before an empty one, in which the user goes on. */
-export async function insertPortal({ lookup, outline }: CaretMenuOptions, hit: SearchHit): Promise<void> {
+export const insertPortal: NoteChoice = async ({ lookup, outline }, hit, typedSince) => {
   const line = new CommandLookup(outline);
-  const note = noteOf(hit);
-  await lookup.take();
   const [node] = line.nodes;
+  await lookup.take(typedSince());
   const offset = outline.edits.isEmpty(node) ? 0 : 1;
   await line.write("insertPortal", async ([zib]) => {
     const root = findZib(node.portalId);
-    await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, await findOrCreate(note), offset, {
-      forceAddPortal: true,
-    });
+    const options = { forceAddPortal: true };
+    await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, await findOrCreate(hit), offset, options);
+  });
+};
+
+function replaceLookup(
+  { lookup, outline }: CaretMenuOptions,
+  reference: { _id: string; aliasId?: string },
+  typedSince: string,
+): void {
+  lookup.insertReference(reference);
+  if (typedSince) outline.focus.editor?.commands.insertText(typedSince);
+}
+
+/** The note and the text that refers to it are one step for undo. */
+async function makeReferencedNote(
+  _id: string,
+  title: string,
+  referringId: string,
+  flushText: () => Promise<void>,
+): Promise<void> {
+  await writeGuarantee("makeReferencedNote", async () => {
+    await flushText();
+    // It may have been made so shortly before that searches don't know it yet.
+    const existing = await findZibWithKey([title], undefined);
+    if (!existing) await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
+    else
+      await remapElements(referringId, (element) =>
+        element.i === RichTextElementKind.ZIB && element._id === _id ? { ...element, _id: existing._id } : element,
+      );
   });
 }
 
-interface ChosenNote {
-  zibId: string;
-  aliasId?: string;
-  /** For a note that is not there yet. */
-  create?(): Promise<ZibObject>;
+async function findOrCreate(hit: SearchHit): Promise<ZibObject | undefined> {
+  if (hit.type !== "zib") return asyncGetOrCreateZibWithKey([hit.text], undefined);
+  noteChosen(hit);
+  return findZib(hit.zibId);
 }
 
-function noteOf(hit: SearchHit): ChosenNote {
-  if (hit.type === "zib") return hit;
-  const zibId = generateId();
-  return { zibId, create: () => createZib(CURRENT_KNOWLEDGE_BASE, { _id: zibId, key: [hit.text] }, WITH_NEW_ID) };
-}
-
-async function findOrCreate({ zibId, create }: ChosenNote): Promise<ZibObject | undefined> {
-  return create ? create() : findZib(zibId);
+/** It is found earlier from now on. */
+function noteChosen({ zibId }: ZibHit): void {
+  void incrementRecencyFrequency(zibId, CURRENT_KNOWLEDGE_BASE);
 }

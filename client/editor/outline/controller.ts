@@ -24,7 +24,15 @@ export interface ControllerOptions {
 
 /** What shows the outline on screen. */
 export interface OutlineDisplay extends TreeListener {
+  /** Holds the mounted lines. */
+  readonly element: HTMLElement;
   redraw(nodes: readonly EditorTreeNode[]): void;
+  /** Brings a line into view; the caret stays where it is. */
+  scrollTo(node: EditorTreeNode): void;
+  /** The element with the text of a line, while it is mounted. */
+  textElementOf(node: EditorTreeNode): HTMLElement | undefined;
+  /** The line that an element is part of. */
+  nodeAt(element: EventTarget | null): EditorTreeNode | undefined;
 }
 
 /**

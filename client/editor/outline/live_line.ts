@@ -1,6 +1,7 @@
 import type { RichText } from "#client/records/rich_text.ts";
 import { notePasting } from "../clipboard/note_pasting.ts";
-import { imagePasting } from "../images/image_pasting.ts";
+import { formulaEditing } from "../formulas/formula_editing.ts";
+import { imagePasting } from "../images/image_paste.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
 import { lineTextOf } from "../line/line_text.ts";
@@ -66,6 +67,7 @@ export class LiveLine {
       placeholder: options.placeholder,
       readOnly: outline.readOnly,
       plugins: [
+        formulaEditing,
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         () => this.keys(),
         notePasting(outline, node),

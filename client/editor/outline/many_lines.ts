@@ -1,7 +1,7 @@
 import { TimeSlices } from "#client/model/time_slices.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import { contextBelow, type EditorTreeNode } from "./editor_tree_node.ts";
-import type { Place } from "./notes_port.ts";
+import type { KeptPlace, Place } from "./notes_port.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** More than a screen holds. */
@@ -10,6 +10,9 @@ const ROWS_AT_ONCE = 150;
 interface Row {
   zibId: string;
   place: Place;
+  /** Those beside it, and its number among them. */
+  siblings: Coming;
+  position: number;
 }
 
 /** The lines beside each other that are still to come, below one line. */
@@ -21,6 +24,7 @@ interface Coming {
   /** Where they are shown. Somebody may have taken it away meanwhile. */
   parent: EditorTreeNode;
   last: EditorTreeNode | undefined;
+  kept?: readonly KeptPlace[];
 }
 
 /** Puts any number of lines into an outline, some at a time: into the tree, and then into the notes. */
@@ -82,8 +86,9 @@ export class ManyLines {
     const slices = new TimeSlices();
     const { notes } = this.parts;
     for (;;) {
-      for (const { zibId, place } of this.unwritten.splice(0)) {
-        await notes.create(zibId, place);
+      for (const { zibId, place, siblings, position } of this.unwritten.splice(0)) {
+        siblings.kept ??= await notes.makeRoom(place, siblings.lines.length);
+        await notes.create(zibId, { ...place, kept: siblings.kept[position] });
         await slices.pause();
       }
       if (this.coming.length === 0) return;
@@ -92,10 +97,12 @@ export class ManyLines {
     }
   }
 
-  private makeNode({ children: _, kind, ...text }: CopiedLine, { parent, parentId, lastId }: Coming): EditorTreeNode {
+  private makeNode({ children: _, kind, ...text }: CopiedLine, siblings: Coming): EditorTreeNode {
     const { notes, tree } = this.parts;
+    const { parent, parentId, lastId, next } = siblings;
     const zibId = notes.draft(text, { kind });
-    this.unwritten.push({ zibId, place: { portalId: contextBelow(parent), parentId, afterId: lastId } });
+    const place = { portalId: contextBelow(parent), parentId, afterId: lastId };
+    this.unwritten.push({ zibId, place, siblings, position: next - 1 });
     return tree.makeNode(zibId, false, parent);
   }
 

@@ -148,6 +148,10 @@ export class MemoryNotes implements NotesPort {
     this.tell({ zibId: id, text: true, place: true });
   }
 
+  async makeRoom(): Promise<[]> {
+    return [];
+  }
+
   async settle(text: LineText): Promise<LineText> {
     return text;
   }

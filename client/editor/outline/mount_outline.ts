@@ -65,7 +65,7 @@ export class MountedOutline implements OutlineDisplay {
   private column: { left: number; node: EditorTreeNode; offset: number | undefined } | undefined;
 
   constructor(
-    private readonly element: HTMLElement,
+    readonly element: HTMLElement,
     private readonly options: MountOutlineOptions,
   ) {
     const { notes, rootId, focusId, readOnly, scroller } = options;
@@ -200,26 +200,35 @@ export class MountedOutline implements OutlineDisplay {
     this.showSelected(selected);
   }
 
+  scrollTo(node: EditorTreeNode): void {
+    this.view.scrollTo(node);
+  }
+
+  nodeAt(element: EventTarget | null): EditorTreeNode | undefined {
+    return this.view.nodeAt(element);
+  }
+
+  textElementOf(node: EditorTreeNode): HTMLElement | undefined {
+    return node.depth === 0 ? this.options.titleElement : this.view.lineOf(node)?.text;
+  }
+
   private goLive(node: EditorTreeNode): LiveLine | undefined {
-    const element = this.textElementOf(node);
+    const element = node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
     const leave: LiveLineOptions["leave"] = (direction, left) => this.leaveLine(node, direction, left);
     const placeholder = node.depth === 0 ? translate("Untitled") : undefined;
     return element && new LiveLine(node, this.controller, { element, placeholder, leave });
   }
 
-  private textElementOf(node: EditorTreeNode): HTMLElement | undefined {
-    return node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
-  }
-
   private showCaret(line: LiveLine): void {
     const { placeCaret } = this;
     this.placeCaret = undefined;
+    // A column can only be found in what is in view.
+    if (line.node.depth > 0) this.view.scrollTo(line.node);
     if (placeCaret) placeCaret(line);
     else {
       const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
       line.editor.focus({ anchor, focus });
     }
-    if (line.node.depth > 0) this.view.scrollTo(line.node);
   }
 
   private showSelected(selected: readonly EditorTreeNode[]): void {

@@ -8,6 +8,13 @@ export interface Place {
   /** Equal to `portalId` for what the portal or document itself lists. */
   parentId: string;
   afterId?: string;
+  /** For one of many lines that come at once. */
+  kept?: KeptPlace;
+}
+
+export interface KeptPlace {
+  orderKey: string;
+  isInFolder: boolean;
 }
 
 export type CardDirection = "forward" | "backward" | "both" | "none";
@@ -99,6 +106,8 @@ export interface NotesPort {
   /** Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. */
   draft(text: LineText, options?: DraftOptions): string;
   create(zibId: string, place: Place): Promise<void>;
+  /** Many new lines beside each other get their places at once: what `Place.kept` is for each. */
+  makeRoom(place: Place, count: number): Promise<readonly KeptPlace[]>;
   /** Finds or makes the notes that a pasted text names. Without any it takes no time. */
   settle(text: LineText): Promise<LineText>;
   writeText(zibId: string, text: LineText): Promise<void>;

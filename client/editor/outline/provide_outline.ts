@@ -1,9 +1,14 @@
 import { openLines } from "#client/model/lines/needs.ts";
-import { undoFocus } from "#client/model/needs.ts";
+import { richTextParser, undoFocus } from "#client/model/needs.ts";
+import { storedFiles } from "#client/model/payloads/needs.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { provide } from "#libs/shared/service.ts";
+import { drawFormula } from "../formulas/draw_formula.ts";
+import { drawImage } from "../images/draw_image.ts";
+import { nameOfStoredFile } from "../images/stored_images.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
-import { outlineSettings } from "../needs.ts";
+import { itemDrawings, outlineSettings } from "../needs.ts";
 import { undoFocusOfOutlines } from "./undo_focus.ts";
 import { provideLineTexts } from "./zib_notes.ts";
 
@@ -12,5 +17,12 @@ export function provideOutline(): void {
   provideLineTexts();
   provide(openLines, { rewrite: (zib, change) => replaceZibText(zib._id, change) });
   provide(undoFocus, undoFocusOfOutlines);
+  provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });
+  provide(storedFiles, { nameOfUrl: nameOfStoredFile });
+  provide(itemDrawings, {
+    ...itemDrawings(),
+    [RichTextElementKind.IMAGE]: drawImage,
+    [RichTextElementKind.LATEX]: drawFormula,
+  });
   provide(outlineSettings, { splitsOnlyWithAlt: () => editingSettings.altEnterToSplit.get() });
 }

@@ -1,3 +1,4 @@
+import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -36,8 +37,9 @@ export function lookOfZib(zib: PortalView): LineLook {
 /** How a pasted line will look once it is written. */
 export function lookOfKind(kind: LineKind): Partial<LineLook> {
   const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, codeLanguage } = kind;
-  const isCode = codeLanguage !== undefined;
-  return { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode };
+  const look: Partial<LineLook> = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem };
+  const { type, direction } = cardDelimiters.get(kind.cardDelimiter ?? "") ?? {};
+  return { ...look, isCode: codeLanguage !== undefined, isConcept: type === ZibType.CONCEPT, cardDirection: direction };
 }
 
 /** What a copied line takes along. */

@@ -1,3 +1,4 @@
+import { fractionalPositionsForInsert } from "#client/model/order_keys.ts";
 import { inSlices } from "#client/model/time_slices.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -7,7 +8,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -16,7 +17,7 @@ import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/sto
 import { provide } from "#libs/shared/service.ts";
 import { hasUnsettledParts } from "../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts } from "../needs.ts";
-import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import type { DraftOptions, KeptPlace, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 import { changesOfPath, lookOfKind, lookOfZib } from "./zib_look.ts";
 
 interface Draft extends DraftOptions {
@@ -27,7 +28,7 @@ interface Draft extends DraftOptions {
 }
 
 const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
-const { DOC_UPDATED, DRAWING, KEY, LEGACY_NO_BULLET, VALUE } = ZibFieldKeys;
+const { DOC_UPDATED, DRAWING, KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
 
 const notesByKnowledgeBase = new Map<string, ZibNotes>();
 
@@ -166,6 +167,20 @@ export class ZibNotes implements NotesPort {
     this.drafts.delete(zibId);
   }
 
+  async makeRoom({ portalId, parentId, afterId }: Place, count: number): Promise<KeptPlace[]> {
+    const parent = this.find(parentId);
+    if (!parent || (parentId === portalId && this.isPortal(portalId))) return [];
+    const siblings = parent.getChildrenWithFractionalIndices();
+    const more = Array<string>(count - 1).fill("");
+    const keys = fractionalPositionsForInsert("", siblings, this.indexAmongChildren(parent, afterId), more);
+    // Those that were in the way get new places.
+    for (const [id, key] of keys.slice(0, -count)) {
+      await this.collection.update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } });
+    }
+    const isInFolder = parent.isFolder();
+    return keys.slice(-count).map(([, orderKey]) => ({ orderKey, isInFolder }));
+  }
+
   async settle(text: LineText): Promise<LineText> {
     if (!hasUnsettledParts(text)) return text;
     const { settleLineText } = await import("../clipboard/line_writing.ts");
@@ -280,18 +295,23 @@ export class ZibNotes implements NotesPort {
     // An item of a portal lives beside the one after which it was made.
     const home = isItem ? { ...place, parentId: this.parentOf(place.afterId ?? "") } : place;
     const parent = this.find(home.parentId ?? "");
-    const zib = parent
-      ? await createChildZib(parent, fields, this.indexAmongChildren(parent, place.afterId), WITH_NEW_ID)
-      : await createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
+    const zib = await this.insert(fields, parent, place);
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
 
-    if (parent?.isFolder()) await zib.setIsDocument(true);
+    if (place.kept ? place.kept.isInFolder : parent?.isFolder()) await zib.setIsDocument(true);
     if (example?.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
     if (example?.getIsListItem()) await zib.addPowerupByCode(List);
     const isAnswer = asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
     if (draft.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
     if (kind) await pasted!.applyLineKind(zib, kind);
+  }
+
+  private insert(fields: Partial<ZibDocument>, parent: ZibObject | undefined, { afterId, kept }: Place) {
+    if (!parent) return createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
+    if (!kept) return createChildZib(parent, fields, this.indexAmongChildren(parent, afterId), WITH_NEW_ID);
+    const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: kept.orderKey };
+    return createZib(this.knowledgeBaseId, { ...fields, ...place }, WITH_NEW_ID);
   }
 
   /** As `moveZibs` counts: all children, or the items of a portal. */

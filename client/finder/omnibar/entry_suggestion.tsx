@@ -5,7 +5,7 @@ import {
   CalendarAltIcon,
   CircleIcon,
   FolderOneIcon,
-  HomeIcon,
+  HouseIcon,
   PlusIcon,
   TextDocumentIcon,
 } from "#client/ui/icons/icons.ts";
@@ -20,7 +20,7 @@ export function suggestionOf(entry: OmnibarEntry, query: string): Suggestion {
     return { id: "new", label: translate("Create “{{title}}”", { title: entry.text }), artwork: PlusIcon, group };
   }
   if (entry.type !== "zib") {
-    const artwork = entry.type === DAILY_DOCUMENT_PLACEHOLDER ? CalendarAltIcon : HomeIcon;
+    const artwork = entry.type === DAILY_DOCUMENT_PLACEHOLDER ? CalendarAltIcon : HouseIcon;
     return { id: entry.type, label: entry.text, artwork, group };
   }
   const { zibId, aliasId = "", text, valueText, path, isDocument, isFolder } = entry;
@@ -37,13 +37,13 @@ export function suggestionOf(entry: OmnibarEntry, query: string): Suggestion {
 function Matched({ text, query }: { text: string; query: string }): ReactElement {
   return (
     <span className="font-normal">
-      {findMatchedParts(text, query).map(({ part, isMatch, start }) =>
-        isMatch ? (
-          <b key={start} className="font-semibold">
-            {part}
+      {findMatchedParts(text, query).map((part) =>
+        part.isMatch ? (
+          <b key={part.start} className="font-semibold">
+            {part.text}
           </b>
         ) : (
-          part
+          part.text
         ),
       )}
     </span>

@@ -2,45 +2,47 @@
 const SHOWN_BEFORE = 40;
 const LONGEST_EXCERPT = 300;
 
-/** Cuts the text into what the query has found and what lies between. */
-export function findMatchedParts(text: string, query: string): { part: string; isMatch: boolean; start: number }[] {
-  const pattern = patternOf(query);
-  if (!pattern) return [{ part: text, isMatch: false, start: 0 }];
-  let start = 0;
-  return text.split(pattern).map((part, index) => {
-    const found = { part, isMatch: index % 2 === 1, start };
-    start += part.length;
-    return found;
-  });
+export interface TextPart {
+  text: string;
+  start: number;
+  isMatch: boolean;
+}
+
+/** Cuts the text into what the query has found, beginnings of words, and what lies between. */
+export function findMatchedParts(text: string, query: string): TextPart[] {
+  const parts: TextPart[] = [];
+  let end = 0;
+  const add = (to: number, isMatch: boolean) => {
+    if (to > end) parts.push({ text: text.slice(end, to), start: end, isMatch });
+    end = to;
+  };
+  for (const { index, 0: match } of matchesIn(text, query)) {
+    add(index, false);
+    add(index + match.length, true);
+  }
+  add(text.length, false);
+  return parts;
 }
 
 /** The part of a long text that shows why it was found. */
 export function excerpt(text: string, query: string): string {
-  const at = patternOf(query) ? text.search(patternOf(query)!) : 0;
-  const start = at > SHOWN_BEFORE ? text.lastIndexOf(" ", at - SHOWN_BEFORE / 2) + 1 : 0;
+  const [first] = matchesIn(text, query);
+  const isFarAway = first && first.index > SHOWN_BEFORE;
+  const start = isFarAway ? text.indexOf(" ", first.index - SHOWN_BEFORE) + 1 : 0;
   return (start > 0 ? "…" : "") + text.slice(start, start + LONGEST_EXCERPT);
 }
 
-/** Beginnings of words, also where the text has accents that were not typed. */
-function patternOf(query: string): RegExp | undefined {
-  const words = query.split(/[\s"“”„]+/).filter(Boolean);
-  if (words.length === 0) return undefined;
-  const alternatives = words.map((word) => [...word.normalize("NFD").replace(/\p{M}/gu, "")].map(withAccents).join(""));
-  return new RegExp(`(?<![\\p{L}\\p{N}])(${alternatives.join("|")})`, "giu");
+function matchesIn(text: string, query: string): RegExpExecArray[] {
+  const words = fold(query)
+    .split(/[\s"“”„]+/)
+    .filter(Boolean)
+    .map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
+  if (words.length === 0) return [];
+  // Scripts without blanks have no beginnings of words.
+  return [...fold(text).matchAll(new RegExp(`(?<![a-z0-9])(?:${words.join("|")})`, "g"))];
 }
 
-function withAccents(character: string): string {
-  const escaped = character.replace(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
-  const accented = accentedLetters.get(character.toLowerCase());
-  return accented ? `[${character}${accented}]` : escaped;
-}
-
-/** By plain letter, every Latin letter that has it below an accent. */
-const accentedLetters = new Map<string, string>();
-for (let code = 0xc0; code < 0x250; code++) {
-  const letter = String.fromCharCode(code);
-  const [plain] = letter.normalize("NFD");
-  if (plain === letter) continue;
-  const key = plain.toLowerCase();
-  accentedLetters.set(key, (accentedLetters.get(key) ?? "") + letter);
+/** Without accents and capitals, and of the same length. */
+function fold(text: string): string {
+  return text.replace(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize("NFD")[0]).toLowerCase();
 }

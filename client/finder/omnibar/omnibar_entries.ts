@@ -12,7 +12,7 @@ import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { openDocuments } from "../needs.ts";
-import { type OmnibarRequest, searchFilterFn, searchOptionsOf } from "./omnibar_kinds.ts";
+import { type OmnibarRequest, searchOptionsOf } from "./omnibar_kinds.ts";
 
 /** A place that is no note yet, or never will be. */
 export interface PlaceHit {

@@ -2,7 +2,15 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AddDocumentIcon, PaneAddRightIcon, PinIcon, PinOffIcon, PlusIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import {
+  AddDocumentIcon,
+  LayersIcon,
+  PaneAddRightIcon,
+  PinIcon,
+  PinOffIcon,
+  PlusIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -22,6 +30,7 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
       artwork: AddDocumentIcon,
       action: () => void startDocument({ folder: zib }),
     },
+    { label: translate("Practise all cards"), artwork: LayersIcon, action: () => zib.practiceAll() },
     "divider",
     {
       label: isPinned(zib) ? translate("Unpin") : translate("Pin"),

@@ -7,6 +7,7 @@ import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
 import { DocumentFacts } from "./document_facts.tsx";
 import { openInNewTab } from "./documents.ts";
 import { EmptyDocumentHint } from "./empty_document_hint.tsx";
+import { returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 
 interface DocumentViewProps {
@@ -38,7 +39,9 @@ function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactE
     });
     setMounted(opened);
     paneOutlines.set(paneId, opened);
+    const notePlace = returnToLeftPlace(opened, { paneId, zibId, scroller: scroller.current! });
     return () => {
+      notePlace();
       if (paneOutlines.getNonReactive(paneId) === opened) paneOutlines.delete(paneId);
       opened.dispose();
     };

@@ -10,6 +10,7 @@ import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/ico
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { focusLine, goOnWriting } from "../panes/pane_focus.ts";
 import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
+import { keepTypedKeys } from "../panes/typed_ahead.ts";
 import { type PaneContent, toWindowString } from "../panes/window_string.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -29,6 +30,7 @@ export function openInNewTab(zib: ZibObject): void {
 
 /** An empty document, on screen with the caret in its title. */
 export async function startDocument(options?: { folder?: ZibObject; isFolder?: boolean }): Promise<void> {
+  keepTypedKeys();
   const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
   const paneId = openDocument(zib);
   if (paneId) focusLine(paneId, zib._id, zib._id, 0);
@@ -36,6 +38,7 @@ export async function startDocument(options?: { folder?: ZibObject; isFolder?: b
 
 /** The page of the day, with the caret at its end. Asking for it makes it. */
 export async function openToday(options?: OpenInPaneOptions): Promise<void> {
+  keepTypedKeys();
   const zib = await getTodaysDocument();
   const paneId = zib && openDocument(zib, options);
   if (paneId) await goOnWriting(paneId, zib._id);

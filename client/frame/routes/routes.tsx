@@ -1,17 +1,18 @@
-import type { ReactNode } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentActions } from "../documents/document_actions.tsx";
 import { NewDocumentButton, NotesPage } from "../notes/notes_page.tsx";
 import { MultipleWindows } from "../panes/multiple_windows.tsx";
-import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
+import { AppContainer } from "../screen/app_container.tsx";
 import { switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
+import { featureRoutes } from "./feature_routes.tsx";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
 import { checkRedirects } from "./required_pages.tsx";
 import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
 
 const workspaceRoutes = makeRouteDefinitionTable()
   .route({ name: "Root", path: "/", action: openRoot })
@@ -33,9 +34,10 @@ const workspaceRoutes = makeRouteDefinitionTable()
   });
 
 export function registerRoutes(): void {
-  for (const definition of workspaceRoutes.defsByPath.values()) {
+  for (const definition of workspaceRoutes.merge(featureRoutes).defsByPath.values()) {
     if (definition.disabled?.() !== true) router.register(definition);
   }
+  router.setNotFound({ action: () => router.redirect("/") });
 }
 
 /** At the start of the application: where the user was at the end of the last one. */
@@ -43,15 +45,6 @@ function openRoot(): void {
   const last = tabs.currentId ? undefined : tabs.lastShown;
   if (last) router.redirect(pathOfTab(last), last.id);
   else router.redirect(router.pathFor("Notes"));
-}
-
-/** Shows a screen that has no documents, in the tab in which it was opened. */
-function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
-  if (checkRedirects()) return;
-  const { tabId, path } = router.current();
-  panes.apply("");
-  tabs.arrive(tabId, { windowString: "", screenPath: path });
-  mount(AppContainer, { main, ...options });
 }
 
 function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {

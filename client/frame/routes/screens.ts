@@ -1,14 +1,16 @@
 import { translate } from "#client/runtime/translate.ts";
-import { NotesIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { LayersIcon, NotesIcon, SidebarSearchIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { router } from "./page_router.ts";
 
 /** How the tab of a screen looks that shows no documents, by the name of its route. */
 const iconsByRoute: Record<string, Icon> = {
+  Flashcards: LayersIcon,
   Notes: NotesIcon,
+  Search: SidebarSearchIcon,
 };
 
 export function screenOf(path: string): { title: string; icon: Icon } {
   const { name = "", title = "" } = router.definitionAt(path) ?? {};
-  return { title: translate(title), icon: iconsByRoute[name] ?? TextDocumentIcon };
+  return { title: translate(title), icon: iconsByRoute[name.split(".")[0]] ?? TextDocumentIcon };
 }

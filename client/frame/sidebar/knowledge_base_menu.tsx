@@ -1,6 +1,5 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
@@ -10,7 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { MoonIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
 /** The name of the knowledge base, and behind it the others and how the application looks. */
 export function KnowledgeBaseMenu(): ReactElement {
@@ -29,11 +28,10 @@ export function KnowledgeBaseMenu(): ReactElement {
 }
 
 function menuEntries(): MenuEntry[] {
-  const all = knowledgeBaseListSettings.localKnowledgeBases.getNonReactive();
   const theme = UserDataStore.darkMode.getNonReactive();
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
-    ...all.map(({ _id, name = _id }) => ({
+    ...knownKnowledgeBases().map(({ _id, name = _id }) => ({
       label: name,
       isSelected: _id === currentKnowledgeBaseId(),
       action: () => void switchKnowledgeBase(_id),

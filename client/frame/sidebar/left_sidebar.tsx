@@ -1,9 +1,19 @@
 import { type PointerEvent, type ReactElement, useState } from "react";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { finderCommands } from "#client/finder/finder_commands.ts";
+import { useQueueCount } from "#client/queue/queue_count.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarAltIcon, NotesIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import {
+  CalendarAltIcon,
+  LayersIcon,
+  NotesIcon,
+  PanelLeftIcon,
+  PlusIcon,
+  SidebarSearchIcon,
+} from "#client/ui/icons/icons.ts";
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { DocumentList } from "./document_list.tsx";
@@ -14,6 +24,7 @@ import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 /** The way around: what is always there, the pinned documents, and the tree of all. */
 export function LeftSidebar(): ReactElement {
   const width = leftSidebarWidth.useValue();
+  const numCards = useQueueCount();
   const routeName = useReactive(() => router.current().name, [], "routeName");
   return (
     <aside
@@ -31,7 +42,20 @@ export function LeftSidebar(): ReactElement {
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">
+        <SidebarRow
+          icon={SidebarSearchIcon}
+          label={translate("Search")}
+          shortcut="Mod+P"
+          onClick={() => void finderCommands.search?.run(new CommandLookup())}
+        />
         <SidebarRow icon={CalendarAltIcon} label={translate("Today")} onClick={() => void openToday()} />
+        <SidebarRow
+          icon={LayersIcon}
+          label={translate("Flashcards")}
+          count={numCards}
+          isCurrent={routeName?.startsWith("Flashcards")}
+          onClick={() => router.go("Flashcards")}
+        />
         <SidebarRow
           icon={NotesIcon}
           label={translate("All notes")}

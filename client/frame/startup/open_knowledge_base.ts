@@ -1,6 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
@@ -20,7 +21,7 @@ const { localKnowledgeBases } = knowledgeBaseListSettings;
 /** Makes the knowledge base current that was last in use on this computer. The very first start makes one. */
 export async function openLastKnowledgeBase(): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ stores: [SettingSyncType.Local] });
-  const known = localKnowledgeBases.getNonReactive();
+  const known = knownKnowledgeBases();
   const lastId = readLocalStorage(LAST_KNOWLEDGE_BASE);
   const { _id } = known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
   setCurrentKnowledgeBaseId(_id);
@@ -30,12 +31,16 @@ export async function openLastKnowledgeBase(): Promise<void> {
 /** The window begins anew with the other one, whose tabs come back. Answers false when this computer has none with the id. */
 export async function switchKnowledgeBase(id: KnowledgeBaseId, path = "/"): Promise<boolean> {
   if (id === currentKnowledgeBaseId()) return true;
-  if (!localKnowledgeBases.getNonReactive().some((record) => record._id === id)) return false;
+  if (!knownKnowledgeBases().some((record) => record._id === id)) return false;
   await waitUntilChangesAreStored("switchKnowledgeBase");
   rememberAsLast(id);
   sessionStorage.clear();
   location.assign(path);
   return true;
+}
+
+export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
+  return [...accountKnowledgeBases(), ...localKnowledgeBases.getNonReactive()];
 }
 
 /** Its database comes into being when it is first opened. */

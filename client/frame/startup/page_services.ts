@@ -2,7 +2,12 @@ import { featureCommands } from "#client/editor/commands/needs.ts";
 import { notices } from "#client/editor/needs.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
+import { openDocuments } from "#client/finder/needs.ts";
+import { callMethodInHeavyWorker } from "#client/model/decks/heavy_worker_methods.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { heavyWorkerMethods } from "#client/model/needs.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { provideQueue } from "#client/queue/provide_queue.ts";
 import { ipcGetPathSync } from "#client/runtime/desktop_host.ts";
 import { listenForRefreshRequests } from "#client/runtime/refresh_other_tabs.ts";
 import { troubledPage } from "#client/storage/jobs/needs.ts";
@@ -15,8 +20,10 @@ import { provide } from "#libs/shared/service.ts";
 import { provideNoteQuestions } from "../documents/note_questions.tsx";
 import { provideZibNavigation } from "../documents/zib_navigation.tsx";
 import { mount } from "../routes/mount.tsx";
+import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { StorageTrouble } from "../screen/storage_trouble.tsx";
+import { panes } from "../tabs/window_tabs.ts";
 import { windowCommands } from "./window_commands.ts";
 
 /** What only a window can do for the folders below. */
@@ -31,7 +38,22 @@ export function providePageServices(): void {
   provideCommands();
   provide(featureCommands, { actions: windowCommands });
   provideNoteQuestions();
+  provideQueue();
+  provide(heavyWorkerMethods, { call: callMethodInHeavyWorker });
+  provide(pages, { open: openPage });
+  provide(openDocuments, { ids: openDocumentIds });
   provideZibNavigation();
   provideUiServices();
   listenForRefreshRequests();
+}
+
+function openPage(route: string, parameters: Record<string, unknown>): void {
+  const given = Object.entries(parameters).filter(([, value]) => value !== undefined);
+  router.go(route, Object.fromEntries(given.map(([name, value]) => [name, String(value)])));
+}
+
+/** The one in use first. */
+function openDocumentIds(): string[] {
+  const focused = panes.panes.get(panes.focusedPaneId ?? "");
+  return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
 }

@@ -1,4 +1,5 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
+import { finderCommands } from "#client/finder/finder_commands.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -15,6 +16,8 @@ const BORDER_STEP = 5;
 
 /** What the commands for the window do: for keys, and for lists of commands. */
 export const windowCommands: CommandActions = {
+  ...finderCommands,
+  practice: { run: () => router.go("Flashcards") },
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },
   todaysNoteInPane: { run: () => openToday({ inNewPane: true }) },

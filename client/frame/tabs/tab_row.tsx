@@ -1,4 +1,5 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -20,8 +21,22 @@ export function TabRow(): ReactElement {
     FastSession.triggerRenameCurrentTab.set(false);
     setRenamedId(tabs.currentId);
   }, [isRenameAsked]);
+  const row = useRef<HTMLDivElement>(null);
+  /** The dragged tab stands behind all those whose middle the pointer has passed. */
+  const drag = (press: PointerEvent, tabId: string) => {
+    followPointer(press.nativeEvent, row.current!, {
+      begin: () => true,
+      move(x) {
+        const others = [...row.current!.querySelectorAll<HTMLElement>(`[data-tab-id]:not([data-tab-id="${tabId}"])`)];
+        const middles = others.map((tab) => tab.getBoundingClientRect()).map(({ left, width }) => left + width / 2);
+        tabs.move(tabId, middles.filter((middle) => middle < x).length);
+        return false;
+      },
+      end() {},
+    });
+  };
   return (
-    <div role="tablist" className="flex min-w-0 items-center gap-1">
+    <div ref={row} role="tablist" className="flex min-w-0 items-center gap-1">
       {shown.list.map((tab) =>
         tab.id === renamedId ? (
           <TabRenameField key={tab.id} tab={tab} onDone={() => setRenamedId(undefined)} />
@@ -31,6 +46,7 @@ export function TabRow(): ReactElement {
             tab={tab}
             isCurrent={tab.id === shown.currentId}
             isOnly={shown.list.length === 1}
+            onPress={(event) => drag(event, tab.id)}
             onRename={() => setRenamedId(tab.id)}
           />
         ),
@@ -54,15 +70,17 @@ interface TabViewProps {
   tab: Tab;
   isCurrent: boolean;
   isOnly: boolean;
+  onPress(event: PointerEvent): void;
   onRename(): void;
 }
 
-function TabView({ tab, isCurrent, isOnly, onRename }: TabViewProps): ReactElement {
+function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): ReactElement {
   const { title, icon: TabIcon } = useReactive(() => lookOfTab(tab), [tab], "tabLook");
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
   return (
     <div
+      data-tab-id={tab.id}
       className={`group/tab relative flex h-[30px] min-w-0 max-w-[200px] shrink items-center rounded-sm transition-colors ${isCurrent ? "zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
     >
       <button
@@ -71,6 +89,7 @@ function TabView({ tab, isCurrent, isOnly, onRename }: TabViewProps): ReactEleme
         aria-selected={isCurrent}
         title={shownTitle}
         className="flex h-full min-w-0 items-center gap-[7px] rounded-sm px-2.5 font-medium"
+        onPointerDown={(event) => event.button === 0 && onPress(event)}
         onClick={() => tabs.switchTo(tab.id)}
         onDoubleClick={onRename}
         onAuxClick={(event) => event.button === 1 && tabs.close(tab.id)}

@@ -141,7 +141,7 @@ export class TabStore {
 
   move(id: string, index: number): void {
     const tab = this.find(id);
-    if (!tab) return;
+    if (!tab || this.indexOf(id) === index) return;
     const others = this.list.getNonReactive().filter((each) => each !== tab);
     this.set(others.toSpliced(index, 0, tab));
   }

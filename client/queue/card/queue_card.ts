@@ -56,6 +56,13 @@ export class QueueCard {
     if (answer) this.finish(answer);
   }
 
+  /** What Space does: reveals the answer, then takes the grade that stands out. */
+  goOn(): void {
+    if (!this.revealed.getNonReactive()) this.reveal();
+    else if (this.earlierGrade !== undefined) this.skip();
+    else this.grade(this.proposedGrade);
+  }
+
   /** Goes back within the card. Answers false where it begins. */
   back(): boolean {
     return false;

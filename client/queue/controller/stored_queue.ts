@@ -3,6 +3,7 @@ import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
 import { answerCard } from "#client/cards/practice.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { isPassingScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -11,6 +12,7 @@ import { ClustererCardProvider } from "../providers/clusterer.ts";
 import { InOrderCardProvider } from "../providers/plain_orders.ts";
 import { addRecentlySeenCard, latestSpoilerSeenAt } from "../providers/spoilers.ts";
 import { type CardItem, queueItemKey } from "../queue_items.ts";
+import { noteDeckPractice, recountDeck } from "./deck_practice.ts";
 import { loadCardsOfScope, type PracticeScope } from "./due_cards.ts";
 import { QueueController } from "./queue_controller.ts";
 import type { QueuePorts } from "./queue_ports.ts";
@@ -44,6 +46,9 @@ export function openStoredQueue(scope: PracticeScope): { queue: QueueController;
       stopListening();
       clearInterval(interval);
       clearTimeout(timer);
+      const { knowledgeBaseId, subQueueId } = scope;
+      const hasAnswered = queue.numAnswered.getNonReactive() > 0;
+      if (subQueueId && hasAnswered) void queue.answers.settled().then(() => recountDeck(subQueueId, knowledgeBaseId));
     },
   };
 }
@@ -69,8 +74,10 @@ function portsOf(scope: PracticeScope): QueuePorts {
       return !!card.refind({ reactive: false })?.isDue();
     },
     async writeAnswer(item, answer) {
-      if (scope.noSRS) return undefined;
-      return answerCard(item, { ...answer, isCram: scope.subQueueAllMode, subQueueId: scope.subQueueId });
+      const { knowledgeBaseId, noSRS, subQueueAllMode, subQueueId } = scope;
+      const recorded = noSRS ? undefined : await answerCard(item, { ...answer, isCram: subQueueAllMode, subQueueId });
+      if (subQueueId && isPassingScore(answer.score)) await noteDeckPractice(subQueueId, knowledgeBaseId);
+      return recorded;
     },
     cardIsShown: (item) => void addRecentlySeenCard(item),
     answerWasNotSaved(error) {

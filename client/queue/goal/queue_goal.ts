@@ -3,8 +3,9 @@ import {
   getPracticedByScopeForToday,
   getQueueActionsTodayIncludingPending,
   getTodaysDailyGoalInfo,
+  getTodaysDailyGoalProgressIncludingPending,
 } from "#client/cards/goals/daily_goal.ts";
-import { getCardsTodayTarget, getTodaysDailyGoalProgressIncludingPending } from "#client/cards/practice.ts";
+import { getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";

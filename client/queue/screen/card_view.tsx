@@ -9,8 +9,11 @@ import { cardFace } from "../card/card_text.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
+import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import { AnswerLine, AnswerLines } from "./answer_lines.tsx";
+import { grades } from "./grading_buttons.tsx";
 import { MultipleChoicePrompt } from "./multiple_choice_prompt.tsx";
+import { TypedAnswerResult } from "./typed_answer_views.tsx";
 import "./queue.css";
 import { RichTextViewer } from "./rich_text_viewer.tsx";
 
@@ -56,11 +59,16 @@ function Answer({
 }): ReactElement | null {
   if (card instanceof MultipleChoiceCard) return <MultipleChoicePrompt card={card} />;
   if (card instanceof OutlineQueueCard) return <AnswerLines card={card} />;
-  if (!isRevealed || !face.answer) return null;
+  if (!isRevealed) return null;
   return (
-    <div className="queue-answer mt-[18px] animate-appear border-t pt-[18px]">
-      <RichTextViewer richText={face.answer} />
-    </div>
+    <>
+      {face.answer && (
+        <div className="queue-answer mt-[18px] animate-appear border-t pt-[18px]">
+          <RichTextViewer richText={face.answer} />
+        </div>
+      )}
+      {card instanceof TypedAnswerCard && <TypedAnswerResult card={card} />}
+    </>
   );
 }
 
@@ -104,15 +112,17 @@ function Places({ zib }: { zib: ZibObject }): ReactElement {
   );
 }
 
-function CardKind({ card: { item } }: { card: QueueCard }): ReactElement | null {
-  const { card } = item;
+function CardKind({ card }: { card: QueueCard }): ReactElement | null {
+  const { card: stored } = card.item;
   const look = "shrink-0 rounded-xs px-1.5 font-medium text-xs";
-  if (item.inLookbackMode) return null;
-  if (card.isNew()) {
-    const text = card.history.length > 0 ? translate("Relearning") : translate("New");
+  const earlier = grades.find(({ score }) => score === card.earlierGrade);
+  if (earlier)
+    return <span className={look}>{translate("Your answer: {{grade}}", { grade: translate(earlier.label) })}</span>;
+  if (stored.isNew()) {
+    const text = stored.history.length > 0 ? translate("Relearning") : translate("New");
     return <span className={`${look} zq-clr-background-tertiary zq-clr-content-secondary`}>{text}</span>;
   }
-  if (!card.isStale()) return null;
+  if (!stored.isStale()) return null;
   return <span className={`${look} zq-clr-background-warning zq-clr-content-warning`}>{translate("Stale")}</span>;
 }
 

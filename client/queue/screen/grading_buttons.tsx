@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { goalSettings } from "#client/cards/goals/goal_settings.ts";
+import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { previewAnswers } from "#client/cards/practice.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -41,11 +41,7 @@ export const grades = [
   },
 ] as const;
 
-export function offeredGrades({ subQueueAllMode }: PracticeScope): readonly (typeof grades)[number][] {
-  const choice = goalSettings.onlyTwoFlashcardButtons.get();
-  const hasTwo = choice === "always" || (choice === "in-practice-all" && subQueueAllMode);
-  return hasTwo ? grades.filter(({ score }) => score === AGAIN || score === GOOD) : grades;
-}
+const twoGrades = grades.filter(({ score }) => score === AGAIN || score === GOOD);
 
 interface GradingButtonsProps {
   card: QueueCard;
@@ -55,7 +51,10 @@ interface GradingButtonsProps {
 /** Each says when the card would come back. The one that Space would take stands out. */
 export function GradingButtons({ card, scope }: GradingButtonsProps): ReactElement {
   const { offered, proposed } = useReactive(
-    () => ({ offered: offeredGrades(scope), proposed: card.proposedGrade }),
+    () => ({
+      offered: shouldShowFourGradeButtons({ subQueueAllMode: !!scope.subQueueAllMode }) ? grades : twoGrades,
+      proposed: card.proposedGrade,
+    }),
     [card, scope],
     "gradingButtons",
   );

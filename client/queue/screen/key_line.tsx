@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { QueueCard } from "../card/queue_card.ts";
+import { grades } from "./grading_buttons.tsx";
 import type { Practice } from "./practice.ts";
 
 interface KeyLineProps {
@@ -15,12 +16,13 @@ interface KeyLineProps {
 
 /** The keys that help now. */
 export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElement {
-  const { canGoBack, keys } = useReactive(
+  const { canGoBack, keys, proposed } = useReactive(
     () => ({
       canGoBack: practice.queue.canGoBack.get(),
+      proposed: grades.find(({ score }) => score === card.proposedGrade)!.label,
       keys: (action: ShortcutActionId) => keyHintOf(action) ?? "",
     }),
-    [practice],
+    [card, practice],
     "keyLine",
   );
   const isLookingBack = card.item.inLookbackMode;
@@ -32,14 +34,12 @@ export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElem
             <KeyHint keys={keys("QueueDontKnowIt")} /> {translate("to")} <KeyHint keys={keys("QueueKnowIt")} />{" "}
             {translate("grade")}
           </span>
-          <Key keys="Space">{isLookingBack ? translate("the same again") : translate("good")}</Key>
+          <Key keys="Space">{isLookingBack ? translate("leave it so") : translate(proposed).toLocaleLowerCase()}</Key>
         </>
       )}
-      {(!isRevealed || isLookingBack) && (
-        <Key keys={keys("QueueSkip")}>{isLookingBack ? translate("go on") : translate("skip")}</Key>
-      )}
+      {!isRevealed && <Key keys={keys("QueueSkip")}>{translate("skip")}</Key>}
       <Key keys={keys("QueueEditNow")}>{translate("edit")}</Key>
-      {canGoBack && <Key keys={keys("QueueGoBackCard")}>{translate("take back")}</Key>}
+      {canGoBack && <Key keys={keys("QueueGoBackCard")}>{translate("go back")}</Key>}
     </div>
   );
 }

@@ -38,9 +38,9 @@ export class Practice {
     });
   }
 
-  edit(): void {
+  readonly edit = (): void => {
     this.isEditing.set(true);
-  }
+  };
 
   /** The note may no longer ask what the card asks. */
   endEditing(): void {

@@ -4,10 +4,11 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
-import { Menu } from "#client/ui/popups/menu.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { cardActions } from "../card/card_actions.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
-import { isCardItem } from "../queue_items.ts";
+import { type CardItem, isCardItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 import { openPractices, type Practice } from "./practice.ts";
 
 /** At the right end of the top bar: how far the user has come, the way back, and what can be done with the card. */
@@ -28,28 +29,31 @@ function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
       <Progress goal={goal} />
       <IconButton
         icon={UndoIcon}
-        label={translate("Take back the last answer")}
+        label={translate("Back to the last card")}
         shortcut={keyHintOf("QueueGoBackCard")}
         disabled={!canGoBack}
         onClick={() => queue.back()}
       />
       {isCardItem(item) && (
-        <Menu
-          placement="bottom-end"
-          options={() =>
-            cardActions(item, practice).map(({ icon, key, label, run }) => ({
-              label,
-              artwork: icon,
-              shortcut: key && keyHintOf(key),
-              action: run,
-            }))
-          }
-        >
+        <Menu placement="bottom-end" options={() => menuFor(item, practice)}>
           <IconButton icon={SidebarMoreIcon} label={translate("More")} />
         </Menu>
       )}
     </>
   );
+}
+
+function menuFor(item: CardItem, practice: Practice): MenuEntry[] {
+  const { queueTypeAnswer } = queueSettings;
+  const isTyping = queueTypeAnswer.getNonReactive();
+  const actions = cardActions(item, practice).map(({ icon, key, label, run }) => {
+    return { label, artwork: icon, shortcut: key && keyHintOf(key), action: run };
+  });
+  return [
+    ...actions,
+    "divider",
+    { label: translate("Type my answers"), isSelected: isTyping, action: () => void queueTypeAnswer.set(!isTyping) },
+  ];
 }
 
 function Progress({ goal }: { goal: GoalDisplayInfo }): ReactElement | null {

@@ -1,13 +1,20 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { createQueueCard } from "../card/create_queue_card.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
+import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import type { PracticeScope } from "../controller/due_cards.ts";
 import { isCardItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 import { CardEditor } from "./card_editor.tsx";
 import { CardView } from "./card_view.tsx";
 import { FinishedQueue } from "./finished_queue.tsx";
@@ -15,6 +22,7 @@ import { GradingButtons } from "./grading_buttons.tsx";
 import { KeyLine } from "./key_line.tsx";
 import { openPractices, Practice } from "./practice.ts";
 import { Slide } from "./slides.tsx";
+import { TypedAnswerField } from "./typed_answer_views.tsx";
 import { useQueueKeys } from "./use_queue_keys.ts";
 
 export interface QueuePageProps extends Omit<PracticeScope, "cardIds" | "knowledgeBaseId"> {
@@ -27,6 +35,10 @@ const FILTERED_CARDS_KEY = "queueFilteredCardIds";
 
 /** Practice from the first card to the end. */
 export function QueuePage(props: QueuePageProps): ReactElement | null {
+  return useIsDeckMissing(props) ? <MissingDeck /> : <Queue {...props} />;
+}
+
+function Queue(props: QueuePageProps): ReactElement | null {
   const { filtered, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, noSRS, showInOrder, subQueueAllMode, subQueueId } = props;
   const [practice, setPractice] = useState<Practice>();
   useEffect(() => {
@@ -43,11 +55,37 @@ export function QueuePage(props: QueuePageProps): ReactElement | null {
   return practice ? <PracticeView practice={practice} /> : null;
 }
 
+function useIsDeckMissing({ knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, subQueueId }: QueuePageProps): boolean {
+  const [isMissing, setMissing] = useState(false);
+  useEffect(() => {
+    if (!subQueueId) return;
+    void getZibCollection(knowledgeBaseId)
+      .findOneAsync(subQueueId)
+      .then((deck) => setMissing(!deck));
+  }, [knowledgeBaseId, subQueueId]);
+  return isMissing;
+}
+
+function MissingDeck(): ReactElement {
+  return (
+    <EmptyState
+      className="pt-[20vh]!"
+      title={translate("This folder does not exist.")}
+      action={<Button onClick={() => pages().open("Notes", {})}>{translate("Return to notes table")}</Button>}
+    />
+  );
+}
+
 function PracticeView({ practice }: { practice: Practice }): ReactElement {
   const { queue } = practice;
   const page = useRef<HTMLDivElement>(null);
   const { goal, item } = useReactive(() => ({ goal: practice.goal, item: queue.currentCard }), [practice], "practice");
-  const card = useMemo(() => (isCardItem(item) ? createQueueCard(item, queue) : undefined), [item, queue]);
+  const typesAnswers = queueSettings.queueTypeAnswer.useHook();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the setting decides on the kind of card
+  const card = useMemo(
+    () => (isCardItem(item) ? createQueueCard(item, queue) : undefined),
+    [item, queue, typesAnswers],
+  );
   const isEditing = useReactive(() => practice.isEditing.get(), [practice], "isEditing");
   useQueueKeys(page, practice, card);
   return (
@@ -82,20 +120,28 @@ function CardWithControls({ card, practice }: { card: QueueCard; practice: Pract
       <CardView card={card} />
       {/* A long answer scrolls behind the buttons. */}
       <div className="sticky bottom-0 zq-clr-background-secondary pt-[18px] pb-4">
-        {isRevealed ? (
-          <GradingButtons card={card} scope={practice.scope} />
-        ) : (
-          <Button
-            kind="outline"
-            className="h-[55px] w-full rounded-md! text-md!"
-            shortcut="Space"
-            onClick={() => card.reveal()}
-          >
-            {translate("Show answer")}
-          </Button>
+        {isRevealed ? <GradingButtons card={card} scope={practice.scope} /> : <RevealButton card={card} />}
+        {(isRevealed || !(card instanceof TypedAnswerCard)) && (
+          <KeyLine card={card} practice={practice} isRevealed={isRevealed} />
         )}
-        <KeyLine card={card} practice={practice} isRevealed={isRevealed} />
       </div>
     </>
+  );
+}
+
+function RevealButton({ card }: { card: QueueCard }): ReactElement {
+  if (card instanceof TypedAnswerCard) return <TypedAnswerField card={card} />;
+  const look = "h-[55px] w-full rounded-md! zq-clr-background-elevated! text-md!";
+  if (card instanceof MultipleChoiceCard && card.hasOneAnswer) {
+    return (
+      <Button className={look} shortcut={keyHintOf("QueueRevealMultipleChoiceAnswer")} onClick={() => card.giveUp()}>
+        {translate("I don't know")}
+      </Button>
+    );
+  }
+  return (
+    <Button className={look} shortcut="Space" onClick={() => card.reveal()}>
+      {card instanceof MultipleChoiceCard ? translate("Check Answer") : translate("Show answer")}
+    </Button>
   );
 }

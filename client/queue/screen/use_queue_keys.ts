@@ -29,7 +29,6 @@ export function useQueueKeys(
 ): void {
   const latestCard = useLatestRef(card);
   useEffect(() => {
-    page.current?.focus({ preventScroll: true });
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.repeat || !isForQueue(event, page.current)) return;
       if (run(event, practice, latestCard.current)) event.preventDefault();
@@ -42,7 +41,9 @@ export function useQueueKeys(
   // The button that was pressed is gone, or must not be pressed by the next Space.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each card
   useEffect(() => {
-    if (page.current?.contains(document.activeElement)) page.current.focus({ preventScroll: true });
+    const focused = document.activeElement;
+    const isField = focused?.matches("input, textarea, [contenteditable]");
+    if (page.current?.contains(focused) && !isField) page.current.focus({ preventScroll: true });
   }, [card, page]);
 }
 
@@ -60,8 +61,7 @@ function run(event: KeyboardEvent, practice: Practice, card: QueueCard | undefin
   if (isPlain && (event.key === " " || event.key === "Enter")) {
     // The browser presses a focused button itself.
     if (event.target instanceof HTMLButtonElement) return false;
-    if (isRevealed) card.grade(card.proposedGrade);
-    else card.reveal();
+    card.goOn();
     return true;
   }
   if (card instanceof MultipleChoiceCard && !isRevealed) {

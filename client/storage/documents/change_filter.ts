@@ -1,5 +1,6 @@
 import { dequal } from "dequal";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { editTimesOf } from "./edit_times.ts";
 import type { ChangeSet } from "./made_changes.ts";
 import { topLevelField, valueAtPath } from "./nested_fields.ts";
 
@@ -26,18 +27,16 @@ export interface FilteredChanges {
   changedNonDerivedField: boolean;
 }
 
-const ENTRY_TIME = ",u";
-
 /** Drops what changes nothing and tells edits of the user from what follows from them. */
 export function filterCollectionChanges(
   before: StoredDocument,
   changes: ChangeSet,
   schema: CollectionSchema = {},
-  editedAt?: number,
+  edit?: { editedAt: number; ofAllFields: boolean },
 ): FilteredChanges {
   const differing = Object.entries(changes).filter(([path, value]) => differs(before, path, value));
   const nonDerived = differing.filter(([path]) => !schema[topLevelField(path)]?.isDerived);
-  const times = editedAt === undefined ? [] : nonDerived.flatMap(([path]) => editTimes(path, schema, editedAt));
+  const times = nonDerived.flatMap(([path]) => (edit && editTimesOf(before, path, { schema, ...edit })) ?? []);
   return {
     changes: Object.fromEntries([...differing, ...times]),
     changesWithoutDerived: Object.fromEntries([...nonDerived, ...times]),
@@ -55,12 +54,4 @@ function differs(before: StoredDocument, path: string, value: unknown): boolean 
   // A top-level field that is cleared holds null.
   const isCleared = !path.includes(".") && value === undefined;
   return isCleared ? current !== undefined && current !== null : !dequal(current, value);
-}
-
-function editTimes(path: string, schema: CollectionSchema, editedAt: number): [string, number][] {
-  const field = topLevelField(path);
-  const { updateTimeField, isNested } = schema[field] ?? {};
-  if (updateTimeField) return [[updateTimeField, editedAt]];
-  const entry = path.split(".", 2).join(".");
-  return isNested && entry !== field ? [[`${entry}.${ENTRY_TIME}`, editedAt]] : [];
 }

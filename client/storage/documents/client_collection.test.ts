@@ -70,7 +70,7 @@ test("bookkeeping tells edits of the user from changes that follow or come from 
   const cases: [string, number, object, object, object][] = [
     ["an edit", 200, { title: "two" }, {}, { u: 200, p: 200, y: 200 }],
     ["nothing new", 300, { title: "two" }, {}, { u: 200, p: 200, y: 300 }],
-    ["a computed field", 400, { derived: 2 }, {}, { u: 400, p: 200, y: 400 }],
+    ["a computed field", 400, { derived: 2 }, {}, { u: 200, p: 200, y: 400 }],
     ["from the backend", 500, { title: "three", u: 450 }, { fromServer: true }, { u: 450, p: 200, y: 500 }],
   ];
   for (const [name, time, $set, options, expected] of cases) {

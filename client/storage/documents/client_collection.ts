@@ -7,7 +7,7 @@ import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob } from "../jobs/run_job.ts";
 import type { ClientDatabaseStore } from "../local_store/client_database_store.ts";
 import { writeGuarantee } from "../locks/write_guarantee.ts";
-import { serverSync, storageRole } from "../needs.ts";
+import { serverSync } from "../needs.ts";
 import { WindowSyncModule } from "../worker/window_sync_module.ts";
 import type { CollectionSchema } from "./change_filter.ts";
 import { ChangeQueue } from "./change_queue.ts";
@@ -27,6 +27,7 @@ import type {
   Selector,
   WriteOptions,
 } from "./document_collection.ts";
+import type { DocumentState } from "./document_merge.ts";
 import { loadGraphOfCollection, type ReportProgress } from "./graph_loading.ts";
 import { inBackground } from "./in_background.ts";
 import type { Linker } from "./linker.ts";
@@ -139,7 +140,7 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     for (const field of options.indexedFields ?? []) this.ReactiveStore.createIndex(field);
 
     const isSyncing = this.enableSyncing && serverSync().isConfigured;
-    if (isSyncing && storageRole().ownsLocalStore) this.serverSyncModule = serverSync().createModule(this);
+    if (isSyncing) this.serverSyncModule = serverSync().createModule(this);
     this.syncState = new CollectionSyncState({
       collectionName,
       owner,
@@ -228,6 +229,10 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
         await Promise.all(ids.slice(start, start + REMOVED_AT_ONCE).map((id) => this.remove(id)));
       }
     });
+  }
+
+  mergeFromServer(states: DocumentState[]): Promise<void> {
+    return this.writes.mergeFromServer(states);
   }
 
   isStagedForDeletion(id: string): boolean {

@@ -1,4 +1,9 @@
-import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import {
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+  X_NUMBER_ID,
+} from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { ClientCollection } from "./client_collection.ts";
@@ -126,8 +131,7 @@ export class CollectionExchange {
     this.show(document);
     storeQueue.addWhole(document._id);
     broadcastQueue.addWhole(document._id);
-    serverSyncModule?.undeleteItem(document._id);
-    serverSyncModule?.recordUpdateId(document._id);
+    serverSyncModule?.noteEdit();
   }
 
   private merge(id: string, set: ChangeSet): void {
@@ -142,7 +146,7 @@ export class CollectionExchange {
     tinyGraphLinker?.update(id, document);
     storeQueue.addPaths(id, Object.keys(set));
     broadcastQueue.addPaths(id, Object.keys(set));
-    serverSyncModule?.recordUpdateId(id);
+    if (P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER in set) serverSyncModule?.noteEdit();
   }
 
   private drop(document: StoredDocument): void {
@@ -150,7 +154,7 @@ export class CollectionExchange {
     this.hide(document);
     storeQueue.addRemoval(document);
     broadcastQueue.addRemoval(document);
-    serverSyncModule?.deleteItem(document);
+    serverSyncModule?.noteEdit();
   }
 
   private show(document: StoredDocument): void {
@@ -165,7 +169,7 @@ export class CollectionExchange {
     const { _id } = removed;
     const numberId = (ReactiveStore.findOneRaw(_id) ?? removed)[X_NUMBER_ID];
     ReactiveStore.remove(_id);
-    deletedDocToTimestamp.set(_id, currentTimeMs());
+    deletedDocToTimestamp.set(_id, removed[U_LAST_UPDATE_TIME] ?? currentTimeMs());
     if (numberId && tinyGraphLinker && tinyGraphLinker.getNodeLoadStatus(numberId) !== "Hole") {
       tinyGraphLinker.remove(_id, numberId, { fromOtherWindow: true });
     }

@@ -20,9 +20,12 @@ import type { ChangeQueue } from "./change_queue.ts";
 import type { ClientCollection } from "./client_collection.ts";
 import { getDatabaseCache } from "./database_cache.ts";
 import type { InsertOptions, Modifier, WriteOptions } from "./document_collection.ts";
+import { type DocumentState, exchangedFields, mergeStates, newerFields } from "./document_merge.ts";
+import { latestEditOf, markAllFieldsAsEdited } from "./edit_times.ts";
 import type { Linker } from "./linker.ts";
 import type { ChangeSet } from "./made_changes.ts";
 import { withMutationLock } from "./mutation_lock.ts";
+import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
 
 interface Writers {
   linker?: Linker;
@@ -34,7 +37,11 @@ interface Writers {
  * change in one step, so that nobody ever sees one without the others.
  */
 export class CollectionWrites<T> {
-  constructor(private readonly collection: ClientCollection<T>) {}
+  private readonly removedDocuments: RemovedDocuments;
+
+  constructor(private readonly collection: ClientCollection<T>) {
+    this.removedDocuments = new RemovedDocuments(collection);
+  }
 
   async insert(document: Record<string, unknown>, options: InsertOptions<T> = {}): Promise<T> {
     this.refuseIfClosed("insert from");
@@ -42,10 +49,12 @@ export class CollectionWrites<T> {
     if (writers.linker && document[X_NUMBER_ID]) throw new Error("Insert i shouldnt already have a number id");
     const isIdGiven = Boolean(document._id);
     const id = (document._id as string) || this.collection.ReactiveStore._generateNewId();
+    const isNewId = !isIdGiven || options.dontCheckForExistingIds;
+    const removedAt = isNewId ? undefined : this.removedDocuments.whenWasRemoved(id);
     return withMutationLock(() =>
       writeGuarantee("insert", async () => {
         if (!options.forceSynchronous) await this.allocateNumberIds(writers, id, document, options, isIdGiven);
-        return this.insertNow({ ...document, _id: id }, options, writers, isIdGiven);
+        return this.insertNow({ ...document, _id: id }, options, writers, await removedAt);
       }),
     );
   }
@@ -87,7 +96,57 @@ export class CollectionWrites<T> {
     });
   }
 
-  private insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, isIdGiven: boolean): T {
+  /**
+   * Takes in what the backend has. Where the user has written here meanwhile, field by field the later edit stays, and goes
+   * to the backend as any other.
+   */
+  async mergeFromServer(states: DocumentState[]): Promise<void> {
+    this.refuseIfClosed("merge into");
+    const writers = await this.whenReady();
+    await withMutationLock(() =>
+      writeGuarantee("mergeFromServer", async () => {
+        await Promise.all(states.map(({ doc }) => this.collection.findOneRawAsync(doc._id)));
+        const removed = await this.removedDocuments.find(states.map(({ doc }) => doc._id));
+        const living = states.filter((state) => this.merge(state, removed).removedAt === undefined);
+        await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
+          living.map(({ doc }) => doc._id),
+          living.map(({ doc }) => doc),
+          "Present",
+          "mutate",
+          { allowAllocateNumberIds: true },
+        );
+        for (const state of states) this.mergeNow(state, removed, writers);
+      }),
+    );
+  }
+
+  private mergeNow(state: DocumentState, removed: RemovedById, writers: Writers): void {
+    const id = state.doc._id;
+    const own = this.collection.findOneRaw(id);
+    const { doc, removedAt } = this.merge(state, removed);
+    const fromServer = { fromServer: true };
+    if (removedAt !== undefined) {
+      if (own) this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
+    } else if (own) {
+      const changes = newerFields(own, state.doc);
+      if (Object.keys(changes).length > 0) this.updateNow(id, changes, fromServer, writers);
+    } else {
+      const document = exchangedFields(doc);
+      // Edits that were made before the removal and are not sent yet still have to be.
+      const unsent = removed.get(id)?.doc[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
+      if (unsent) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = unsent;
+      this.insertNow(document, { ...fromServer, stampTimes: false }, writers);
+    }
+  }
+
+  private merge(state: DocumentState, removed: RemovedById): DocumentState {
+    const id = state.doc._id;
+    const own = this.collection.findOneRaw(id);
+    const before = own ? { doc: own } : removed.get(id);
+    return before ? mergeStates(before, state) : state;
+  }
+
+  private insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, removedAt?: number): T {
     const { collection } = this;
     const { ReactiveStore, enableSyncing, serverSyncModule, owner } = collection;
     const id = document._id;
@@ -96,8 +155,11 @@ export class CollectionWrites<T> {
     document[Z_DERIVED_FIELD_VERSIONS] = DERIVED_FIELD_VERSION;
     Object.assign(document, this.localTimes(now));
     if (options.stampTimes ?? true) {
-      document[M_CREATION_OR_LAST_UNDELETE_TIME] = now;
-      document[U_LAST_UPDATE_TIME] = now;
+      // Later than its removal, also when the clock was set back: else other devices would keep it removed.
+      const madeAt = Math.max(now, (removedAt ?? 0) + 1);
+      document[M_CREATION_OR_LAST_UNDELETE_TIME] = madeAt;
+      document[U_LAST_UPDATE_TIME] = madeAt;
+      if (removedAt !== undefined && enableSyncing) markAllFieldsAsEdited(document, madeAt);
     }
     if (!options.fromServer && enableSyncing) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
 
@@ -106,8 +168,7 @@ export class CollectionWrites<T> {
     ReactiveStore.upsert(document);
     this.queue("insert", (changes) => changes.addWhole(id));
     collection.deletedDocToTimestamp.delete(id);
-    if (isIdGiven && (options.undeleteIfIdGiven ?? true)) serverSyncModule?.undeleteItem(id);
-    if (!options.fromServer && enableSyncing) serverSyncModule?.recordUpdateId(id);
+    if (!options.fromServer) serverSyncModule?.noteEdit();
 
     const inserted = ReactiveStore.transformedDocs.get(id)!;
     this.tellFollowers(id, writers, stubs, inserted);
@@ -118,18 +179,20 @@ export class CollectionWrites<T> {
 
   private updateNow(id: string, changes: ChangeSet, options: WriteOptions, writers: Writers): void {
     const { collection } = this;
+    const { enableSyncing } = collection;
     const before = collection.findOneRaw(id);
     if (!before || collection.isStagedForDeletion(id)) return;
     const now = currentTimeMs();
     const isEdit = !options.fromServer;
-    const filtered = filterCollectionChanges(before, changes, collection.options.schema, isEdit ? now : undefined);
-    const isVisibleEdit = isEdit && filtered.changedFieldNotOwnedByServer;
+    const edit = isEdit ? { editedAt: now, ofAllFields: enableSyncing } : undefined;
+    const filtered = filterCollectionChanges(before, changes, collection.options.schema, edit);
+    // What is computed again, on a device that has just received a document perhaps, is no edit.
+    const isVisibleEdit = isEdit && filtered.changedFieldNotOwnedByServer && filtered.changedNonDerivedField;
     const applied: ChangeSet = { ...filtered.changes, ...this.localTimes(now) };
-    if (isVisibleEdit) applied[U_LAST_UPDATE_TIME] = now;
-    if (isVisibleEdit && filtered.changedNonDerivedField) {
-      if (collection.enableSyncing) {
+    if (isVisibleEdit) {
+      applied[U_LAST_UPDATE_TIME] = now;
+      if (enableSyncing) {
         applied[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
-        collection.serverSyncModule?.recordUpdateId(id);
       }
       if (this.isUndoable(options)) {
         undoRecorder().recordUpdate(collection, id, filtered.changesWithoutDerived, before);
@@ -141,19 +204,20 @@ export class CollectionWrites<T> {
     writers.linker?.update(id, before);
     this.queue("update", (queue) => queue.addPaths(id, Object.keys(applied)));
     this.tellFollowers(id, writers, stubs, collection.ReactiveStore.transformedDocs.get(id));
-    if (isVisibleEdit) collection.serverSyncModule?.triggerSyncOnEdit();
+    if (isVisibleEdit) collection.serverSyncModule?.noteEdit();
   }
 
-  private removeNow(id: string, options: WriteOptions, writers: Writers): void {
+  /** `asRemoved` holds what the removed document is to be remembered with. */
+  private removeNow(id: string, options: WriteOptions, writers: Writers, asRemoved: ChangeSet = {}): void {
     const { collection } = this;
     // Somebody else may have removed it while this call waited for its turn.
     const stored = collection.findOneRaw(id);
     if (!stored) return;
     if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
     const now = currentTimeMs();
-    const removed: StoredDocument = { ...stored, ...this.localTimes(now) };
+    const removed: StoredDocument = { ...stored, ...asRemoved, ...this.localTimes(now) };
     if (!options.fromServer) {
-      removed[U_LAST_UPDATE_TIME] = now;
+      removed[U_LAST_UPDATE_TIME] = Math.max(now, latestEditOf(stored));
       if (collection.enableSyncing) removed[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = this.uploadTime(now);
     }
 
@@ -164,8 +228,8 @@ export class CollectionWrites<T> {
     // Views may hold the object still. Its number may soon belong to another document.
     delete stored[X_NUMBER_ID];
     this.queue("remove", (changes) => changes.addRemoval(removed));
-    collection.deletedDocToTimestamp.set(id, now);
-    if (!options.fromServer) collection.serverSyncModule?.deleteItem(removed);
+    collection.deletedDocToTimestamp.set(id, removed[U_LAST_UPDATE_TIME] ?? now);
+    if (!options.fromServer) collection.serverSyncModule?.noteEdit();
     this.tellFollowers(id, writers, stubs, undefined);
   }
 

@@ -38,8 +38,6 @@ export interface InsertOptions<T> extends WriteOptions {
   onInserted?(inserted: T): void;
   /** `false` keeps the creation and update times that the document brings. */
   stampTimes?: boolean;
-  /** `false` leaves a removal of the same id, which the backend has not heard of yet, in force. */
-  undeleteIfIdGiven?: boolean;
   isImported?: boolean;
 }
 
@@ -78,9 +76,9 @@ export interface DocumentCollection<T = any> {
   update(id: string, modifier: Modifier, options?: WriteOptions): Promise<void>;
   remove(id: string, options?: WriteOptions): Promise<void>;
 
-  /** Whether the document was removed and has not come back since. */
   /** Refuses writes from now on. */
   close(): void;
+  /** Whether the document was removed and has not come back since. */
   isStagedForDeletion(id: string): boolean;
   /**
    * Whether reads can be trusted: everything is in memory, or the collection finds what is asked for. After a call for all

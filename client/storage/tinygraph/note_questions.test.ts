@@ -71,3 +71,19 @@ test("a Zib is opened in the nearest page that shows it, else through a portal, 
   for (const [zib, documentId, portalId] of cases)
     expect(await graph.getDocumentZoomInformation(numberOf(zib)), zib).toEqual({ documentId, portalId });
 });
+
+test("a document was edited when a line in it was, but not when a document below it was", async () => {
+  const at = (minute: number) => ({ u: minute * 60_000 });
+  const { graph, numberOf } = await makeGraph({
+    folder: { ...document, fields: at(10) },
+    "line of folder": { parent: "folder", fields: at(20) },
+    inner: { ...document, parent: "line of folder", fields: at(30) },
+    line: { parent: "inner", fields: at(40) },
+    "line below": { parent: "line", fields: at(50) },
+  });
+  const edited = graph.getAlzIvado([numberOf("folder"), numberOf("inner")]).map((note) => note.updated_at_estimate);
+  expect(edited).toEqual([20 * 60_000, 50 * 60_000]);
+  const minute = (number: number) => new Date(number * 60_000).toISOString();
+  expect(await graph.get_documents_edited_in_date_range(minute(15), minute(25))).toEqual(["folder"]);
+  expect(await graph.get_documents_edited_in_date_range(minute(45), minute(60))).toEqual(["inner"]);
+});

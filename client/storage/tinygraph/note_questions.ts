@@ -6,6 +6,7 @@ import {
   allNotes,
   documentSidebar,
   documentsEditedBetween,
+  lastEdits,
   type NoteRecord,
   noteRecord,
   orphans,
@@ -362,9 +363,10 @@ export class NoteQuestions extends GraphUpdates {
 
   /** A summary of every note, or of those given. */
   getAlzIvado(numberIds?: number[]) {
+    const edited = lastEdits(this.graph);
     const notes = numberIds?.filter((zib) => this.graph.zibs.isPresent(zib)) ?? allNotes(this.graph);
     return notes.map((zib) => {
-      const { created_at, updated_at, ...facts }: NoteRecord = noteRecord(this.graph, zib);
+      const { created_at, updated_at, ...facts }: NoteRecord = noteRecord(this.graph, zib, edited);
       return { ...facts, created_at_estimate: created_at, updated_at_estimate: updated_at };
     });
   }

@@ -1,8 +1,8 @@
 import "fake-indexeddb/auto";
-import { Dexie } from "dexie";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../documents/test_storage.ts";
+import { BrowserStore } from "../local_store/browser_store.ts";
 import { startThread } from "./test_thread.ts";
 
 let server: TestServer;
@@ -51,29 +51,23 @@ test("after a restart the graph is what it was, whatever has become of its snaps
   };
   expect(await answers(first)).toEqual(expected);
 
-  const snapshots = (await new Dexie("tinygraph").open()).table("blobs");
-  const stored = await snapshots.toArray();
+  const snapshots = new BrowserStore<{ key: string; blob: Blob; version: number }>("tinygraph", "blobs", 1);
+  const stored = (await snapshots.get(`${first.graph.storageID}_blocks_v2`))!;
   const flushTime = first.graph.getLastFlushedTime();
-  const changed = (change: (bytes: Uint8Array<ArrayBuffer>) => Uint8Array<ArrayBuffer>) =>
-    Promise.all(
-      stored.map(async (record) => {
-        if (!record.blob) return record;
-        const bytes = new Uint8Array(await record.blob.arrayBuffer());
-        return { ...record, blob: new Blob([change(bytes)]) };
-      }),
-    );
+  const bytes = new Uint8Array(await stored.blob.arrayBuffer());
+  const withBytes = (changed: Uint8Array<ArrayBuffer>) => ({ ...stored, blob: new Blob([changed]) });
   const setDatabaseFlushTime = (time: number) =>
     server.query("kessaro-userA", `UPDATE tiny_graph_metadata SET value = '${time}' WHERE key = 'lastFlushedTime'`);
-  const cases: [string, unknown[], number, number][] = [
+  const cases: [string, typeof stored | undefined, number, number][] = [
     ["as it was stored", stored, flushTime, flushTime],
-    ["lost", [], flushTime, 0],
-    ["damaged", await changed((bytes) => bytes.fill(7, bytes.length - 20)), flushTime, 0],
-    ["cut off", await changed((bytes) => bytes.subarray(0, bytes.length / 2)), flushTime, 0],
+    ["lost", undefined, flushTime, 0],
+    ["damaged", withBytes(bytes.map((byte, index) => (index === bytes.length - 20 ? ~byte : byte))), flushTime, 0],
+    ["cut off", withBytes(bytes.slice(0, bytes.length / 2)), flushTime, 0],
     ["newer than the database", stored, flushTime - 1, 0],
   ];
-  for (const [name, records, databaseFlushTime, startedFrom] of cases) {
+  for (const [name, snapshot, databaseFlushTime, startedFrom] of cases) {
     await snapshots.clear();
-    await snapshots.bulkPut(records);
+    if (snapshot) await snapshots.put(snapshot);
     await setDatabaseFlushTime(databaseFlushTime);
     const next = await start();
     expect(next.graph.getLastFlushedTime(), name).toBe(startedFrom);

@@ -1,12 +1,14 @@
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import { localStore, workerLife } from "../jobs/needs.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
 import { consumerJobs } from "../needs.ts";
+import { startSyncInWorker } from "../sync/worker_sync.ts";
 import { type CommandHandlers, Gigalink } from "./gigalink.ts";
 import { makeCommandHandlers } from "./heavy_worker_runtime.ts";
 import { standForElection } from "./leader_election.ts";
@@ -23,7 +25,9 @@ const FAREWELL_MS = 50;
 export function startHeavyWorker(further: CommandHandlers = {}): void {
   setUpConsole();
   setUpErrorReports();
-  const windows = new Gigalink<WindowCommands>(makeCommandHandlers(further), new SharedWorkerLinker(HEAVY_WORKER_NAME));
+  const syncCommands = backendBaseUrl ? startSyncInWorker() : {};
+  const commands = makeCommandHandlers({ ...syncCommands, ...further });
+  const windows = new Gigalink<WindowCommands>(commands, new SharedWorkerLinker(HEAVY_WORKER_NAME));
   setLinkToWindows(windows);
 
   let isEnding = false;

@@ -1,4 +1,5 @@
 import { refreshRequested } from "#client/runtime/refresh_other_tabs.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
@@ -11,6 +12,7 @@ import { madeChanges, surroundings } from "../locks/needs.ts";
 import { hasTabWriteGuaranteeLockFlag, tabWriteSharedLock } from "../locks/storage_locks.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
+import { startSyncInWindow } from "../sync/window_sync.ts";
 import { getHeavyWorker, startHeavyWorkerClient } from "./heavy_worker_client.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
@@ -22,6 +24,7 @@ import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./w
  */
 export function startWindowStorage(heavyWorkerAddress: string): void {
   Object.assign(globalThis, consoleHelpers);
+  if (backendBaseUrl) startSyncInWindow();
   refreshRequested.addListener((debugName) => {
     surroundings().reloadPage(`broadcastChannel-${debugName}`, { force: true });
     setDatabaseError(`Need to refresh reload broadcast ${debugName}`, undefined, undefined, {

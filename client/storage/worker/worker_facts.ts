@@ -1,3 +1,4 @@
+import { type SignIn, SignInStore } from "../backend/sign_in.ts";
 import { currentKnowledgeBaseId, setCurrentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import { databaseNaming } from "../ids/database_name.ts";
 
@@ -5,13 +6,15 @@ import { databaseNaming } from "../ids/database_name.ts";
 export interface WorkerFacts {
   currentKnowledgeBaseId: string;
   databaseNaming: typeof databaseNaming;
+  signIn: SignIn | undefined;
 }
 
 export function gatherWorkerFacts(): WorkerFacts {
-  return { currentKnowledgeBaseId: currentKnowledgeBaseId(), databaseNaming };
+  return { currentKnowledgeBaseId: currentKnowledgeBaseId(), databaseNaming, signIn: SignInStore.get() };
 }
 
 export function takeWorkerFacts(facts: WorkerFacts): void {
   Object.assign(databaseNaming, facts.databaseNaming);
+  SignInStore.set(facts.signIn);
   setCurrentKnowledgeBaseId(facts.currentKnowledgeBaseId);
 }

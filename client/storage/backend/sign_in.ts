@@ -1,9 +1,10 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import type { KnowledgeBaseRecord } from "../ids/knowledge_base_forms.ts";
 
 /** Who is signed in to the backend on this device. */
 export interface SignIn {
-  user: { _id: string; createdAt?: string; rights?: string[]; experiments?: string[] };
+  user: { _id: string; displayName?: string; createdAt?: string; rights?: string[]; experiments?: string[] };
   /** Proves it to the backend. It must not reach a log. */
   token: string;
 }
@@ -22,6 +23,17 @@ export const SignInStore = {
     else localStorageIfAny()?.removeItem(STORAGE_KEY);
   },
 };
+
+/** Takes what the backend answers to a sign-in or registration. */
+export function storeLoginFromResponse({ data }: { data: SignIn }): void {
+  SignInStore.set({ user: data.user, token: data.token });
+}
+
+/** The knowledge bases that the backend keeps for the account: one that has the account's own id. */
+export function accountKnowledgeBases(): KnowledgeBaseRecord[] {
+  const signIn = SignInStore.get();
+  return signIn ? [{ _id: signIn.user._id, name: signIn.user.displayName, type: "SYNCED" }] : [];
+}
 
 function parse(text: string | null): SignIn | undefined {
   if (!text) return undefined;

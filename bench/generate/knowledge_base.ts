@@ -1,0 +1,122 @@
+import path from "node:path";
+import type { Database } from "better-sqlite3";
+import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { databaseNamePrefix, getDatabaseName } from "#client/storage/ids/database_name.ts";
+import {
+  BROWSER_OWNER,
+  type KnowledgeBaseRecord,
+  LOCAL_KNOWLEDGE_BASE_PREFIX,
+} from "#client/storage/ids/knowledge_base_forms.ts";
+import { runMigrations } from "#client/storage/local_store/migrations.ts";
+import { RowWrites } from "#client/storage/local_store/row_writes.ts";
+import { documentTable, localSchemaMigrations } from "#client/storage/local_store/schema.ts";
+import { SQLiteDatabaseDirectory } from "#libs/sqlite_server/database_directory.ts";
+import { Notebook } from "./notes.ts";
+import { Random } from "./random.ts";
+
+const DAY_MS = 86_400_000;
+const SETTINGS_TABLE = "local_stored_data";
+
+export interface GeneratedKnowledgeBase {
+  id: string;
+  /** The folder of its database file. */
+  folder: string;
+  noteCount: number;
+  cardCount: number;
+  longListId: string;
+  longOutlineId: string;
+}
+
+/**
+ * Makes a knowledge base in a home folder that has none, as if its owner had used it until yesterday on another computer: the
+ * application opens it at its first start.
+ */
+export async function generateKnowledgeBase(homeFolder: string, count: number): Promise<GeneratedKnowledgeBase> {
+  const id = `${LOCAL_KNOWLEDGE_BASE_PREFIX}bench${count}`;
+  const root = path.join(homeFolder, databaseNamePrefix);
+  const databases = new SQLiteDatabaseDirectory(root);
+  const name = getDatabaseName(id);
+  const folder = path.join(root, name);
+  try {
+    await makeTables(databases, getDatabaseName(BROWSER_OWNER));
+    addToList(databases.getDb(getDatabaseName(BROWSER_OWNER)), { _id: id, name: "Bench", type: "local", directory: folder });
+    await makeTables(databases, name);
+    const notebook = new Notebook(new Random(count), id, count, Date.now() - DAY_MS);
+    const counts = writeNotes(databases.getDb(name), notebook);
+    return { id, folder, ...counts, longListId: notebook.longListId, longOutlineId: notebook.longOutlineId };
+  } finally {
+    databases.closeAll();
+  }
+}
+
+async function makeTables(databases: SQLiteDatabaseDirectory, name: string): Promise<void> {
+  const runner = databases.getDbRunner(name);
+  const client = {
+    run: async (...request: Parameters<typeof runner.run>) => (await runner.run(...request)).result.map(({ rows }) => rows),
+  };
+  await runMigrations(client, localSchemaMigrations, { lockFn: (run) => run() });
+}
+
+/** In the list by which windows and the SQLite server find local knowledge bases. */
+function addToList(database: Database, record: KnowledgeBaseRecord): void {
+  database.exec(documentTable(SETTINGS_TABLE));
+  const document = { _id: "localKnowledgeBases", owner: BROWSER_OWNER, key: "localKnowledgeBases", value: [record] };
+  inserter(database, SETTINGS_TABLE)(document);
+}
+
+function writeNotes(database: Database, notebook: Notebook): { noteCount: number; cardCount: number } {
+  // Ids are random: the index over them has to stay in memory.
+  database.pragma("cache_size = -1000000");
+  database.pragma("synchronous = OFF");
+  const restoreIndexes = dropIndexes(database);
+  const insertZib = inserter(database, "quanta");
+  const insertCard = inserter(database, "cards");
+  let noteCount = 0;
+  let cardCount = 0;
+  let last: ZibDocument | undefined;
+  database.exec("BEGIN");
+  for (const { zib, cards } of notebook.write()) {
+    insertZib({ ...zib, ...derivedFields(zib), [X_NUMBER_ID]: ++noteCount });
+    for (const card of cards) insertCard({ ...card, [X_NUMBER_ID]: ++cardCount });
+    last = zib;
+  }
+  const putMetadata = database.prepare("INSERT INTO tiny_graph_metadata (key, value) VALUES (?, 'true')");
+  for (const key of ["migrated", "migrated_ids-quanta", "migrated_ids-cards"]) putMetadata.run(key);
+  // Every note has its cards, so that the worker need not look for notes without.
+  const time = last![Y_LAST_LOCAL_TIME];
+  const cardsAreMadeUpTo = { bottomTime: time, lastFullBottomTime: time, paginationZibId: last!._id, finished: true };
+  database
+    .prepare("INSERT INTO key_value_store (key, value) VALUES ('consumerJobStartPoint.cardsOfNotes', ?)")
+    .run(JSON.stringify(cardsAreMadeUpTo));
+  database.exec("COMMIT");
+  restoreIndexes();
+  database.pragma("wal_checkpoint(TRUNCATE)");
+  return { noteCount, cardCount };
+}
+
+/** Made at the end, they cost a fraction. */
+function dropIndexes(database: Database): () => void {
+  const rows = database.prepare("SELECT name, sql FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL").all();
+  const indexes = rows as { name: string; sql: string }[];
+  for (const { name } of indexes) database.exec(`DROP INDEX ${name}`);
+  return () => {
+    for (const { sql } of indexes) database.exec(sql);
+  };
+}
+
+function inserter(database: Database, table: string): (document: StoredDocument) => void {
+  const writes = new RowWrites(table);
+  const statement = database.prepare(writes.insertIfAbsent({ _id: "" }).text);
+  return (document) => void statement.run(writes.insertIfAbsent(document).values);
+}
+
+function derivedFields(zib: ZibDocument): Partial<ZibDocument> {
+  const duplicateKey = duplicateKeyStringFor(zib.key, zib.parent);
+  if (zib.type !== ZibType.CONCEPT || !duplicateKey) return { dup_key: duplicateKey };
+  const text = duplicateKey.slice(duplicateKey.indexOf(".") + 1);
+  return { dup_key: duplicateKey, concept_dup_key: text, concept_name_key: text.toLowerCase() };
+}

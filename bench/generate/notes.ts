@@ -1,0 +1,193 @@
+import { keysBetween } from "#client/model/order_keys.ts";
+import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
+import { RECORD_VERSION } from "#client/model/zib/new_zib.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import {
+  BACKWARD_CARD_TYPE,
+  type CardDocument,
+  type CardType,
+  FORWARD_CARD_TYPE,
+} from "#client/records/card_fields.ts";
+import { DERIVED_FIELD_VERSION, SyncFieldKeys } from "#client/records/document_fields.ts";
+import type { RichTextItem } from "#client/records/rich_text.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { practisedCard } from "./cards.ts";
+import type { Random } from "./random.ts";
+import { phrase, title } from "./vocabulary.ts";
+
+export const LONG_DOCUMENT_LINES = 10_000;
+const YEARS_OF_WRITING_MS = 5 * 365 * 86_400_000;
+const DOCUMENTS_IN_A_FOLDER = 40;
+const NOTES_FOR_A_TAG = 2000;
+const { Document, Header, Todo } = BuiltInPowerupCode;
+
+export interface WrittenNote {
+  zib: ZibDocument;
+  cards: CardDocument[];
+}
+
+/**
+ * The notes of somebody who has written for five years: folders of documents of all lengths, with tags, references, portals,
+ * to-dos and about as many cards as notes. The two long documents come on top of the given count.
+ */
+export class Notebook {
+  /** A document of 10,000 lines below each other. */
+  readonly longListId: string;
+  /** One of as many lines in ten levels, with 100 portals. */
+  readonly longOutlineId: string;
+  private readonly orderKeys = keysBetween(null, null, LONG_DOCUMENT_LINES);
+  private readonly tags: string[] = [];
+  private readonly documents: string[] = [];
+  private topLevelCount = 0;
+  private written = 0;
+
+  constructor(
+    private readonly random: Random,
+    private readonly owner: string,
+    private readonly count: number,
+    private readonly now: number,
+  ) {
+    this.longListId = random.id();
+    this.longOutlineId = random.id();
+  }
+
+  *write(): Generator<WrittenNote> {
+    for (let i = 0; i <= this.count / NOTES_FOR_A_TAG; i++) {
+      const tag = this.topLevel([title(this.random)]);
+      this.tags.push(tag._id);
+      yield { zib: tag, cards: [] };
+    }
+    while (this.written < this.count) yield* this.folder();
+    yield* this.longDocument(this.longListId, "Long list", 1);
+    yield* this.longDocument(this.longOutlineId, "Long outline", 10);
+  }
+
+  private *folder(): Generator<WrittenNote> {
+    const { random } = this;
+    const folder = this.topLevel([title(random)]);
+    givePowerup(folder, Document, { [PowerupSlotCodes.Document.IsFolder]: "true" });
+    yield { zib: folder, cards: [] };
+    for (let place = 0; place < DOCUMENTS_IN_A_FOLDER && this.written < this.count; place++) {
+      const document = this.zib([title(random)], folder._id, place);
+      givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: random.chance(0.2) ? "Finished" : "Draft" });
+      yield { zib: document, cards: [] };
+      const wanted = Math.min(Math.ceil(random.logNormal(12, 1.3)), 4000, this.count - this.written);
+      yield* this.lines(document._id, wanted, 8);
+      this.documents.push(document._id);
+    }
+  }
+
+  private *longDocument(id: string, name: string, levels: number): Generator<WrittenNote> {
+    const document = { ...this.topLevel([name]), _id: id };
+    givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: "Pinned" });
+    yield { zib: document, cards: [] };
+    yield* this.lines(id, LONG_DOCUMENT_LINES, levels);
+  }
+
+  private *lines(documentId: string, count: number, levels: number): Generator<WrittenNote> {
+    const { random } = this;
+    /** The line before, after everything that it stands under. */
+    const open = [{ id: documentId, children: 0 }];
+    for (let i = 0; i < count; i++) {
+      // Below the line before, beside it, or back out.
+      const step = random.next();
+      const level = Math.max(1, Math.min(levels, open.length - (step < 0.3 ? 0 : step < 0.8 ? 1 : 2)));
+      open.length = level;
+      const parent = open[level - 1]!;
+      const note = this.line(parent.id, parent.children++, levels > 1);
+      if (note.zib.type !== ZibType.PORTAL) open.push({ id: note.zib._id, children: 0 });
+      yield note;
+    }
+  }
+
+  private line(parentId: string, place: number, canBePortal: boolean): WrittenNote {
+    const { random } = this;
+    if (canBePortal && this.documents.length > 0 && random.chance(0.01)) return { zib: this.portal(parentId, place), cards: [] };
+    const zib = this.zib([phrase(random)], parentId, place);
+    const cardTypes = random.chance(0.45) ? this.giveBack(zib) : random.chance(0.2) ? this.giveClozes(zib) : [];
+    if (cardTypes.length === 0) this.giveLook(zib);
+    if (random.chance(0.04)) {
+      zib.type_parents = { [random.popular(this.tags)]: { t: true, ",u": zib.createdAt! } };
+    }
+    return { zib, cards: cardTypes.map((type) => practisedCard(random, zib, type, this.now)) };
+  }
+
+  private giveBack(zib: ZibDocument): CardType[] {
+    const isConcept = this.random.chance(0.65);
+    zib.type = isConcept ? ZibType.CONCEPT : ZibType.DEFAULT_TYPE;
+    zib.value = [phrase(this.random, 6)];
+    zib.enableBackSR = isConcept;
+    return isConcept ? [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE] : [FORWARD_CARD_TYPE];
+  }
+
+  private giveClozes(zib: ZibDocument): CardType[] {
+    const { random } = this;
+    const clozes = Array.from({ length: random.between(1, 3) }, () => random.id());
+    zib.key = clozes.flatMap((cId): RichTextItem[] => [
+      `${phrase(random, 4)} `,
+      { i: "m", text: phrase(random, 1.5), cId },
+    ]);
+    return clozes;
+  }
+
+  private giveLook(zib: ZibDocument): void {
+    const { random } = this;
+    if (random.chance(0.05)) givePowerup(zib, Header, { [PowerupSlotCodes.Header.Size]: `H${random.between(1, 3)}` });
+    else if (random.chance(0.06)) {
+      givePowerup(zib, Todo, { [PowerupSlotCodes.Todo.Status]: random.chance(0.7) ? "Finished" : "Unfinished" });
+    }
+    if (random.chance(0.15) && this.documents.length > 0) {
+      zib.key = [...zib.key!, " ", { i: "q", _id: random.popular(this.documents) }];
+    }
+    if (random.chance(0.08)) zib.key = [{ i: "m", text: phrase(random, 2), b: true }, " ", ...zib.key!];
+  }
+
+  private portal(parentId: string, place: number): ZibDocument {
+    const { random } = this;
+    const items = new Set(Array.from({ length: random.between(1, 3) }, () => random.popular(this.documents)));
+    return {
+      ...this.zib([], parentId, place),
+      type: ZibType.PORTAL,
+      portalType: PortalType.PORTAL,
+      portal_included: Object.fromEntries([...items].map((id, i) => [id, { d: this.orderKeys[i]! }])),
+    };
+  }
+
+  private topLevel(key: RichTextItem[]): ZibDocument {
+    return this.zib(key, null, this.topLevelCount++);
+  }
+
+  private zib(key: RichTextItem[], parent: string | null, place: number): ZibDocument {
+    this.written++;
+    const share = this.written / (this.count + 2 * LONG_DOCUMENT_LINES + 10);
+    const time = Math.floor(this.now - YEARS_OF_WRITING_MS * (1 - share));
+    return {
+      _id: this.random.id(),
+      owner: this.owner,
+      v: RECORD_VERSION,
+      key,
+      type: ZibType.DEFAULT_TYPE,
+      parent,
+      createdAt: time,
+      f: this.orderKeys[place]!,
+      [SyncFieldKeys.Z_DERIVED_FIELD_VERSIONS]: DERIVED_FIELD_VERSION,
+      [SyncFieldKeys.M_CREATION_OR_LAST_UNDELETE_TIME]: time,
+      [SyncFieldKeys.U_LAST_UPDATE_TIME]: time,
+      [SyncFieldKeys.Y_LAST_LOCAL_TIME]: time,
+      [SyncFieldKeys.O_LAST_LOCAL_TIME_NOT_FIRST_SYNC]: time,
+      "key,u": time,
+    };
+  }
+}
+
+function givePowerup(zib: ZibDocument, code: string, slots: Record<string, string>): void {
+  const time = zib.createdAt!;
+  zib.applied_powerups = { [code]: { v: true, ",u": time } };
+  zib.powerup_slots = Object.fromEntries(
+    Object.entries(slots).map(([slot, text]) => [
+      powerupSlotStoreKey(code, slot),
+      { v: { v: [text], s: text }, ",u": time },
+    ]),
+  );
+}

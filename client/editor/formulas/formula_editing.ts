@@ -1,0 +1,68 @@
+import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type LinearItem, nextElementId } from "../line/items.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { LinearEditorSelection } from "../line/selection.ts";
+import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/transforms.ts";
+import { isInCode } from "../line/typing_shortcuts.ts";
+
+type Formula = LatexElement & { elementId: string };
+
+/** Opens formulas for writing: by a click, or by typing "$$". */
+export function formulaEditing(line: LineEditor): LineEditorPlugin {
+  return {
+    onBeforeInputText(_, { data }) {
+      const { core } = line;
+      const isTrigger = `${core.charBeforeSelection()}${data}`.replaceAll("￥", "$") === "$$";
+      if (!isTrigger || !core.selection?.isCollapsed() || isInCode(line)) return false;
+      makeDelete(core, -1);
+      insertFormula(line);
+      return true;
+    },
+    onClick({ target }) {
+      const element =
+        target instanceof Element &&
+        target.closest<HTMLElement>(`[data-linear-editor-item-type="${RichTextElementKind.LATEX}"]`);
+      if (!element || line.inputs.readOnly) return false;
+      void openFormula(line, element.dataset.linearEditorElementId!);
+      return true;
+    },
+  };
+}
+
+/** A new formula at the caret, open for writing. Selected words become its source. */
+export function insertFormula(line: LineEditor, block = false): void {
+  const text = line.commands.selectedItems.map((item) => ("text" in item ? item.text : "")).join("");
+  const formula: Formula = { i: RichTextElementKind.LATEX, text, ...(block && { block }), elementId: nextElementId() };
+  if (text) line.commands.insertNodes([formula]);
+  else insertNode(line.core, formula);
+  void openFormula(line, formula.elementId);
+}
+
+async function openFormula(line: LineEditor, elementId: string): Promise<void> {
+  const { showFormulaPopup } = await import("./formula_popup.tsx");
+  const pathOf = () => line.core.text.findIndex((item) => item.elementId === elementId);
+  const formula = line.core.text[pathOf()];
+  if (!isFormula(formula)) return;
+  showFormulaPopup({
+    anchor: line.element.children[pathOf()],
+    formula,
+    otherClozeIds: line.core.text.flatMap((item) =>
+      isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
+    ),
+    change: (attributes) => setItemAttributes<Formula>(line.core, attributes, pathOf()),
+    leave(direction) {
+      const path = pathOf();
+      const left = line.core.text[path];
+      const isEmpty = isFormula(left) && !left.text.trim();
+      const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
+      if (path >= 0) line.core.selection = new LinearEditorSelection(place);
+      if (isEmpty) deleteNode(line.core, path);
+      line.focus();
+    },
+  });
+}
+
+function isFormula(item: LinearItem | undefined): item is Formula {
+  return item?.i === RichTextElementKind.LATEX;
+}

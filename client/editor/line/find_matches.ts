@@ -1,0 +1,42 @@
+import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+
+export interface Match {
+  from: number;
+  to: number;
+}
+
+/** More in one line would only cost time. */
+const MOST_MATCHES = 1000;
+
+/**
+ * Where the words stand in a text, whatever their case and accents. Each sign is compared on its own, so that the answer
+ * counts in the text as it is: without its accents a text can be shorter, or longer.
+ */
+export function findMatches(text: string, query: string): Match[] {
+  const sought = plain(query).trim();
+  if (!sought) return [];
+  const starts: number[] = [];
+  let compared = "";
+  let at = 0;
+  for (const sign of text) {
+    const signs = plain(sign);
+    for (let i = 0; i < signs.length; i++) starts.push(at);
+    compared += signs;
+    at += sign.length;
+  }
+  starts.push(text.length);
+  const matches: Match[] = [];
+  for (let found = compared.indexOf(sought); found >= 0 && matches.length < MOST_MATCHES; ) {
+    const end = found + sought.length;
+    // Where a sign consists of several, the match takes in all of it.
+    const isWithinSign = starts[end] === starts[end - 1];
+    const to = isWithinSign ? starts.find((start) => start > starts[end])! : starts[end];
+    matches.push({ from: starts[found], to });
+    found = compared.indexOf(sought, end);
+  }
+  return matches;
+}
+
+function plain(text: string): string {
+  return removeDiacritics(text.toLowerCase());
+}

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { findDays } from "./days.ts";
+
+const find = (query: string) => findDays(query, new Date(2026, 11, 25), "MMMM Do, YYYY").map(({ text }) => text);
+
+test.each([
+  ["", "December 25th, 2026"],
+  ["tom", "December 26th, 2026"],
+  ["yes", "December 24th, 2026"],
+  ["mon", "December 28th, 2026"],
+  ["12 jan", "January 12th, 2027"],
+  ["jan 12", "January 12th, 2027"],
+])("“%s” finds %s first", (query, text) => {
+  expect(find(query)[0]).toBe(text);
+});
+
+test("what is no day finds none", () => {
+  expect(find("xyz")).toEqual([]);
+});

@@ -1,0 +1,31 @@
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { isTextItem } from "../line/items.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import type { LineEditorPlugin } from "../line/line_inputs.ts";
+
+/** A click on a web address opens it. Whoever selects text in it stays. */
+export function webLinks({ core }: LineEditor): LineEditorPlugin {
+  return {
+    onClick({ target }) {
+      const element = target instanceof Element && target.closest<HTMLElement>("[data-linear-editor-element-id]");
+      if (!element || (core.selection && !core.selection.isCollapsed())) return false;
+      const item = core.text.find(({ elementId }) => elementId === element.dataset.linearEditorElementId);
+      const address = isTextItem(item) ? toWebAddress(item[RichTextMark.INLINE_LINK_URL]) : undefined;
+      if (address) void ipcOpenExternal(address);
+      return address !== undefined;
+    },
+  };
+}
+
+/** What somebody typed as an address. Nothing for what is no page or mailbox: notes come from anywhere. */
+export function toWebAddress(typed: string | undefined): string | undefined {
+  const text = typed?.trim() ?? "";
+  if (text === "" || /\s/.test(text)) return undefined;
+  const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
+  const isHost = /^[^/]+\.[a-z]{2,}/i.test(text);
+  const isLocal = /^localhost\b/i.test(text);
+  const address = hasScheme ? text : isLocal ? `http://${text}` : isHost ? `https://${text}` : "";
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  return url && ["http:", "https:", "mailto:"].includes(url.protocol) ? url.href : undefined;
+}

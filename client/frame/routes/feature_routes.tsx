@@ -1,0 +1,61 @@
+import { Suspense } from "react";
+import { QueueActions, QueuePage } from "#client/queue/lazy_queue.tsx";
+import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
+
+const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
+
+/** The screens of features. Their code loads when they are first shown. */
+export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
+  .route({
+    name: "Search",
+    path: "/search",
+    title: "Search",
+    action: () =>
+      showScreen(
+        <Suspense>
+          <SearchPage />
+        </Suspense>,
+      ),
+  })
+  .route({ name: "Flashcards", path: "/flashcards", title: "Flashcards", action: () => practise({}) });
+
+/** Ways to practise: one deck, or the cards that were chosen elsewhere. Names and flags belong together. */
+const decks: Record<string, QueuePageProps> = {
+  subQueue: {},
+  subQueueFull: { subQueueAllMode: true },
+  subQueueFullNoSRS: { subQueueAllMode: true, noSRS: true },
+  subQueueOrdered: { subQueueAllMode: true, showInOrder: true },
+  subQueueOrderedNoSRS: { subQueueAllMode: true, showInOrder: true, noSRS: true },
+};
+const chosenCards: Record<string, QueuePageProps> = {
+  queueFiltered: {},
+  allQueueFiltered: { subQueueAllMode: true },
+  allNoSRSQueueFiltered: { subQueueAllMode: true, noSRS: true },
+  queueFilteredOrdered: { subQueueAllMode: true, showInOrder: true },
+  queueFilteredOrderedNoSRS: { subQueueAllMode: true, showInOrder: true, noSRS: true },
+};
+
+for (const [name, flags] of Object.entries(decks)) {
+  featureRoutes.route({
+    name: `Flashcards.${name}`,
+    path: name === "subQueue" ? "/flashcards/deck/:id" : `/flashcards/${name}/:id`,
+    title: "Flashcards",
+    action: ({ id }) => practise({ ...flags, subQueueId: id }),
+  });
+}
+for (const [name, flags] of Object.entries(chosenCards)) {
+  featureRoutes.route({
+    name: `Flashcards.${name}`,
+    path: `/flashcards/${name}/:knowledgeBaseId`,
+    title: "Flashcards",
+    action: ({ knowledgeBaseId }) => practise({ ...flags, knowledgeBaseId, filtered: true }),
+  });
+}
+
+function practise(props: QueuePageProps): void {
+  // Another deck is another practice.
+  showScreen(<QueuePage key={JSON.stringify(props)} {...props} />, { actions: <QueueActions /> });
+}

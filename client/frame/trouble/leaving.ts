@@ -1,0 +1,53 @@
+import { flushAllTextCaches, hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
+import { ipcClose } from "#client/runtime/desktop_host.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
+import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
+import { hasUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { reloadTriggeredFlag } from "../routes/reload.ts";
+
+let mayLeave = false;
+let isStoring = false;
+
+/** A window that is closed while words are on their way to the disk stays until they are there, and then closes itself. */
+export function stayUntilStored(): void {
+  addEventListener("beforeunload", (event) => {
+    // A reload of our own has stored everything, and a failed store takes nothing any more.
+    if (mayLeave || reloadTriggeredFlag.triggered || hasDatabaseError()) return;
+    if (!hasUnwrittenText() && !hasUnstoredChanges()) return;
+    event.preventDefault();
+    void storeAndClose();
+  });
+}
+
+async function storeAndClose(): Promise<void> {
+  if (isStoring) return;
+  isStoring = true;
+  mayLeave = (await storeUnlessRefused()) || (await askToLoseChanges());
+  isStoring = false;
+  if (mayLeave) await ipcClose();
+}
+
+/** Answers false as soon as the disk takes nothing: somebody has to make room first. */
+async function storeUnlessRefused(): Promise<boolean> {
+  let watch: ReturnType<typeof Tracker.autorun> | undefined;
+  const isRefused = new Promise<false>((refuse) => {
+    watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
+  });
+  const isStored = flushAllTextCaches()
+    .then(() => waitUntilChangesAreStored("close"))
+    .then(() => true);
+  return Promise.race([isStored, isRefused]).finally(() => watch?.stop());
+}
+
+function askToLoseChanges(): Promise<boolean> {
+  return confirmUser(translate("Your latest changes could not be saved yet, because the disk takes nothing."), {
+    title: translate("Close and lose them?"),
+    hint: translate("Keep this window open and make some room: they are then saved by themselves."),
+    acceptButtonLabel: translate("Close anyway"),
+    cancelButtonLabel: translate("Keep open"),
+    buttonKind: "danger",
+  });
+}

@@ -1,0 +1,78 @@
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { type RequestOptions, type RequestResponse, sendRequest, TransportError } from "#libs/shared/http_request.ts";
+import { redactDebugText } from "#libs/shared/redaction.ts";
+import { checkServerIdentifier } from "./server_identifier.ts";
+import { SignInStore } from "./sign_in.ts";
+
+export interface BackendRequestOptions extends Partial<RequestOptions> {
+  /** For bodies that hold passwords. */
+  omitRequestBodyFromDebugLog?: boolean;
+}
+
+const LOGGED_CHARACTERS = 100;
+
+/** Asks the backend as the signed-in user and answers what it sends. */
+export async function callServerApi<T = any>(path: string, options: BackendRequestOptions = {}): Promise<T> {
+  const headers = { ...getAuthHeaders().headers, ...options.headers };
+  return (await requestFromBackend<T>(joinServerUrl(path), { ...options, headers })).data;
+}
+
+/** Refusals of the backend, and requests without an answer, fail as `DomainError`. */
+export async function requestFromBackend<T = any>(
+  url: string,
+  { omitRequestBodyFromDebugLog, ...options }: BackendRequestOptions = {},
+): Promise<RequestResponse<T>> {
+  const method = options.method ?? "GET";
+  let response: RequestResponse;
+  try {
+    response = await sendRequest(url, { ...options, method });
+  } catch (error) {
+    throw error instanceof TransportError ? new DomainError(500, error.code, error.message) : error;
+  }
+  logRequest(method, response, omitRequestBodyFromDebugLog ? undefined : options.data);
+  if (response.status >= 400) {
+    const error = DomainError.fromJSON(response.data?.error);
+    error.transportStatusCode = response.status;
+    throw error;
+  }
+  checkServerIdentifier(url, response, `Request to ${url} failed.`);
+  return response;
+}
+
+export function getAuthHeaders(): { headers: Record<string, string> } {
+  const token = SignInStore.get()?.token;
+  return { headers: token ? { "x-auth-token": token } : {} };
+}
+
+export function joinServerUrl(path: string, base = backendBaseUrl): string {
+  return `${base}${path.startsWith("/") ? "" : "/"}${path}`;
+}
+
+export function isHttpOrDomainError(error: unknown): boolean {
+  return error instanceof DomainError || error instanceof TransportError || responseOf(error)?.data !== undefined;
+}
+
+export function hasDomainErrorCode(error: unknown): boolean {
+  return error instanceof DomainError || Boolean(responseOf(error)?.data?.code);
+}
+
+export function isUnauthorizedError(error: unknown): boolean {
+  return error instanceof DomainError ? error.statusCode === 401 : responseOf(error)?.status === 401;
+}
+
+function responseOf(error: unknown): { status?: number; data?: { code?: string } } | undefined {
+  return (error as { response?: object } | undefined | null)?.response;
+}
+
+function logRequest(method: string, { url, status, data }: RequestResponse, requestData: unknown): void {
+  const text = typeof data === "string" ? data : (JSON.stringify(data) ?? "");
+  addInMemoryLog("requests", `${method} ${url} ${status}`, {
+    url,
+    method,
+    requestData,
+    responseStatus: status,
+    responseData: redactDebugText(text, LOGGED_CHARACTERS),
+  });
+}

@@ -1,0 +1,27 @@
+/** The `code` of errors that the backend answers with, as far as the application acts on them. */
+export const ServerErrorCode = {
+  AudioSourceUnavailable: "AUDIO_SOURCE_UNAVAILABLE",
+  AudioFileHasNoAudio: "AUDIO_FILE_HAS_NO_AUDIO",
+  AudioTranscriptionNoSpeech: "AUDIO_TRANSCRIPTION_NO_SPEECH",
+  AudioTranscriptionMissingTimestamps: "AUDIO_TRANSCRIPTION_MISSING_TIMESTAMPS",
+  AudioFileTooLarge: "AUDIO_FILE_TOO_LARGE",
+  AudioFileInvalid: "AUDIO_FILE_INVALID",
+  ValidationError: "VALIDATION_ERROR",
+  Unauthorized: "UNAUTHORIZED",
+  Forbidden: "FORBIDDEN",
+  ResourceNotFound: "NOT_FOUND",
+  CustomMessage: "CUSTOM_ERROR_MESSAGE",
+  InternalServerError: "INTERNAL_SERVER_ERROR",
+  UnknownError: "UNKNOWN_ERROR",
+  UserNotFound: "USER_NOT_FOUND",
+  NoSurveyResultsFound: "NO_SURVEY_RESULTS_FOUND",
+  GroupNotAMember: "GROUP_NOT_A_MEMBER",
+  GroupPrivate: "GROUP_PRIVATE",
+  GroupUnableToCreate: "GROUP_CANT_CREATE",
+  GroupCantJoin: "GROUP_CANT_JOIN",
+  GroupCannotDelete: "GROUP_CANNOT_DELETE",
+  GroupCantAddArticle: "GroupCantAddArticle",
+  InviteCannotCreate: "INVITE_CANT_CREATE",
+  InviteEmailDailyLimitReached: "INVITE_EMAIL_DAILY_LIMIT_REACHED",
+} as const;
+export type ServerErrorCode = (typeof ServerErrorCode)[keyof typeof ServerErrorCode];

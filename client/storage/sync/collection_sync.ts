@@ -1,0 +1,280 @@
+import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { AppVersion } from "#libs/shared/app_version.ts";
+import type { ClientCollection } from "../documents/client_collection.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
+import type { ServerSyncModule } from "../documents/server_sync_module.ts";
+import { hasFinishedApplyingFirstChangeBatch, type SyncData } from "../documents/sync_data.ts";
+import { generateId } from "../ids/document_id.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
+import { MessageError } from "../jobs/message_error.ts";
+import { runJob } from "../jobs/run_job.ts";
+import type { TransactionItem } from "../local_store/client_database_store.ts";
+import { getExclusiveWriteLockConsumerTimestamp } from "../locks/exclusive_moment.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+import { StagedChanges } from "./staged_changes.ts";
+import { SyncBackoff } from "./sync_backoff.ts";
+import type { SyncClient } from "./sync_client.ts";
+import { addSyncHistoryLog } from "./sync_history.ts";
+import { makeSyncRequest, type ServerBatch, type SyncResponse, THROTTLED } from "./sync_protocol.ts";
+import { countUnsent, readUpload, type Upload } from "./uploads.ts";
+
+const ON_EDIT_DELAY_MS = 2000;
+const FIRST_UPLOAD_LIMIT = 2000;
+const LARGEST_UPLOAD = 10_000;
+
+export interface CatchUpOptions {
+  /** Fetches only: what was edited here waits. */
+  dontSendDiffsOnlyFetch: boolean;
+}
+
+/** Every edit until then has reached this thread. */
+export async function latestCompleteMoment(): Promise<number> {
+  return (await getExclusiveWriteLockConsumerTimestamp()) - 1;
+}
+
+/** The exchange of one collection with the backend. It runs where the local store is owned. */
+export class CollectionSync implements ServerSyncModule {
+  /** One catch-up at a time. */
+  private readonly catchUpLock: WaitableFlag;
+  private readonly afterEditFlag: WaitableFlag;
+  private readonly staged: StagedChanges;
+  private readonly backoff = new SyncBackoff();
+  private readonly onEditTimer = new NamedTimer("triggerSyncTimer", () => this.onEdit(), ON_EDIT_DELAY_MS);
+  private uploadDocCountLimit = FIRST_UPLOAD_LIMIT;
+  private readonly displayId: string;
+
+  constructor(
+    readonly collection: ClientCollection,
+    private readonly client: SyncClient,
+    /** Asks for a catch-up soon after the user has changed something. */
+    private readonly onEdit: () => void,
+  ) {
+    const { collectionName, owner } = collection;
+    this.displayId = `${owner}:${collectionName}`;
+    this.catchUpLock = new WaitableFlag(`ensureServerSyncedUpToCurrentTimestampFlag.${collectionName}`);
+    this.afterEditFlag = new WaitableFlag(`isCurrentlySyncingFlag.${collectionName}_${owner}`);
+    this.staged = new StagedChanges(collection);
+  }
+
+  noteEdit(): void {
+    TabSyncedSession.haveUnsyncedInformation(this.displayId).set(true);
+    this.onEditTimer.startIfNotRunning();
+  }
+
+  /** Runs exchanges until everything up to that time was sent and nothing more is waiting there. */
+  async ensureServerSyncedUpToCurrentTimestamp(time: number, options: CatchUpOptions): Promise<void> {
+    await this.catchUpLock.withLock(async () => {
+      await this.collection.syncState.ensureLoaded();
+      await this.staged.createTable();
+      // What came before the last restart goes in before anything new is sent.
+      await this.applyStagedChanges();
+      let hasFetched = false;
+      while (!this.isOver() && !(options.dontSendDiffsOnlyFetch ? hasFetched : this.hasSentUpTo(time) && hasFetched)) {
+        const response = await this.exchange(time, options);
+        hasFetched = response.status === "success" && !this.syncData.lastServerBatchFull;
+      }
+      await this.showWhatIsUnsent();
+    });
+  }
+
+  /** However many edits are made while an exchange hangs, one more follows it. */
+  syncAfterEdit(): Promise<void> {
+    const name = `sync.${this.collection.collectionName}.${this.collection.owner}`;
+    return this.afterEditFlag.runOneSimultaneously(() =>
+      runJob(JobCategory.SYNC, name, { dontSetDatabaseErrors: true }, async () => {
+        const time = await latestCompleteMoment();
+        await this.ensureServerSyncedUpToCurrentTimestamp(time, { dontSendDiffsOnlyFetch: false });
+      }),
+    );
+  }
+
+  /** The user has come back or the connection has: nobody should wait any longer. */
+  stopWaiting(): void {
+    this.backoff.stopWaiting();
+  }
+
+  async haveUnsyncedInformation(): Promise<boolean> {
+    await this.collection.syncState.ensureLoaded();
+    return (await countUnsent(this.collection, this.syncData)) > 0;
+  }
+
+  // What takes part in the flush
+
+  numItemsToSave(): number {
+    return this.staged.numItemsToSave;
+  }
+
+  numItemsToSaveThisBatch(): number {
+    return this.staged.numItemsToSaveThisBatch;
+  }
+
+  prepareBatch(): void {
+    this.staged.prepareBatch();
+  }
+
+  addBatchToTransaction(add: (item: TransactionItem) => void): void {
+    this.staged.addBatchToTransaction(add);
+  }
+
+  cleanupAfterTransactionCommits(): void {
+    this.staged.afterCommit();
+  }
+
+  // One exchange
+
+  private get syncData(): SyncData {
+    return this.collection.syncDataInMemory!;
+  }
+
+  private isOver(): boolean {
+    const { collection } = this;
+    return collection.closed || collection.database.deleted || TabSyncedSession.needToUpgradeSyncing.getNonReactive();
+  }
+
+  private hasSentUpTo(time: number): boolean {
+    const { lastSync, lastSyncPaginationId } = this.syncData;
+    return lastSync > time || (lastSync === time && !lastSyncPaginationId);
+  }
+
+  private async exchange(time: number, { dontSendDiffsOnlyFetch }: CatchUpOptions): Promise<SyncResponse> {
+    const { collectionName, owner } = this.collection;
+    const upload = dontSendDiffsOnlyFetch ? this.emptyUpload() : await this.readNextUpload(time);
+    const syncRequestId = generateId();
+    const isLoggingOut = TabSyncedSession.loggingOut.getNonReactive();
+    const request = makeSyncRequest(owner, this.syncData, upload.documents, syncRequestId, isLoggingOut);
+    this.log("send", {
+      syncRequestId,
+      sent: upload.documents.length,
+      dontSendDiffsOnlyFetch,
+      ...cursorsOf(this.syncData),
+    });
+    this.setSyncState("ul.Sending diffs");
+    const response = await this.client.exchange(owner, { syncRequestId, collectionName, request });
+    await this.handleSyncResponse(response, upload);
+    return response;
+  }
+
+  /** What this thread holds is written first: the database says what is unsent. */
+  private async readNextUpload(time: number): Promise<Upload> {
+    await getDatabaseCache().flushToDatabaseStore("sync");
+    return readUpload(this.collection, this.syncData, time, this.uploadDocCountLimit);
+  }
+
+  private emptyUpload(): Upload {
+    const { lastSync, lastSyncPaginationId } = this.syncData;
+    return { documents: [], reached: { lastSync, lastSyncPaginationId } };
+  }
+
+  private async handleSyncResponse(response: SyncResponse, upload: Upload): Promise<void> {
+    switch (response.status) {
+      case "success":
+        this.backoff.succeeded();
+        this.uploadDocCountLimit = Math.min(LARGEST_UPLOAD, this.uploadDocCountLimit * 2);
+        return this.receiveUpdatesFromServerSync(response.data, upload);
+      case "timeout":
+        // A lost connection says nothing about the size.
+        if (!response.disconnected) this.shrinkUpload(upload);
+        return this.waitAfterFailure(response.error ?? null);
+      case "error":
+        return this.waitAfterFailure(response.error);
+      case "tooLarge":
+        if (!this.shrinkUpload(upload)) throw new MessageError("Single item is too large to sync");
+        return;
+      case "deleteStolenItem":
+        return this.removeStolenItem(response.itemId);
+      case "canceledOnReFocus":
+        return;
+    }
+  }
+
+  /** In one step: a flush in between would store the place up to which we have come without what lies before it. */
+  private async receiveUpdatesFromServerSync(data: ServerBatch, { reached }: Upload): Promise<void> {
+    const { lastSyncPaginationId: _, lastServerPaginationId: __, ...before } = this.syncData;
+    const hasUpdates = data.updateDifs.length > 0;
+    const isBatchFull = data.lastServerPaginationId !== undefined;
+    if (hasUpdates) this.staged.add(data);
+    this.collection.syncState.set({
+      ...before,
+      ...reached,
+      lastSyncFullBatchDoneTime: reached.lastSyncPaginationId ? before.lastSyncFullBatchDoneTime : reached.lastSync,
+      lastServerTime: Math.max(before.lastServerTime, data.lastServerTime),
+      ...(isBatchFull
+        ? { lastServerPaginationId: data.lastServerPaginationId }
+        : { lastServerFullBatchDoneTime: data.lastServerTime }),
+      lastServerBatchFull: isBatchFull,
+      hasStagedChangesToApply: hasUpdates || before.hasStagedChangesToApply,
+      finishedApplyingFirstChangeBatch:
+        hasFinishedApplyingFirstChangeBatch(before) || (!isBatchFull && !hasUpdates && !before.hasStagedChangesToApply),
+      lastSyncKessaroVersion: AppVersion,
+    });
+    await getDatabaseCache().flushToDatabaseStore("receiveUpdatesFromServerSync");
+    await this.applyStagedChanges();
+  }
+
+  private async applyStagedChanges(): Promise<void> {
+    const { syncState } = this.collection;
+    if (!this.syncData.hasStagedChangesToApply && !this.syncData.isApplyingStagedChanges) return;
+    this.setSyncState("dl.Applying changes");
+    syncState.set({ ...this.syncData, isApplyingStagedChanges: true });
+    await this.staged.applyAll();
+    syncState.set({
+      ...this.syncData,
+      isApplyingStagedChanges: false,
+      hasStagedChangesToApply: false,
+      // The first download counts once its last page is in.
+      finishedApplyingFirstChangeBatch:
+        hasFinishedApplyingFirstChangeBatch(this.syncData) || !this.syncData.lastServerBatchFull,
+    });
+    await getDatabaseCache().flushToDatabaseStore("applyStagedChanges");
+  }
+
+  /** Its removal is not to be sent either. */
+  private async removeStolenItem(id: string): Promise<void> {
+    const fromServer = { fromServer: true };
+    await this.collection.update(id, { $set: { [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: null } }, fromServer);
+    await this.collection.remove(id, fromServer);
+  }
+
+  /** Answers false when there is nothing smaller to try. */
+  private shrinkUpload({ documents }: Upload): boolean {
+    if (documents.length <= 1) return false;
+    this.uploadDocCountLimit = Math.ceil(documents.length / 2);
+    this.log("shrinkUploadAfterTimeout", { sent: documents.length, uploadDocCountLimit: this.uploadDocCountLimit });
+    return true;
+  }
+
+  private async waitAfterFailure(error: string | null): Promise<void> {
+    this.setSyncState(error === THROTTLED ? "Throttled" : "Error");
+    await this.backoff.wait((waitSeconds) => this.log("waits", { error, waitSeconds }));
+    TabSyncedSession.syncBackoffExponentTimeForDisplay(this.displayId).set(this.backoff.exponent);
+  }
+
+  private async showWhatIsUnsent(): Promise<void> {
+    const { owner, collectionName } = this.collection;
+    const count = await countUnsent(this.collection, this.syncData);
+    TabSyncedSession.numUnsyncedChanges(owner, collectionName).set(count);
+    TabSyncedSession.haveUnsyncedInformation(this.displayId).set(count > 0);
+    TabSyncedSession.lastSyncedTime(this.displayId).set(currentTimeMs());
+    TabSyncedSession.lastServerTime(this.displayId).set(this.syncData.lastServerTime);
+    this.setSyncState("");
+  }
+
+  /** What the sync panel shows. Empty while everything is exchanged. */
+  private setSyncState(text: string): void {
+    TabSyncedSession.syncingStatus(this.displayId).set(text);
+  }
+
+  private log(message: string, data: Record<string, unknown>): void {
+    const { collectionName, owner } = this.collection;
+    addSyncHistoryLog(collectionName, owner, message, { time: currentTimeMs(), ...data });
+  }
+}
+
+/** Ids of documents stay out of the logs. */
+function cursorsOf({ lastSync, lastServerTime, lastServerFullBatchDoneTime, lastServerPaginationId }: SyncData) {
+  const hasLastServerPaginationId = lastServerPaginationId !== undefined;
+  return { lastSync, lastServerTime, lastServerFullBatchDoneTime, hasLastServerPaginationId };
+}

@@ -1,0 +1,30 @@
+import { provide } from "#libs/shared/service.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
+import { serverSync } from "../needs.ts";
+import { getHeavyWorker, heavyWorkerReadyEvent } from "../worker/heavy_worker_client.ts";
+
+const openKnowledgeBases = new Set<KnowledgeBaseId>();
+
+/** In a window, when a backend is configured. The heavy worker does the work; it has to know what is open and when somebody looks. */
+export function startSyncInWindow(): void {
+  provide(serverSync, {
+    isConfigured: true,
+    createModule({ owner }) {
+      if (!openKnowledgeBases.has(owner)) {
+        openKnowledgeBases.add(owner);
+        void tellWorker("openForSync", owner);
+      }
+      return undefined;
+    },
+  });
+  heavyWorkerReadyEvent.addListener(() => {
+    for (const owner of openKnowledgeBases) void tellWorker("openForSync", owner);
+  });
+  addEventListener("focus", () => void tellWorker("restartSync", "focus"));
+}
+
+/** A worker that ends meanwhile is told again when the next one is ready. */
+async function tellWorker(command: string, argument: string): Promise<void> {
+  const worker = await getHeavyWorker();
+  await worker[command](argument).catch(() => {});
+}

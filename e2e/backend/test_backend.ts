@@ -1,0 +1,141 @@
+import { randomUUID } from "node:crypto";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { type WebSocket, WebSocketServer } from "ws";
+import { IDENTIFIER_HEADER, SERVER_IDENTIFIER } from "#client/storage/backend/server_identifier.ts";
+import type { SignIn } from "#client/storage/backend/sign_in.ts";
+import {
+  SYNC_PATH,
+  type SyncCallBody,
+  type SyncInfoMessage,
+  type TriggerSyncMessage,
+} from "#client/storage/sync/sync_protocol.ts";
+import { SyncedDocuments } from "./synced_documents.ts";
+
+/**
+ * What goes wrong with an exchange. "refuse" and "silence" come before the backend has taken the documents, "loseAnswer" and
+ * "silenceAfter" when it has them already.
+ */
+export type Trouble = "throttle" | "refuse" | "silence" | "loseAnswer" | "silenceAfter" | "tooLarge";
+
+export interface Exchange {
+  userId: string;
+  collectionName: string;
+  sent: number;
+}
+
+export class TestBackend {
+  /** Asked before each exchange. */
+  trouble: (exchange: Exchange) => Trouble | undefined = () => undefined;
+  /** Documents in one answer at most. */
+  largestBatch = Number.POSITIVE_INFINITY;
+  /** Every request that has come, by path. */
+  readonly requests: string[] = [];
+  private readonly userIdsByToken = new Map<string, string>();
+  private readonly collections = new Map<string, SyncedDocuments>();
+  private readonly sockets = new Map<WebSocket, string[]>();
+  private readonly webSockets: WebSocketServer;
+  private port = 0;
+
+  private constructor(private readonly server: Server) {
+    this.webSockets = new WebSocketServer({ server });
+    server.on("request", (request, response) => void this.answer(request, response));
+    this.webSockets.on("connection", (socket) => this.connect(socket));
+  }
+
+  static async start(): Promise<TestBackend> {
+    const backend = new TestBackend(createServer());
+    await backend.comeBack();
+    return backend;
+  }
+
+  get url(): string {
+    return `http://127.0.0.1:${this.port}`;
+  }
+
+  /** Another device of the account gets another sign-in. */
+  addAccount(userId: string): SignIn {
+    const token = randomUUID();
+    this.userIdsByToken.set(token, userId);
+    return { user: { _id: userId }, token };
+  }
+
+  documentsOf(owner: string, collectionName: string): SyncedDocuments {
+    const key = `${owner} ${collectionName}`;
+    let documents = this.collections.get(key);
+    if (!documents) this.collections.set(key, (documents = new SyncedDocuments()));
+    return documents;
+  }
+
+  /** As when the network breaks: connections end and no new one is accepted. */
+  async goAway(): Promise<void> {
+    for (const socket of this.sockets.keys()) socket.terminate();
+    const closed = new Promise((resolve) => this.server.close(resolve));
+    this.server.closeAllConnections();
+    await closed;
+  }
+
+  async comeBack(): Promise<void> {
+    await new Promise<void>((resolve) => this.server.listen(this.port, "127.0.0.1", resolve));
+    this.port = (this.server.address() as AddressInfo).port;
+  }
+
+  async stop(): Promise<void> {
+    if (this.server.listening) await this.goAway();
+    this.webSockets.close();
+  }
+
+  private connect(socket: WebSocket): void {
+    this.sockets.set(socket, []);
+    socket.on("message", (text) => {
+      const { token, rooms } = JSON.parse(String(text)) as SyncInfoMessage;
+      const userId = this.userIdsByToken.get(token);
+      this.sockets.set(
+        socket,
+        rooms.filter((room) => room === userId),
+      );
+    });
+    socket.on("close", () => this.sockets.delete(socket));
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // The page has another origin.
+    response.setHeader("Access-Control-Allow-Origin", "*");
+    response.setHeader("Access-Control-Allow-Headers", "*");
+    response.setHeader("Access-Control-Expose-Headers", IDENTIFIER_HEADER);
+    response.setHeader(IDENTIFIER_HEADER, SERVER_IDENTIFIER);
+    if (request.method === "OPTIONS") return void response.end();
+    this.requests.push(request.url!);
+    const userId = this.userIdsByToken.get(String(request.headers["x-auth-token"]));
+    if (!userId) return send(response, 401, { message: "Unknown token" });
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk);
+    const body = JSON.parse(String(Buffer.concat(chunks)));
+    if (request.url === SYNC_PATH) this.sync(userId, body, response);
+    else send(response, 404, { message: "Not found" });
+  }
+
+  private sync(userId: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
+    const [, owner, , , , , sent] = request.a;
+    if (owner !== userId) return send(response, 403, { message: "Not yours" });
+    const trouble = this.trouble({ userId, collectionName, sent: sent.length });
+    if (trouble === "throttle") return send(response, 429, {});
+    if (trouble === "refuse") return send(response, 500, { message: "Out of order" });
+    if (trouble === "tooLarge") return send(response, 413, {});
+    if (trouble === "silence") return;
+    const data = this.documentsOf(owner, collectionName).exchange(request, this.largestBatch);
+    if (sent.length > 0) this.triggerOthers(owner);
+    if (trouble === "loseAnswer") response.destroy();
+    else if (trouble !== "silenceAfter") send(response, 200, data);
+  }
+
+  private triggerOthers(room: string): void {
+    const message: TriggerSyncMessage = { kind: "t", room };
+    for (const [socket, rooms] of this.sockets) if (rooms.includes(room)) socket.send(JSON.stringify(message));
+  }
+}
+
+function send(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { "content-type": "application/json" });
+  response.end(JSON.stringify(body));
+}

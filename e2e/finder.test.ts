@@ -1,0 +1,59 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+});
+afterAll(() => application?.stop());
+
+const title = () => page.locator(".outline-title").first();
+const results = () => page.getByRole("option").allTextContents();
+
+async function writeDocument(...lines: string[]): Promise<void> {
+  await page.keyboard.press("Control+n");
+  await expect.poll(() => title().textContent()).toMatch(/^\W*$/);
+  await press(page, ...lines.flatMap((line, index) => (index > 0 ? ["Enter", line] : [line])));
+}
+
+test("a line written a moment ago is found by keyboard alone, opened, and left again with Back", async () => {
+  await writeDocument("Cell biology", "Mitochondria make energy", "Ribosomes build proteins");
+  await writeDocument("Shopping list", "bread");
+  await press(page, "Control+p");
+  await page.getByRole("textbox", { name: "Find a note" }).waitFor();
+  await expect.poll(results).toContain("Cell biology");
+  await press(page, "ribos");
+  await expect.poll(results).toEqual(["Ribosomes build proteinsCell biology", "Create “ribos”"]);
+  await press(page, "Enter");
+  await expect.poll(() => title().textContent()).toBe("Cell biology");
+  await press(page, "End", "!");
+  await page.getByText("Ribosomes build proteins!").waitFor();
+  await page.getByRole("button", { name: "Back" }).click();
+  await expect.poll(() => title().textContent()).toBe("Shopping list");
+});
+
+test("Enter without a pause takes the first hit for what was typed", async () => {
+  await press(page, "Control+p", "mito", "Enter");
+  await expect.poll(() => title().textContent()).toBe("Cell biology");
+});
+
+test("what is not there can be made", async () => {
+  await press(page, "Control+p", "heat engines", "Enter");
+  await expect.poll(() => title().textContent()).toBe("heat engines");
+});
+
+test("everything is found after a kill", async () => {
+  await writeDocument("Last words");
+  await page.waitForTimeout(3000);
+  await application.restart();
+  page = await application.window();
+  await page.getByRole("button", { name: "Search" }).click();
+  await press(page, "last wo");
+  await expect.poll(results).toContain("Last words");
+  expect(application.pageErrors).toEqual([]);
+});

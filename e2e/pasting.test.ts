@@ -1,0 +1,117 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openBuiltPage } from "./built_page.ts";
+
+let page: Page;
+let opened: Awaited<ReturnType<typeof openBuiltPage>>;
+const requests: string[] = [];
+beforeAll(async () => {
+  opened = await openBuiltPage("outline", { viewport: { width: 900, height: 700 } });
+  page = opened.page;
+  page.on("request", (request) => requests.push(request.url()));
+});
+afterAll(() => opened?.close());
+
+/** As another program's clipboard arrives: the page could write only what the browser finds harmless. */
+async function paste(entries: Record<string, string>): Promise<void> {
+  await page.evaluate(async (given) => {
+    const clipboardData = new DataTransfer();
+    for (const [type, text] of Object.entries(given)) clipboardData.setData(type, text);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, entries);
+}
+
+/** Waits for the lines, and gives them with what they are and how their words are marked. */
+async function pasted(): Promise<string> {
+  await expect.poll(() => page.evaluate(() => window.outlinePage.stored())).not.toBe("");
+  return page.evaluate(async () => {
+    await window.outlinePage.stored();
+    const { notes } = window.outlinePage;
+    const texts = (id: string, indent: string): string =>
+      notes
+        .shownChildren(id, "doc")
+        .map((child) => {
+          const { key, value } = notes.text(child);
+          const { hasChildren: _, isCollapsed: __, ...look } = notes.look(child, "doc");
+          const signs = Object.entries(look).flatMap(([name, set]) =>
+            set ? (set === true ? name : `${name}:${set}`) : [],
+          );
+          const text = [...key, ...(value ? [" | ", ...value] : [])].map((item) => {
+            if (typeof item === "string") return item;
+            const { i, text: words = "", ...marks } = item as unknown as Record<string, unknown>;
+            return `<${[i === "m" ? [] : i, ...Object.entries(marks).map(([name, set]) => (set === true ? name : set))].flat().join(" ")}>${words}</>`;
+          });
+          return `\n${indent}${signs.length > 0 ? `(${signs.join(" ")}) ` : ""}${text.join("")}${texts(child, `${indent}  `)}`;
+        })
+        .join("");
+    return texts("doc", "");
+  });
+}
+
+async function pasteIntoEmptyLine(entries: Record<string, string>): Promise<string> {
+  await page.evaluate(() => window.outlinePage.show("doc"));
+  await page.locator("#title").click();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await paste(entries);
+  return pasted();
+}
+
+test.each([
+  [
+    "an article: sections below their headings, lists below what introduces them",
+    "<h1>Cells</h1><p>They <b>live</b> <i>and</i>\n  work.</p><h2>Parts</h2><p>Two:</p><ol><li>wall</li><li>core<ul><li>inner</li></ul></li></ol><p>End</p>",
+    "\n(headingLevel:1) Cells\n  They <b>live</> <l>and</> work.\n  (headingLevel:2) Parts\n    Two:\n      (isListItem) wall\n      (isListItem) core\n        inner\n    End",
+  ],
+  [
+    "lists as a text program nests them, in a thin bold element",
+    '<meta charset="utf-8"><b style="font-weight:normal;"><ul><li><p>a</p></li><ul><li><span style="font-weight:700">b</span></li></ul><li>c</li></ul></b>',
+    "\na\n  <b>b</>\nc",
+  ],
+  [
+    "lists that are paragraphs in truth",
+    `<p class=MsoListParagraph style='mso-list:l0 level1 lfo1'><![if !supportLists]><span style='mso-list:Ignore'>·<span>  </span></span><![endif]>a</p><p style='mso-list:l0 level2 lfo1'>b</p>`,
+    "\na\n  b",
+  ],
+  [
+    "code: a block with its language, and a single line",
+    '<pre><code class="language-js">if (a) {\n  b();\n}\n</code></pre><p>Call <code>b()</code></p><pre>one</pre>',
+    "\n(isCode) if (a) {\n  b();\n}\nCall <q>b()</>\n<q>one</>",
+  ],
+  [
+    "to-dos, quotes, dividers, tables",
+    '<ul><li><input type="checkbox" checked> a</li><li>[ ] b</li></ul><blockquote>q</blockquote><hr><table><tr><th>x</th><th>y</th></tr><tr><td>1</td><td>2</td></tr></table>',
+    "\n(todo:done) a\n(todo:open) b\n(isQuote) q\n(isDivider) \nx | y\n1 | 2",
+  ],
+  [
+    "addresses, and none that runs a script",
+    '<p>a<br>\n b <a href="https://a.b/c">c</a></p><p><a href="javascript:alert(1)">d</a></p>',
+    "\na\nb <https://a.b/c>c</>\nd",
+  ],
+  [
+    "cards that somebody has written down, and signs that are no Markdown here",
+    "<p>Cell :: unit</p><p>2 * 3 * 4 **x**</p>",
+    "\n(isConcept cardDirection:both) Cell | unit\n2 * 3 * 4 **x**",
+  ],
+])("HTML: %s", async (_, html, lines) => {
+  expect(await pasteIntoEmptyLine({ "text/html": html, "text/plain": "not this" })).toBe(lines);
+});
+
+test("nothing in a pasted page runs or is fetched", async () => {
+  requests.length = 0;
+  const html = `<p>a<script>window.hasRun = 1</script><img src="http://localhost/tracked.png" width="1" height="1" onerror="window.hasRun = 2">
+    <svg onload="window.hasRun = 3"></svg><iframe srcdoc="<script>parent.hasRun = 4</script>"></iframe><style>* { display: none }</style></p><p>b</p>`;
+  expect(await pasteIntoEmptyLine({ "text/html": html })).toBe("\na\nb");
+  await page.waitForTimeout(200);
+  expect([await page.evaluate(() => "hasRun" in window), requests]).toEqual([false, []]);
+});
+
+test("a piece of a page goes to the caret, with its marks", async () => {
+  await page.evaluate(() => window.outlinePage.show("doc\n  one two"));
+  await page.locator(".outline-text", { hasText: "one two" }).click();
+  await page.keyboard.press("Home");
+  await paste({ "text/html": "<span>a <b>b</b></span>", "text/plain": "a b" });
+  await page.keyboard.type("!");
+  expect(await pasted()).toBe("\na <b>b!</>one two");
+});
