@@ -1,7 +1,17 @@
 // Brings a fresh checkout to the point where the application can run. Plain JavaScript on Node's own modules:
 // it runs before any package is installed.
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -27,11 +37,50 @@ export function prepare({ display = false } = {}) {
 }
 
 function installPackages() {
-  const installed = path.join(root, "node_modules", ".package-lock.json");
-  const lock = path.join(root, "package-lock.json");
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
+  if (arePackagesCurrent()) return;
   say("installing packages (a minute, once) …");
-  run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], "Installing the packages failed.");
+  oneAtATime(() => {
+    // Another start may have done it while this one waited.
+    if (arePackagesCurrent()) return;
+    run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], "Installing the packages failed.");
+  });
+}
+
+function arePackagesCurrent() {
+  const folder = path.join(root, "node_modules");
+  // Somebody's own arrangement: installing would empty what the link leads to.
+  if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) return true;
+  const installed = statSync(path.join(folder, ".package-lock.json"), { throwIfNoEntry: false });
+  return installed !== undefined && installed.mtimeMs >= statSync(path.join(root, "package-lock.json")).mtimeMs;
+}
+
+/** Two installations at once would each empty the other's folder. */
+function oneAtATime(install) {
+  const lock = path.join(root, ".installing");
+  for (;;) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: "wx" });
+      break;
+    } catch (error) {
+      if (error.code !== "EEXIST") throw error;
+      if (isAlive(Number(readFileSync(lock, "utf8"))))
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
+      else rmSync(lock, { force: true });
+    }
+  }
+  try {
+    install();
+  } finally {
+    rmSync(lock, { force: true });
+  }
+}
+
+function isAlive(pid) {
+  try {
+    return pid > 0 && process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 const browserNames = [

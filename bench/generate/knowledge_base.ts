@@ -15,7 +15,7 @@ import { runMigrations } from "#client/storage/local_store/migrations.ts";
 import { RowWrites } from "#client/storage/local_store/row_writes.ts";
 import { documentTable, localSchemaMigrations } from "#client/storage/local_store/schema.ts";
 import { SQLiteDatabaseDirectory } from "#libs/sqlite_server/database_directory.ts";
-import { Notebook } from "./notes.ts";
+import { type LongDocument, Notebook } from "./notes.ts";
 import { Random } from "./random.ts";
 
 const DAY_MS = 86_400_000;
@@ -27,8 +27,7 @@ export interface GeneratedKnowledgeBase {
   folder: string;
   noteCount: number;
   cardCount: number;
-  longListId: string;
-  longOutlineId: string;
+  longDocuments: LongDocument[];
 }
 
 /**
@@ -47,7 +46,7 @@ export async function generateKnowledgeBase(homeFolder: string, count: number): 
     await makeTables(databases, name);
     const notebook = new Notebook(new Random(count), id, count, Date.now() - DAY_MS);
     const counts = writeNotes(databases.getDb(name), notebook);
-    return { id, folder, ...counts, longListId: notebook.longListId, longOutlineId: notebook.longOutlineId };
+    return { id, folder, ...counts, longDocuments: notebook.longDocuments };
   } finally {
     databases.closeAll();
   }

@@ -27,15 +27,21 @@ export interface WrittenNote {
   cards: CardDocument[];
 }
 
+export interface LongDocument {
+  id: string;
+  name: string;
+  levels: number;
+  /** As plain text, indented by tabs. */
+  lines: string[];
+}
+
 /**
  * The notes of somebody who has written for five years: folders of documents of all lengths, with tags, references, portals,
  * to-dos and about as many cards as notes. The two long documents come on top of the given count.
  */
 export class Notebook {
-  /** A document of 10,000 lines below each other. */
-  readonly longListId: string;
-  /** One of as many lines in ten levels, with 100 portals. */
-  readonly longOutlineId: string;
+  /** 10,000 lines each: one below the other, and in ten levels with 100 portals. */
+  readonly longDocuments: LongDocument[];
   private readonly orderKeys = keysBetween(null, null, LONG_DOCUMENT_LINES);
   private readonly tags: string[] = [];
   private readonly documents: string[] = [];
@@ -48,8 +54,10 @@ export class Notebook {
     private readonly count: number,
     private readonly now: number,
   ) {
-    this.longListId = random.id();
-    this.longOutlineId = random.id();
+    this.longDocuments = [
+      { id: random.id(), name: "Long list", levels: 1, lines: [] },
+      { id: random.id(), name: "Long outline", levels: 10, lines: [] },
+    ];
   }
 
   *write(): Generator<WrittenNote> {
@@ -59,8 +67,7 @@ export class Notebook {
       yield { zib: tag, cards: [] };
     }
     while (this.written < this.count) yield* this.folder();
-    yield* this.longDocument(this.longListId, "Long list", 1);
-    yield* this.longDocument(this.longOutlineId, "Long outline", 10);
+    for (const document of this.longDocuments) yield* this.longDocument(document);
   }
 
   private *folder(): Generator<WrittenNote> {
@@ -78,14 +85,17 @@ export class Notebook {
     }
   }
 
-  private *longDocument(id: string, name: string, levels: number): Generator<WrittenNote> {
+  private *longDocument({ id, name, levels, lines }: LongDocument): Generator<WrittenNote> {
     const document = { ...this.topLevel([name]), _id: id };
     givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: "Pinned" });
     yield { zib: document, cards: [] };
-    yield* this.lines(id, LONG_DOCUMENT_LINES, levels);
+    for (const note of this.lines(id, LONG_DOCUMENT_LINES, levels)) {
+      lines.push("\t".repeat(note.level - 1) + plainText(note.zib));
+      yield note;
+    }
   }
 
-  private *lines(documentId: string, count: number, levels: number): Generator<WrittenNote> {
+  private *lines(documentId: string, count: number, levels: number): Generator<WrittenNote & { level: number }> {
     const { random } = this;
     /** The line before, after everything that it stands under. */
     const open = [{ id: documentId, children: 0 }];
@@ -97,7 +107,7 @@ export class Notebook {
       const parent = open[level - 1]!;
       const note = this.line(parent.id, parent.children++, levels > 1);
       if (note.zib.type !== ZibType.PORTAL) open.push({ id: note.zib._id, children: 0 });
-      yield note;
+      yield { ...note, level };
     }
   }
 
@@ -190,4 +200,12 @@ function givePowerup(zib: ZibDocument, code: string, slots: Record<string, strin
       { v: { v: [text], s: text }, ",u": time },
     ]),
   );
+}
+
+function plainText({ key, value }: ZibDocument): string {
+  const texts = [...(key ?? []), ...(value ?? [])].map((item) => {
+    if (typeof item === "string") return item;
+    return "text" in item ? item.text : "a reference";
+  });
+  return texts.join(" ");
 }

@@ -18,6 +18,8 @@ import { SyncedDocuments } from "./synced_documents.ts";
  */
 export type Trouble = "throttle" | "refuse" | "silence" | "loseAnswer" | "silenceAfter" | "tooLarge";
 
+const refusals: Record<string, number> = { throttle: 429, refuse: 500, tooLarge: 413 };
+
 export interface Exchange {
   userId: string;
   collectionName: string;
@@ -117,12 +119,10 @@ export class TestBackend {
 
   private sync(userId: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
     const [, owner, , , , , sent] = request.a;
-    if (owner !== userId) return send(response, 403, { message: "Not yours" });
     const trouble = this.trouble({ userId, collectionName, sent: sent.length });
-    if (trouble === "throttle") return send(response, 429, {});
-    if (trouble === "refuse") return send(response, 500, { message: "Out of order" });
-    if (trouble === "tooLarge") return send(response, 413, {});
-    if (trouble === "silence") return;
+    const refusal = owner === userId ? refusals[trouble ?? ""] : 403;
+    if (refusal) send(response, refusal, { message: trouble });
+    if (refusal || trouble === "silence") return;
     const data = this.documentsOf(owner, collectionName).exchange(request, this.largestBatch);
     if (sent.length > 0) this.triggerOthers(owner);
     if (trouble === "loseAnswer") response.destroy();

@@ -36,10 +36,10 @@ export function returnToLeftPlace(
   }
 
   return () => {
+    // The focus may be on its way into the next document of this pane already.
+    const isHere = hasFocus() && outline.controller.focus.node !== undefined;
     const path = FocusManager.getFocusedElementId() ?? [];
-    const caret = hasFocus()
-      ? { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() }
-      : undefined;
+    const caret = isHere ? { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() } : undefined;
     placesByVisit.delete(key);
     placesByVisit.set(key, { scrollTop: scroller.scrollTop, caret });
     if (placesByVisit.size > MOST_PLACES) placesByVisit.delete(placesByVisit.keys().next().value!);
