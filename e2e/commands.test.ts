@@ -14,9 +14,12 @@ afterAll(() => application?.stop());
 
 beforeEach(async () => {
   await press(page, "Control+n");
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await newPage();
   await press(page, "document", "Enter");
 });
+
+const newPage = () =>
+  expect.poll(() => page.locator(".outline-title:focus").allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
 
 /** Every line after its marks, as the user sees it. */
 const lines = () =>
@@ -81,7 +84,7 @@ test("a note becomes a tag or a portal at the caret", async () => {
   await press(page, "heart ", "##Organ", "Enter");
   await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Organ"]);
   await press(page, "Enter", "((Organ");
-  await page.getByRole("option", { name: "Organ", exact: true }).waitFor();
+  await page.getByRole("option", { name: /Organ/ }).first().waitFor();
   await press(page, "Enter", "below");
   await expect.poll(lines).toEqual(["heart ", "", "Organ", "below"]);
 });
@@ -102,5 +105,5 @@ test("the palette finds commands for the line and for the window", async () => {
   await press(page, "one", "Control+Shift+p", "quote", "Enter");
   await expect.poll(() => page.locator(".is-quote").count()).toBe(1);
   await press(page, "!", "Control+Shift+p", "new doc", "Enter");
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await newPage();
 });

@@ -57,3 +57,21 @@ test("everything is found after a kill", async () => {
   await expect.poll(results).toContain("Last words");
   expect(application.pageErrors).toEqual([]);
 });
+
+test("finds and replaces text in the open document", async () => {
+  await writeDocument("Notes on cells", "a cell divides", "cells have Cell walls", "nothing here");
+  await press(page, "Control+f", "cell");
+  const matches = page.locator("[data-num-matches]");
+  await expect.poll(() => matches.textContent()).toBe("1 of 3");
+  await press(page, "Enter", "Enter");
+  await expect.poll(() => matches.textContent()).toBe("3 of 3");
+  const painted = () => page.evaluate(() => [...CSS.highlights.values()].flatMap((each) => [...each].map(String)));
+  await expect.poll(painted).toEqual(["cell", "cell", "Cell"]);
+
+  await press(page, "Control+f", "Tab", "unit");
+  await page.getByRole("button", { name: "Replace", exact: true }).last().click();
+  await page.getByText("units have unit walls").waitFor();
+  await press(page, "Escape", "Control+z");
+  await page.getByText("cells have Cell walls").waitFor();
+  await page.getByText("a cell divides").waitFor();
+});

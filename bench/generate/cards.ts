@@ -1,6 +1,11 @@
 import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
 import type { CardDocument, CardType, RepetitionInteraction } from "#client/records/card_fields.ts";
-import { computeStaleTime, countWrongInRow, lastRepetitionTimeOf, masteryLevelOfCard } from "#client/records/card_rules.ts";
+import {
+  computeStaleTime,
+  countWrongInRow,
+  lastRepetitionTimeOf,
+  masteryLevelOfCard,
+} from "#client/records/card_rules.ts";
 import { DERIVED_FIELD_VERSION, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";

@@ -23,6 +23,7 @@ const SETTINGS_TABLE = "local_stored_data";
 
 export interface GeneratedKnowledgeBase {
   id: string;
+  homeFolder: string;
   /** The folder of its database file. */
   folder: string;
   noteCount: number;
@@ -42,11 +43,16 @@ export async function generateKnowledgeBase(homeFolder: string, count: number): 
   const folder = path.join(root, name);
   try {
     await makeTables(databases, getDatabaseName(BROWSER_OWNER));
-    addToList(databases.getDb(getDatabaseName(BROWSER_OWNER)), { _id: id, name: "Bench", type: "local", directory: folder });
+    addToList(databases.getDb(getDatabaseName(BROWSER_OWNER)), {
+      _id: id,
+      name: "Bench",
+      type: "local",
+      directory: folder,
+    });
     await makeTables(databases, name);
     const notebook = new Notebook(new Random(count), id, count, Date.now() - DAY_MS);
     const counts = writeNotes(databases.getDb(name), notebook);
-    return { id, folder, ...counts, longDocuments: notebook.longDocuments };
+    return { id, homeFolder, folder, ...counts, longDocuments: notebook.longDocuments };
   } finally {
     databases.closeAll();
   }
@@ -55,7 +61,8 @@ export async function generateKnowledgeBase(homeFolder: string, count: number): 
 async function makeTables(databases: SQLiteDatabaseDirectory, name: string): Promise<void> {
   const runner = databases.getDbRunner(name);
   const client = {
-    run: async (...request: Parameters<typeof runner.run>) => (await runner.run(...request)).result.map(({ rows }) => rows),
+    run: async (...request: Parameters<typeof runner.run>) =>
+      (await runner.run(...request)).result.map(({ rows }) => rows),
   };
   await runMigrations(client, localSchemaMigrations, { lockFn: (run) => run() });
 }

@@ -16,7 +16,7 @@ import { practisedCard } from "./cards.ts";
 import type { Random } from "./random.ts";
 import { phrase, title } from "./vocabulary.ts";
 
-export const LONG_DOCUMENT_LINES = 10_000;
+const MOST_LINES = 10_000;
 const YEARS_OF_WRITING_MS = 5 * 365 * 86_400_000;
 const DOCUMENTS_IN_A_FOLDER = 40;
 const NOTES_FOR_A_TAG = 2000;
@@ -37,14 +37,15 @@ export interface LongDocument {
 
 /**
  * The notes of somebody who has written for five years: folders of documents of all lengths, with tags, references, portals,
- * to-dos and about as many cards as notes. The two long documents come on top of the given count.
+ * to-dos and about as many cards as notes.
  */
 export class Notebook {
-  /** 10,000 lines each: one below the other, and in ten levels with 100 portals. */
+  /** A quarter of all notes each, up to 10,000 lines: one below the other, and in ten levels with portals. */
   readonly longDocuments: LongDocument[];
-  private readonly orderKeys = keysBetween(null, null, LONG_DOCUMENT_LINES);
+  private readonly orderKeys = keysBetween(null, null, MOST_LINES);
   private readonly tags: string[] = [];
   private readonly documents: string[] = [];
+  private readonly longLines: number;
   private topLevelCount = 0;
   private written = 0;
 
@@ -54,6 +55,7 @@ export class Notebook {
     private readonly count: number,
     private readonly now: number,
   ) {
+    this.longLines = Math.min(MOST_LINES, count >> 2);
     this.longDocuments = [
       { id: random.id(), name: "Long list", levels: 1, lines: [] },
       { id: random.id(), name: "Long outline", levels: 10, lines: [] },
@@ -66,8 +68,13 @@ export class Notebook {
       this.tags.push(tag._id);
       yield { zib: tag, cards: [] };
     }
-    while (this.written < this.count) yield* this.folder();
+    while (this.left > 0) yield* this.folder();
     for (const document of this.longDocuments) yield* this.longDocument(document);
+  }
+
+  /** How many notes there is room for before the long documents. */
+  private get left(): number {
+    return Math.max(0, this.count - 2 * (this.longLines + 1) - this.written);
   }
 
   private *folder(): Generator<WrittenNote> {
@@ -75,11 +82,13 @@ export class Notebook {
     const folder = this.topLevel([title(random)]);
     givePowerup(folder, Document, { [PowerupSlotCodes.Document.IsFolder]: "true" });
     yield { zib: folder, cards: [] };
-    for (let place = 0; place < DOCUMENTS_IN_A_FOLDER && this.written < this.count; place++) {
+    for (let place = 0; place < DOCUMENTS_IN_A_FOLDER && this.left > 0; place++) {
       const document = this.zib([title(random)], folder._id, place);
-      givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: random.chance(0.2) ? "Finished" : "Draft" });
+      givePowerup(document, Document, {
+        [PowerupSlotCodes.Document.Status]: random.chance(0.2) ? "Finished" : "Draft",
+      });
       yield { zib: document, cards: [] };
-      const wanted = Math.min(Math.ceil(random.logNormal(12, 1.3)), 4000, this.count - this.written);
+      const wanted = Math.min(Math.ceil(random.logNormal(12, 1.3)), 4000, this.left);
       yield* this.lines(document._id, wanted, 8);
       this.documents.push(document._id);
     }
@@ -89,7 +98,7 @@ export class Notebook {
     const document = { ...this.topLevel([name]), _id: id };
     givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: "Pinned" });
     yield { zib: document, cards: [] };
-    for (const note of this.lines(id, LONG_DOCUMENT_LINES, levels)) {
+    for (const note of this.lines(id, this.longLines, levels)) {
       lines.push("\t".repeat(note.level - 1) + plainText(note.zib));
       yield note;
     }
@@ -113,7 +122,8 @@ export class Notebook {
 
   private line(parentId: string, place: number, canBePortal: boolean): WrittenNote {
     const { random } = this;
-    if (canBePortal && this.documents.length > 0 && random.chance(0.01)) return { zib: this.portal(parentId, place), cards: [] };
+    if (canBePortal && this.documents.length > 0 && random.chance(0.01))
+      return { zib: this.portal(parentId, place), cards: [] };
     const zib = this.zib([phrase(random)], parentId, place);
     const cardTypes = random.chance(0.45) ? this.giveBack(zib) : random.chance(0.2) ? this.giveClozes(zib) : [];
     if (cardTypes.length === 0) this.giveLook(zib);
@@ -170,7 +180,7 @@ export class Notebook {
 
   private zib(key: RichTextItem[], parent: string | null, place: number): ZibDocument {
     this.written++;
-    const share = this.written / (this.count + 2 * LONG_DOCUMENT_LINES + 10);
+    const share = this.written / (this.count + 10);
     const time = Math.floor(this.now - YEARS_OF_WRITING_MS * (1 - share));
     return {
       _id: this.random.id(),

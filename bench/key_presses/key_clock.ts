@@ -2,9 +2,10 @@
 export interface KeyClock {
   /** From each key press to the end of the frame that shows its effect. */
   keys: number[];
-  /** Between frames. */
-  frames: number[];
   longTasks: number[];
+  /** Between one frame and the next, while `countFrames` is set: counting makes a page draw frames that nobody needs. */
+  frames: number[];
+  countFrames: boolean;
 }
 
 declare global {
@@ -13,7 +14,7 @@ declare global {
 
 /** Runs in the page, which has nothing of this file but the function itself. */
 export function startKeyClock(): void {
-  const clock: KeyClock = { keys: [], frames: [], longTasks: [] };
+  const clock: KeyClock = { keys: [], longTasks: [], frames: [], countFrames: false };
   globalThis.keyClock = clock;
   const afterPaint = new MessageChannel();
   let waiting: number[] = [];
@@ -31,15 +32,20 @@ export function startKeyClock(): void {
     });
   };
   addEventListener("keydown", note, { capture: true });
-  let last = performance.now();
-  const tick = (now: number) => {
-    clock.frames.push(now - last);
-    last = now;
-    requestAnimationFrame(tick);
-  };
-  requestAnimationFrame(tick);
   const observer = new PerformanceObserver((list) => {
     for (const { duration } of list.getEntries()) clock.longTasks.push(duration);
   });
   observer.observe({ entryTypes: ["longtask"] });
+}
+
+/** Runs in the page. */
+export function countFrames(isOn: boolean): void {
+  keyClock.countFrames = isOn;
+  let last = performance.now();
+  const tick = (now: number) => {
+    keyClock.frames.push(now - last);
+    last = now;
+    if (keyClock.countFrames) requestAnimationFrame(tick);
+  };
+  if (isOn) requestAnimationFrame(tick);
 }

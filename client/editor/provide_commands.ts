@@ -14,8 +14,13 @@ export function provideCommands(): void {
   provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline), webLinks] });
   requestIdleCallback(
     async () => {
-      const [{ commandKeysOfTable }] = await Promise.all([import("./commands/command_keys.ts"), loadCaretMenus()]);
+      const [{ commandKeysOfTable }, { provideSelectionMenu }] = await Promise.all([
+        import("./commands/command_keys.ts"),
+        import("./menus/selection_menu.tsx"),
+        loadCaretMenus(),
+      ]);
       provide(commandKeys, commandKeysOfTable);
+      provideSelectionMenu();
     },
     { timeout: 1000 },
   );

@@ -1,5 +1,6 @@
 import type { CommandActions } from "#client/editor/commands/command_action.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { shownOutlines } from "./find/open_find_bars.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 
 /** What the commands for finding notes do, and those that ask for a note before they act. */
@@ -9,19 +10,39 @@ export const finderCommands: CommandActions = {
   mergeBullet: { run: (lookup) => openFor(lookup, "merge") },
   addTag: { run: (lookup) => openFor(lookup, "tag") },
   removeTag: { run: (lookup) => openFor(lookup, "remove-tag") },
+  /** In the document with the caret, else in the one that was opened last. */
+  find: {
+    run({ outline = [...shownOutlines].at(-1) }) {
+      if (outline) withScreens(({ showFindBar }) => showFindBar(outline));
+    },
+  },
 };
 
-type OmnibarModule = typeof import("./omnibar/show_omnibar.tsx");
-let omnibar: OmnibarModule | undefined;
+type Screens = typeof import("./finder_screens.tsx");
+let screens: Screens | undefined;
 
-/** Right after the first screen, so that the field has the caret when the next key comes. */
+/** Right after the first screen, so that a field has the caret when the next key comes. */
 export function loadFinderAtIdle(): void {
-  requestIdleCallback(() => void loadOmnibar(), { timeout: 1000 });
+  requestIdleCallback(() => void loadScreens(), { timeout: 1000 });
 }
 
-async function loadOmnibar(): Promise<OmnibarModule> {
-  omnibar ??= await import("./omnibar/show_omnibar.tsx");
-  return omnibar;
+async function loadScreens(): Promise<Screens> {
+  screens ??= await import("./finder_screens.tsx");
+  return screens;
+}
+
+function withScreens(show: (screens: Screens) => void): void {
+  if (screens) {
+    show(screens);
+    return;
+  }
+  // What is typed until then must not end up in a note.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  void loadScreens().then(show);
+}
+
+function open(request: OmnibarRequest): void {
+  withScreens(({ showOmnibar }) => showOmnibar(request));
 }
 
 /** The lines must be written before anything can be done with their notes. */
@@ -31,14 +52,4 @@ async function openFor(lookup: CommandLookup, kind: OmnibarRequest["kind"]): Pro
   const settled = lookup.settle();
   open({ kind, zibIds: lookup.nodes.map(({ zibId }) => zibId), portalId: first.portalId });
   await settled;
-}
-
-function open(request: OmnibarRequest): void {
-  if (omnibar) {
-    omnibar.showOmnibar(request);
-    return;
-  }
-  // What is typed until then must not end up in a note.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  void loadOmnibar().then(({ showOmnibar }) => showOmnibar(request));
 }

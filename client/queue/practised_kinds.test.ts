@@ -74,8 +74,11 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
   expect(new Set(seen).size).toBe(3);
   expect(queue.currentCard).toMatchObject({ QueueType: "PracticeBuried", numBuriedCards: 2 });
   queue.practiceBuriedCards();
-  for (let card = await next(); card; card = await next()) card.goOn();
-  expect([queue.currentCard, queue.numAnswered.get(), queue.numRemaining.get()]).toEqual([undefined, 5, 0]);
+  for (let card = await next(); card; card = await next()) {
+    card.goOn();
+    card.goOn();
+  }
+  expect([queue.currentCard, queue.numDone.get(), queue.numRemaining.get()]).toEqual([undefined, 5, 0]);
 });
 
 test("of an answer of several lines only the forgotten ones come back", async () => {
@@ -125,7 +128,7 @@ test("a multiple-choice card is answered by choosing", async () => {
   const zib = await write("Where are proteins made?");
   const [ribosome, vacuole] = await addLines(zib, ["Ribosome", "Vacuole"]);
   await zib.setIsMultiChoiceCard(true);
-  await ribosome!.setIsMultipleChoiceCorrectAnswerCardItem(true);
+  await ribosome!.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true });
   const { next } = open();
   const card = await next();
   if (!(card instanceof MultipleChoiceCard)) throw new Error("not asked by options");
@@ -151,6 +154,6 @@ test("without scheduling nothing is written or counted", async () => {
   card!.reveal();
   card!.grade(GOOD);
   expect(await next()).toBeUndefined();
-  expect([card!.item.card.history, queue.numAnswered.get()]).toEqual([[], 1]);
+  expect([card!.item.card.history, queue.numDone.get()]).toEqual([[], 1]);
   expect(getQueueActionsTodayIncludingPending("userA")).toBe(0);
 });

@@ -16,10 +16,21 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
-/** Resolves after one zero-delay timer. */
+/** Resolves in a later task: after one zero-delay timer, or without one in hidden windows, which get theirs late. */
 export function waitOneTick(): Promise<void> {
   debugEvents().mark("waitOneTick");
-  return sleep(0);
+  return globalThis.document?.hidden ? nextMessageTask() : sleep(0);
+}
+
+function nextMessageTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(0);
+  });
 }
 
 const TICK_MS = 100;

@@ -35,7 +35,7 @@ export class TestBackend {
   readonly requests: string[] = [];
   private readonly userIdsByToken = new Map<string, string>();
   private readonly collections = new Map<string, SyncedDocuments>();
-  private readonly sockets = new Map<WebSocket, string[]>();
+  private readonly listeners = new Map<WebSocket, SyncInfoMessage>();
   private readonly webSockets: WebSocketServer;
   private port = 0;
 
@@ -71,7 +71,7 @@ export class TestBackend {
 
   /** As when the network breaks: connections end and no new one is accepted. */
   async goAway(): Promise<void> {
-    for (const socket of this.sockets.keys()) socket.terminate();
+    for (const socket of this.listeners.keys()) socket.terminate();
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
     await closed;
@@ -88,16 +88,8 @@ export class TestBackend {
   }
 
   private connect(socket: WebSocket): void {
-    this.sockets.set(socket, []);
-    socket.on("message", (text) => {
-      const { token, rooms } = JSON.parse(String(text)) as SyncInfoMessage;
-      const userId = this.userIdsByToken.get(token);
-      this.sockets.set(
-        socket,
-        rooms.filter((room) => room === userId),
-      );
-    });
-    socket.on("close", () => this.sockets.delete(socket));
+    socket.on("message", (text) => this.listeners.set(socket, JSON.parse(String(text))));
+    socket.on("close", () => this.listeners.delete(socket));
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -108,30 +100,36 @@ export class TestBackend {
     response.setHeader(IDENTIFIER_HEADER, SERVER_IDENTIFIER);
     if (request.method === "OPTIONS") return void response.end();
     this.requests.push(request.url!);
-    const userId = this.userIdsByToken.get(String(request.headers["x-auth-token"]));
+    const token = String(request.headers["x-auth-token"]);
+    const userId = this.userIdsByToken.get(token);
     if (!userId) return send(response, 401, { message: "Unknown token" });
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
     const body = JSON.parse(String(Buffer.concat(chunks)));
-    if (request.url === SYNC_PATH) this.sync(userId, body, response);
+    if (request.url === SYNC_PATH) this.sync(token, body, response);
     else send(response, 404, { message: "Not found" });
   }
 
-  private sync(userId: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
+  private sync(token: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
+    const userId = this.userIdsByToken.get(token)!;
     const [, owner, , , , , sent] = request.a;
     const trouble = this.trouble({ userId, collectionName, sent: sent.length });
     const refusal = owner === userId ? refusals[trouble ?? ""] : 403;
     if (refusal) send(response, refusal, { message: trouble });
     if (refusal || trouble === "silence") return;
     const data = this.documentsOf(owner, collectionName).exchange(request, this.largestBatch);
-    if (sent.length > 0) this.triggerOthers(owner);
+    if (sent.length > 0) this.triggerOthers(owner, token);
     if (trouble === "loseAnswer") response.destroy();
     else if (trouble !== "silenceAfter") send(response, 200, data);
   }
 
-  private triggerOthers(room: string): void {
-    const message: TriggerSyncMessage = { kind: "t", room };
-    for (const [socket, rooms] of this.sockets) if (rooms.includes(room)) socket.send(JSON.stringify(message));
+  /** Each device has a token of its own. */
+  private triggerOthers(owner: string, sender: string): void {
+    const message: TriggerSyncMessage = { kind: "t", room: owner };
+    for (const [socket, { token, rooms }] of this.listeners) {
+      const mayHear = this.userIdsByToken.get(token) === owner && rooms.includes(owner);
+      if (mayHear && token !== sender) socket.send(JSON.stringify(message));
+    }
   }
 }
 

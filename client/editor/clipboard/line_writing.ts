@@ -1,10 +1,8 @@
-import { createZib } from "#client/model/zib/new_zib.ts";
-import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { searchRows } from "#client/search/search.ts";
 import { keepImageData } from "../images/stored_images.ts";
 import type { LineText } from "../needs.ts";
@@ -36,17 +34,26 @@ async function settleItem(item: RichTextItem, knowledgeBaseId: string): Promise<
   return { ...marks, i: RichTextElementKind.ZIB, _id: zib._id };
 }
 
-/** The note that is called so, wherever it stands; a new one when there is none. */
-export function getOrCreateZibByText(text: string, knowledgeBaseId: string): Promise<ZibObject> {
-  return withLock(`zibByText:${knowledgeBaseId}:${text}`, async () => {
-    const known = await findZibWithKey([text], undefined, knowledgeBaseId);
-    if (known) return known;
-    const hits = await searchRows(text, { knowledgeBaseId, numResults: 10 });
-    const isMeant = (name: string) => name.trim().toLowerCase() === text.toLowerCase();
+/** What the names of the latest paste stand for. */
+let foundByName = new Map<string, ZibObject>();
+
+/** Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. */
+export async function findNamedNotes(names: readonly string[], knowledgeBaseId: string): Promise<void> {
+  foundByName = new Map();
+  const collection = getZibCollection(knowledgeBaseId);
+  for (const name of new Set(names)) {
+    const hits = await searchRows(name, { knowledgeBaseId, numResults: 10, prepareCache: async () => {} });
+    const isMeant = (text: string) => text.trim().toLowerCase() === name.toLowerCase();
     const hit = hits.find((each) => each.type === "zib" && isMeant(each.text));
-    const found = hit?.type === "zib" ? await getZibCollection(knowledgeBaseId).findOneAsync(hit.zibId) : undefined;
-    return found ?? createZib(knowledgeBaseId, { key: [text] });
-  });
+    const zib = hit?.type === "zib" ? await collection.findOneAsync(hit.zibId) : undefined;
+    if (zib) foundByName.set(name, zib);
+  }
+}
+
+async function getOrCreateZibByText(name: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const zib = foundByName.get(name) ?? (await asyncGetOrCreateZibWithKey([name], undefined, knowledgeBaseId));
+  foundByName.set(name, zib);
+  return zib;
 }
 
 /** Makes of a new line what it was where it comes from. */

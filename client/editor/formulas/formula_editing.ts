@@ -13,6 +13,10 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
   return {
     onBeforeInputText(_, { data }) {
       const { core } = line;
+      if (opening?.line === line) {
+        opening.typed += data;
+        return true;
+      }
       const isTrigger = `${core.charBeforeSelection()}${data}`.replaceAll("￥", "$") === "$$";
       if (!isTrigger || !core.selection?.isCollapsed() || isInCode(line)) return false;
       makeDelete(core, -1);
@@ -39,14 +43,26 @@ export function insertFormula(line: LineEditor, block = false): void {
   void openFormula(line, formula.elementId);
 }
 
+/** While the popup is on its way, what is typed is meant for it. */
+let opening: { line: LineEditor; typed: string } | undefined;
+
 async function openFormula(line: LineEditor, elementId: string): Promise<void> {
+  opening = { line, typed: "" };
   const { showFormulaPopup } = await import("./formula_popup.tsx");
   const pathOf = () => line.core.text.findIndex((item) => item.elementId === elementId);
   const formula = line.core.text[pathOf()];
-  if (!isFormula(formula)) return;
+  if (!isFormula(formula)) {
+    opening = undefined;
+    return;
+  }
   showFormulaPopup({
     anchor: line.element.children[pathOf()],
     formula,
+    takeTyped() {
+      const typed = opening?.typed ?? "";
+      opening = undefined;
+      return typed;
+    },
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),

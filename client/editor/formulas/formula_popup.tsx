@@ -8,13 +8,14 @@ import { keyHintOf, matchesShortcutAction } from "../commands/key_bindings.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
-import { latexClozesIn, nextLatexClozeId } from "./latex_clozes.ts";
+import { latexClozesIn, nextLatexClozeId, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
-import { typeset } from "./typesetting.ts";
 
 interface FormulaPopupOptions {
   anchor: Element;
   formula: LatexElement;
+  /** What was typed since the formula was opened. From now on it comes to the popup. */
+  takeTyped(): string;
   /** Of the other formulas in the line. */
   otherClozeIds: readonly string[];
   change(attributes: Partial<LatexElement>): void;
@@ -33,7 +34,7 @@ export function showFormulaPopup(options: FormulaPopupOptions): void {
   root.render(<FormulaPopup {...options} leave={leave} />);
 }
 
-function FormulaPopup({ anchor, formula, otherClozeIds, change, leave }: FormulaPopupOptions): ReactElement {
+function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave }: FormulaPopupOptions): ReactElement {
   const [text, setText] = useState(formula.text);
   const [block, setBlock] = useState(formula.block ?? false);
   const problem = useProblem(text, block);
@@ -41,9 +42,13 @@ function FormulaPopup({ anchor, formula, otherClozeIds, change, leave }: Formula
 
   // The popup has its place after the first frame, and takes the focus then.
   useEffect(() => {
-    const frame = requestAnimationFrame(() => editor.current?.focus({ anchor: 0, focus: Number.POSITIVE_INFINITY }));
+    const frame = requestAnimationFrame(() => {
+      editor.current?.focus({ anchor: 0, focus: Number.POSITIVE_INFINITY });
+      const typed = takeTyped();
+      if (typed) editor.current?.commands.insertText(typed);
+    });
     return () => cancelAnimationFrame(frame);
-  }, []);
+  }, [takeTyped]);
 
   const write = (source: string) => {
     setText(source);
@@ -82,16 +87,10 @@ function FormulaPopup({ anchor, formula, otherClozeIds, change, leave }: Formula
   latest.current = { toggleBlock };
 
   return (
-    <Popup
-      anchor={anchor}
-      onClose={() => leave(1)}
-      aria-label={translate("Formula")}
-      className="w-[420px] p-2"
-      dontTakeFocus
-    >
+    <Popup anchor={anchor} onClose={() => leave(1)} aria-label={translate("Formula")} className="p-2" dontTakeFocus>
       <RichTextEditor3
         editorRef={editor}
-        className="formula-field rounded-sm border zq-clr-border px-2 py-1"
+        className="formula-field w-[420px] max-w-full rounded-sm border zq-clr-border px-2 py-1"
         text={formula.text ? [formula.text] : []}
         setText={(richText) => write(richText.map((item) => (typeof item === "string" ? item : "")).join(""))}
         placeholder={"\\frac{a}{b}"}
@@ -130,7 +129,8 @@ function useProblem(text: string, block: boolean): string {
   const [problem, setProblem] = useState("");
   useEffect(() => {
     const timer = setTimeout(async () => {
-      const result = await typeset(text, block);
+      const { typeset } = await import("./typesetting.ts");
+      const result = await typeset(renderLatexClozes(text).text, block);
       setProblem("problem" in result ? result.problem : "");
     }, 400);
     return () => clearTimeout(timer);

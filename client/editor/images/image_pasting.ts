@@ -3,12 +3,12 @@ import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { nextElementId } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { remapElements, replaceZibText } from "../line/zib_text_cache.ts";
+import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notices } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
 import { imageElement } from "./image_element.ts";
-import { isSupportedImage, keepWebImage, saveImage } from "./stored_images.ts";
+import { isSupportedImage, saveImage } from "./stored_images.ts";
 
 /** More images than this come as lines of their own. */
 const MOST_IN_ONE_LINE = 3;
@@ -74,15 +74,4 @@ function removeImage(zibId: string, url: string): Promise<void> {
     key: without(key) as typeof key,
     ...(value && { value: without(value) as typeof value }),
   }));
-}
-
-/** Brings the images of a pasted page into the knowledge base, one after the other. */
-export async function keepWebImages(zibId: string, urls: readonly string[]): Promise<void> {
-  for (const url of urls) {
-    const kept = await keepWebImage(url);
-    if (!kept) continue;
-    await remapElements(zibId, (element) =>
-      "url" in element && element.url === url ? { ...element, url: kept } : element,
-    );
-  }
 }

@@ -14,6 +14,8 @@ export interface LineEditorInputs {
   placeholder?: string;
   spellCheck?: boolean;
   readOnly?: boolean;
+  /** The whole text is code: no signs mean anything in it. */
+  isCode?(): boolean;
   /** The field is only the value of its Zib. */
   valueOnlyMode?: boolean;
   /** Made once, when the line goes live, and asked in this order. */

@@ -35,7 +35,8 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
 const delimiterSequences: ReadonlySet<string> = new Set([">>", "<<", "<>", "::", ";;"]);
 const bulletMarkers: ReadonlySet<string> = new Set(["-", "*", "+"]);
 
-export function isInCode({ core }: LineEditor): boolean {
+export function isInCode({ core, inputs }: LineEditor): boolean {
+  if (inputs.isCode?.()) return true;
   return hasMarkAtSelectionAnchor(core, RichTextMark.INLINE_CODE) || hasMarkAtSelectionAnchor(core, RichTextMark.CODE);
 }
 

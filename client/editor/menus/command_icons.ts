@@ -17,6 +17,12 @@ export const categoryIcons: Readonly<Record<string, Icon>> = {
   [SlashMenuCategory.Recording]: icons.VideoIcon,
   [SlashMenuCategory.Hierarchy]: icons.ListIcon,
   [SlashMenuCategory.AiTools]: icons.SparklesOneIcon,
+  [SlashMenuCategory.Debug]: icons.BugV2Icon,
+  Document: icons.TextDocumentIcon,
+  "Import / Export": icons.ImportExportDevicesIcon,
+  Navigate: icons.ArrowUpRightIcon,
+  "Panes & Tabs": icons.PanelLeftIcon,
+  Settings: icons.SettingsIcon,
 };
 
 const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
@@ -55,11 +61,14 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   cardItem: icons.CardItemIcon,
   multiLineCard: icons.MultiCardItemIcon,
   listCard: icons.ListOrderedIcon,
-  multipleChoice: icons.CheckCircleActiveIcon,
+  multipleChoice: icons.CheckIcon,
   resetCards: icons.ReplayIcon,
   heading1: icons.Heading1Icon,
   heading2: icons.Heading2Icon,
   heading3: icons.Heading3Icon,
+  heading4: icons.FontSizeIcon,
+  heading5: icons.FontSizeIcon,
+  heading6: icons.FontSizeIcon,
   normalText: icons.TextIcon,
   highlightGray: swatch("gray"),
   highlightRed: swatch("red"),
@@ -95,6 +104,13 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   search: icons.SidebarSearchIcon,
   newDocument: icons.AddDocumentIcon,
   todaysNote: icons.TodayIcon,
+  todaysNoteInPane: icons.TodayIcon,
+  allNotes: icons.SidebarAllNotesIcon,
+  goBack: icons.ArrowLeftIcon,
+  goForward: icons.ArrowRightIcon,
+  practice: icons.SidebarFlashcardIcon,
+  date: icons.CalendarAltIcon,
+  latex: icons.MathIcon,
 };
 
 /** Its own icon, else that of its category. */

@@ -14,7 +14,8 @@ export interface CommandListProps {
   activeIndex: number | undefined;
   /** Puts a heading above those that belong together. */
   groupBy?: "category" | "subCategory";
-  isWide?: boolean;
+  /** In front of the page, where nobody types a slash. */
+  isInPalette?: boolean;
   onActivate(index: number): void;
   onChoose(command: SlashCommand): void;
 }
@@ -23,12 +24,12 @@ export function CommandList({
   commands,
   activeIndex = -1,
   groupBy,
-  isWide,
+  isInPalette,
   onActivate,
   onChoose,
 }: CommandListProps): ReactElement {
   return (
-    <div className={`max-h-[360px] overflow-y-auto ${isWide ? "" : "w-[320px]"}`}>
+    <div className={`max-h-[360px] overflow-y-auto ${isInPalette ? "text-ui" : "w-[320px]"}`}>
       <SuggestionList
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
@@ -36,7 +37,8 @@ export function CommandList({
           label: command.name,
           artwork: iconOfCommand(command),
           // Whoever uses a command often learns here how to call it faster.
-          shortcut: (command.keycode && keyHintOf(command.keycode)) ?? `/${command.quickCode}`,
+          shortcut:
+            (command.keycode && keyHintOf(command.keycode)) ?? (isInPalette ? undefined : `/${command.quickCode}`),
           isSelected: command.checked || undefined,
           group: groupBy && command[groupBy] && translate(command[groupBy]),
         }))}

@@ -53,7 +53,7 @@ function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): Re
       <div className="mt-2 h-[360px]">
         {found.length > 0 ? (
           <CommandList
-            isWide
+            isInPalette
             groupBy={typed ? undefined : "category"}
             commands={found}
             activeIndex={activeIndex}

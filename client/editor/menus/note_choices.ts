@@ -46,8 +46,10 @@ export const addTag: NoteChoice = async ({ lookup, outline }, hit, typedSince) =
 export const insertPortal: NoteChoice = async ({ lookup, outline }, hit, typedSince) => {
   const line = new CommandLookup(outline);
   const [node] = line.nodes;
-  await lookup.take(typedSince());
+  const taken = lookup.take(typedSince());
+  // The user types on while the rest is written.
   const offset = outline.edits.isEmpty(node) ? 0 : 1;
+  await taken;
   await line.write("insertPortal", async ([zib]) => {
     const root = findZib(node.portalId);
     const options = { forceAddPortal: true };

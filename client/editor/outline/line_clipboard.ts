@@ -62,7 +62,7 @@ export class LineClipboard {
     const isReplaced = target !== tree.root && edits.isEmpty(target);
     const pasted = edits.insertLines(parent, index, lines);
     // The end of a long text is still on its way.
-    focus.focusOn(pasted.length === lines.length ? pasted.at(-1)! : pasted[0]);
+    focus.focusOn(pasted.length === lines.length ? lastBelow(pasted.at(-1)!) : pasted[0]);
     if (isReplaced) edits.removeLines([target], { keepFocus: true });
   }
 
@@ -84,6 +84,7 @@ export class LineClipboard {
       const text = await notes.settle(line);
       const hasDelimiter = editor.core.text.some(({ i }) => i === RichTextElementKind.CARD_DELIMITER);
       editor.commands.insertNodes(richTextToLinearEditorText(hasDelimiter ? text.key : richTextOfLine(text)));
+      notes.keepImages(target.zibId, text);
       if (line.kind?.cardDelimiter && !hasDelimiter) edits.markAsCard(target, line.kind.cardDelimiter);
       return;
     }
@@ -128,6 +129,12 @@ export class LineClipboard {
       return { ...texts.textOf(node.zibId), ...(kind && { kind }), children };
     });
   }
+}
+
+function lastBelow(node: EditorTreeNode): EditorTreeNode {
+  let last = node;
+  while (last.childrenNodes.length > 0) last = last.childrenNodes.at(-1)!;
+  return last;
 }
 
 type PastedLines = typeof import("../clipboard/pasted_lines.ts");

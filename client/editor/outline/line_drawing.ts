@@ -1,5 +1,6 @@
 import { dequal } from "dequal";
 import { listMarkerText } from "#client/model/rich_text/list_markers.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { eraseLine, renderLine } from "../line/draw_line.ts";
 import { EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { ListPositions } from "./list_positions.ts";
@@ -68,7 +69,7 @@ export class LineDrawing {
     setData(dataset, "heading", look.headingLevel);
     setData(dataset, "highlight", look.highlight);
     setData(dataset, "card", look.cardDirection);
-    if (look.tags || line.look?.tags) this.drawTags(line, look.tags ?? []);
+    if (look.tags || line.look?.tags || look.hiddenChildren !== line.look?.hiddenChildren) drawBadges(line.row, look);
     line.look = look;
   }
 
@@ -106,17 +107,6 @@ export class LineDrawing {
   private listMarker(node: EditorTreeNode): string {
     const { listPositions } = this.parts;
     return listMarkerText(listPositions.positionOf(node), listPositions.depthOf(node));
-  }
-
-  private drawTags(line: DrawnLine, tags: NonNullable<LineLook["tags"]>): void {
-    for (const old of line.row.querySelectorAll(".outline-tag")) old.remove();
-    for (const { id, name } of tags) {
-      const tag = document.createElement("span");
-      tag.className = "outline-tag";
-      tag.dataset.tagId = id;
-      tag.textContent = name;
-      line.row.append(tag);
-    }
   }
 
   /** Where the first thing in a portal comes from. */
@@ -159,6 +149,22 @@ function makeEmptyRow(type: EditorNodeType): HTMLElement {
   text.className = type === EditorNodeType.PORTAL ? "outline-portal-origin" : "outline-text linear-editor";
   row.append(bullet, text);
   return row;
+}
+
+/** At the right end of the line. What counts references adds its own. */
+function drawBadges(row: HTMLElement, { tags = [], hiddenChildren }: LineLook): void {
+  for (const old of row.querySelectorAll(".outline-tag, .outline-hidden-children")) old.remove();
+  for (const { id, name } of tags) addBadge(row, "outline-tag", name).dataset.tagId = id;
+  if (!hiddenChildren) return;
+  const badge = addBadge(row, "outline-hidden-children", `+${hiddenChildren}`);
+  badge.title = translate("{{count, number}} hidden here", { count: hiddenChildren });
+}
+
+function addBadge(row: HTMLElement, className: string, text: string): HTMLElement {
+  const badge = row.appendChild(document.createElement("span"));
+  badge.className = className;
+  badge.textContent = text;
+  return badge;
 }
 
 function wrapIn(className: string, inside: HTMLElement): HTMLElement {

@@ -1,5 +1,6 @@
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
+import { namesIn } from "../clipboard/unsettled_text.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
 import { isTextItem, isWithoutText, type LinearItem } from "../line/items.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
@@ -51,7 +52,9 @@ export class LineEdits {
   insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[]): readonly EditorTreeNode[] {
     const insertion = new ManyLines(this.parts, parent, index, lines);
     const nodes = insertion.showNext();
-    void this.parts.writes.add("pasteLines", () => insertion.write());
+    const names = namesIn(lines);
+    const find = names.length > 0 ? () => this.parts.notes.findNamed(names) : undefined;
+    void this.parts.writes.add("pasteLines", () => insertion.write(), find);
     return nodes;
   }
 

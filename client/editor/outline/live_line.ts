@@ -5,6 +5,7 @@ import { imagePasting } from "../images/image_paste.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
 import { lineTextOf } from "../line/line_text.ts";
+import { makeDelete } from "../line/transforms.ts";
 import { isInCode, typingShortcuts } from "../line/typing_shortcuts.ts";
 import type { ZibTextCache } from "../line/zib_text_cache.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
@@ -68,14 +69,14 @@ export class LiveLine {
       readOnly: outline.readOnly,
       plugins: [
         formulaEditing,
-        ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
-        () => this.keys(),
         notePasting(outline, node),
         imagePasting(outline, node),
+        ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
+        () => this.keys(),
         typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),
       ],
-      onPressedEnter: ({ altKey }) =>
-        outline.onPressedEnter({ split: altKey || !outlineSettings().splitsOnlyWithAlt() }),
+      isCode: () => this.isCode,
+      onPressedEnter: ({ altKey }) => this.pressEnter(altKey),
       tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
       onLeave: options.leave,
       onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
@@ -88,6 +89,24 @@ export class LiveLine {
         mayLeave: () => outline.focus.selectedNodes.length > 0,
       },
     };
+  }
+
+  private get isCode(): boolean {
+    const { outline, node } = this;
+    return outline.notes.look(node.zibId, node.portalId).isCode === true;
+  }
+
+  /** In code it goes on in the same line; a second one at its end leads out. */
+  private pressEnter(withAlt: boolean): void {
+    const { editor, outline } = this;
+    const { core, commands } = editor;
+    const isAfterEmptyRow = core.selectionOffsets()?.focus === core.length && core.charBeforeSelection() === "\n";
+    if (this.isCode && !withAlt && !isAfterEmptyRow) {
+      commands.insertText("\n");
+      return;
+    }
+    if (this.isCode && isAfterEmptyRow) makeDelete(core, -1);
+    outline.onPressedEnter({ split: withAlt || !outlineSettings().splitsOnlyWithAlt() });
   }
 
   private keys(): LineEditorPlugin {

@@ -110,6 +110,10 @@ export class MemoryNotes implements NotesPort {
     return (keyOf(place.afterId) ?? "") < note.orderKey && note.orderKey < (keyOf(beforeId) ?? "~");
   }
 
+  async countReferences(): Promise<number> {
+    return 0;
+  }
+
   isEmptyApartFromText(id: string): boolean {
     return this.childrenOf(id).length === 0 && !this.isPortal(id);
   }
@@ -151,6 +155,10 @@ export class MemoryNotes implements NotesPort {
   async makeRoom(): Promise<[]> {
     return [];
   }
+
+  keepImages(): void {}
+
+  async findNamed(): Promise<void> {}
 
   async settle(text: LineText): Promise<LineText> {
     return text;

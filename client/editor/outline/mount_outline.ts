@@ -1,7 +1,9 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { ReferenceBadges } from "../badges/reference_badges.ts";
 import { copyNote } from "../clipboard/copied_note.ts";
+import { listenToDroppedImages } from "../images/image_dropping.ts";
 import { readPaste } from "../line/clipboard.ts";
 import { renderLine } from "../line/draw_line.ts";
 import { CollapseToggle } from "./collapse_toggle.ts";
@@ -54,6 +56,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly drawing: LineDrawing;
   private readonly listPositions: ListPositions;
   private readonly toggle: CollapseToggle;
+  private readonly referenceBadges: ReferenceBadges | undefined;
   private readonly listening = new AbortController();
   private readonly stopListening: readonly (() => void)[];
   private seen: SeenOutline | undefined;
@@ -94,7 +97,9 @@ export class MountedOutline implements OutlineDisplay {
         width = newWidth;
         this.layout.estimateAgain(tree.nodesAsList);
       },
+      updated: () => this.referenceBadges?.updateSoon(),
     });
+    this.referenceBadges = new ReferenceBadges(this.view, notes);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
     });
@@ -108,7 +113,8 @@ export class MountedOutline implements OutlineDisplay {
       listenToPasteMenu(this.controller),
       cutLines.changed.addListener(() => this.view.markLines()),
     ];
-    requestIdleCallback(() => void loadPastedLines());
+    // Both are wanted within a frame.
+    requestIdleCallback(() => void Promise.all([loadPastedLines(), import("../formulas/formula_popup.tsx")]));
     this.opened = this.open();
   }
 
@@ -116,6 +122,7 @@ export class MountedOutline implements OutlineDisplay {
     this.remember();
     this.listening.abort();
     for (const stop of this.stopListening) stop();
+    this.referenceBadges?.dispose();
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
@@ -268,6 +275,7 @@ export class MountedOutline implements OutlineDisplay {
     element.addEventListener("copy", (event) => this.onCopy(event, false), { signal });
     element.addEventListener("cut", (event) => this.onCopy(event, true), { signal });
     element.addEventListener("paste", (event) => this.onPaste(event), { signal });
+    listenToDroppedImages(this.controller, this.view, signal);
     const { titleElement } = this.options;
     titleElement?.addEventListener("pointerdown", () => this.goLiveUnderPointer(this.controller.tree.root), { signal });
   }
@@ -301,11 +309,20 @@ export class MountedOutline implements OutlineDisplay {
 
   private onClick(event: MouseEvent): void {
     const node = this.view.nodeAt(event.target);
-    if (!node || !(event.target instanceof Element) || !event.target.closest(".outline-bullet")) return;
+    if (!node || !(event.target instanceof Element)) return;
+    const badge = event.target.closest(".outline-references, .outline-hidden-children");
+    if (badge) void this.openBadge(badge, node);
+    if (!event.target.closest(".outline-bullet")) return;
     const { notes, writes, readOnly } = this.controller;
     const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
     if (!isTodo) this.options.openZib?.(node.zibId, event);
     else if (!readOnly) void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
+  }
+
+  private async openBadge(badge: Element, node: EditorTreeNode): Promise<void> {
+    const { showHiddenChildren, showReferences } = await import("../badges/badge_actions.tsx");
+    if (badge.classList.contains("outline-references")) await showReferences(node.zibId, badge);
+    else showHiddenChildren(this.controller, node, badge);
   }
 
   /** Beside the column a press selects lines; below the last line a click goes on writing. */

@@ -35,6 +35,8 @@ export interface LineLook {
   /** Also those that the outline does not show now. */
   hasChildren: boolean;
   isCollapsed: boolean;
+  /** How many of them a portal leaves out. */
+  hiddenChildren?: number;
   hasNoBullet?: boolean;
   todo?: "open" | "done";
   isListItem?: boolean;
@@ -93,6 +95,8 @@ export interface NotesPort {
   parentOf(zibId: string): string | undefined;
   /** Whether a Zib belongs directly between the two, which are its shown siblings. Takes no time. */
   isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
+  /** How many notes name this one. */
+  countReferences(zibId: string): Promise<number>;
   /** No drawing, no children, no portal: without a text nothing is lost with it. */
   isEmptyApartFromText(zibId: string): boolean;
 
@@ -108,6 +112,10 @@ export interface NotesPort {
   create(zibId: string, place: Place): Promise<void>;
   /** Many new lines beside each other get their places at once: what `Place.kept` is for each. */
   makeRoom(place: Place, count: number): Promise<readonly KeptPlace[]>;
+  /** Brings the images of a pasted page into the knowledge base, after the write. */
+  keepImages(zibId: string, text: LineText): void;
+  /** Before a write that refers to notes by their names. */
+  findNamed(names: readonly string[]): Promise<void>;
   /** Finds or makes the notes that a pasted text names. Without any it takes no time. */
   settle(text: LineText): Promise<LineText>;
   writeText(zibId: string, text: LineText): Promise<void>;

@@ -16,6 +16,8 @@ interface OutlineViewParts {
   layout: OutlineLayout;
   drawing: LineDrawing;
   widthChanged(width: number): void;
+  /** Other lines may be mounted now. */
+  updated?(): void;
 }
 
 /**
@@ -69,6 +71,10 @@ export class OutlineView {
     return line ? this.nodeByElement.get(line) : undefined;
   }
 
+  get mountedNodes(): readonly EditorTreeNode[] {
+    return [...this.lineByNode.keys()];
+  }
+
   get element(): HTMLElement {
     return this.parts.element;
   }
@@ -114,6 +120,7 @@ export class OutlineView {
       drawing.updatePlace(line, node);
     }
     this.arrange(rows);
+    this.parts.updated?.();
   }
 
   redraw(nodes: readonly EditorTreeNode[], isLive: (node: EditorTreeNode) => boolean): void {

@@ -12,11 +12,15 @@ export class WriteQueue {
 
   constructor(private readonly notes: NotesPort) {}
 
-  /** Nothing waits for a person in the body. Resolves to nothing when the write fails; the failure is reported. */
-  async add<T>(name: string, body: () => Promise<T>): Promise<T | undefined> {
+  /**
+   * Nothing waits for a person in the body. What may take long without writing comes before. Resolves to nothing when the
+   * write fails; the failure is reported.
+   */
+  async add<T>(name: string, body: () => Promise<T>, before?: () => Promise<unknown>): Promise<T | undefined> {
     this.waiting++;
     const withFocusOfEdit = rememberFocusOfEdit();
-    const turn = this.last.then(() => withFocusOfEdit((run) => this.notes.write(name, run), body));
+    const write = () => withFocusOfEdit((run) => this.notes.write(name, run), body);
+    const turn = before ? this.last.then(before).then(write) : this.last.then(write);
     this.last = turn.catch(() => {});
     try {
       return await turn;

@@ -3,6 +3,7 @@ import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { hiddenChildrenIn } from "../badges/hidden_children.ts";
 import type { LineKind } from "../clipboard/line_kind.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
@@ -12,6 +13,7 @@ export function lookOfZib(zib: PortalView): LineLook {
   return {
     hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
     isCollapsed: zib.getIsCollapsed(),
+    hiddenChildren: hiddenChildrenIn(zib).length || undefined,
     hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),

@@ -15,7 +15,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { provide } from "#libs/shared/service.ts";
-import { hasUnsettledParts } from "../clipboard/unsettled_text.ts";
+import { hasUnsettledParts, namesIn, webImagesIn } from "../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts } from "../needs.ts";
 import type { DraftOptions, KeptPlace, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 import { changesOfPath, lookOfKind, lookOfZib } from "./zib_look.ts";
@@ -53,6 +53,7 @@ export function provideLineTexts(): void {
 /** The notes of a knowledge base as outlines ask for them. */
 export class ZibNotes implements NotesPort {
   readonly rewritten = new EventHub<string>("ZibNotes.rewritten");
+  private readonly finished = new EventHub<string>("ZibNotes.finished");
   private readonly drafts = new Map<string, Draft>();
 
   constructor(private readonly knowledgeBaseId: string) {}
@@ -116,6 +117,10 @@ export class ZibNotes implements NotesPort {
     return (keyOf(place.afterId) ?? "") <= key && key <= (keyOf(beforeId) ?? "~");
   }
 
+  async countReferences(zibId: string): Promise<number> {
+    return new Set(await this.find(zibId)?.referencedZibIdsAsync()).size;
+  }
+
   isEmptyApartFromText(zibId: string): boolean {
     const zib = this.find(zibId);
     if (!zib) return true;
@@ -126,6 +131,7 @@ export class ZibNotes implements NotesPort {
   onChange(listener: (change: NoteChange) => void): () => void {
     const stopListening = [
       this.rewritten.addListener((zibId) => listener({ zibId, text: true, rewritten: true })),
+      this.finished.addListener((zibId) => listener({ zibId, look: true })),
       this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
         if (isRemoved) listener({ zibId, removed: true });
         // It has come into memory, or something that is computed about it has changed.
@@ -165,6 +171,9 @@ export class ZibNotes implements NotesPort {
     draft.settle(creating);
     await creating;
     this.drafts.delete(zibId);
+    // What was written meanwhile was hidden behind the draft.
+    if (draft.kind) this.finished.dispatchEvent(zibId);
+    this.keepImages(zibId, draft.text);
   }
 
   async makeRoom({ portalId, parentId, afterId }: Place, count: number): Promise<KeptPlace[]> {
@@ -181,9 +190,21 @@ export class ZibNotes implements NotesPort {
     return keys.slice(-count).map(([, orderKey]) => ({ orderKey, isInFolder }));
   }
 
+  async findNamed(names: readonly string[]): Promise<void> {
+    const { findNamedNotes } = await import("../clipboard/line_writing.ts");
+    await findNamedNotes(names, this.knowledgeBaseId);
+  }
+
+  keepImages(zibId: string, text: LineText): void {
+    const urls = webImagesIn(text);
+    if (urls.length === 0) return;
+    void import("../images/web_images.ts").then(({ keepWebImages }) => keepWebImages(zibId, urls));
+  }
+
   async settle(text: LineText): Promise<LineText> {
     if (!hasUnsettledParts(text)) return text;
     const { settleLineText } = await import("../clipboard/line_writing.ts");
+    await this.findNamed(namesIn([{ ...text, children: [] }]));
     return writeGuarantee("settlePastedText", () => settleLineText(text, this.knowledgeBaseId));
   }
 

@@ -79,7 +79,7 @@ export function Omnibar({
         }}
         onKeyDown={onKeyDown}
       />
-      <div className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto">
+      <div className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui">
         {entries.length > 0 ? (
           <SuggestionList
             id={listId}

@@ -22,6 +22,10 @@ export interface PlaceHit {
 
 export type OmnibarEntry = (SearchHit | PlaceHit) & { category?: string };
 
+export function isPlace(entry: OmnibarEntry): entry is PlaceHit & { category?: string } {
+  return entry.type === TOP_LEVEL_ZIB_PLACEHOLDER || entry.type === DAILY_DOCUMENT_PLACEHOLDER;
+}
+
 const NUM_SUGGESTED = 8;
 
 /** What the field offers for a query. Before anything is typed, what is likely to be meant. */

@@ -1,6 +1,7 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
+import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
@@ -49,6 +50,7 @@ function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactE
 
   return (
     <div ref={scroller} id="tile__document" className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11">
+      {mounted && <FindBarPlace outline={mounted.controller} />}
       <div className="mx-auto max-w-[720px]">
         {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
         <div ref={title} role="heading" aria-level={1} className="outline-title" />

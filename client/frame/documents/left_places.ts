@@ -1,6 +1,6 @@
 import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
-import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { focusIdOfOutline } from "../panes/pane_focus.ts";
 import { tabs } from "../tabs/window_tabs.ts";
 
@@ -22,27 +22,33 @@ export function returnToLeftPlace(
   { paneId, zibId, scroller }: { paneId: string; zibId: string; scroller: HTMLElement },
 ): () => void {
   const outlinePath = focusIdOfOutline(paneId);
-  const hasFocus = () => FocusManager.isInFocusOrHasChildInFocus(outlinePath);
+  const isPaneFocused = () => FocusManager.isInFocusOrHasChildInFocus(outlinePath);
+  // The focus may be on its way into the next document of this pane already.
+  const isHere = () => isPaneFocused() && outline.controller.focus.node !== undefined;
   const key = keyOf(zibId);
   const place = placesByVisit.get(key);
+  let caret = place?.caret;
+  const stopFollowing = focusPropsChanged.addListener(() => {
+    const path = FocusManager.getFocusedElementId() ?? [];
+    if (isHere()) caret = { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() };
+  });
   // Whoever opens a document to show a line has said where to go.
-  if (place && !hasFocus()) void restore(place);
+  if (place && !isPaneFocused()) void restore(place);
 
-  async function restore({ scrollTop, caret }: LeftPlace): Promise<void> {
+  async function restore(left: LeftPlace): Promise<void> {
     await outline.opened;
-    if (!scroller.isConnected || hasFocus()) return;
-    if (caret) FocusManager.takeFocus([...outlinePath, ...caret.path], caret.props);
-    scroller.scrollTop = scrollTop;
+    if (!scroller.isConnected || isPaneFocused()) return;
+    scroller.scrollTop = left.scrollTop;
+    // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
+    scroller.dispatchEvent(new Event("scroll"));
+    if (left.caret) FocusManager.takeFocus([...outlinePath, ...left.caret.path], left.caret.props);
   }
 
   return () => {
-    // The focus may be on its way into the next document of this pane already.
-    const isHere = hasFocus() && outline.controller.focus.node !== undefined;
-    const path = FocusManager.getFocusedElementId() ?? [];
-    const caret = isHere ? { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() } : undefined;
+    stopFollowing();
     placesByVisit.delete(key);
     placesByVisit.set(key, { scrollTop: scroller.scrollTop, caret });
     if (placesByVisit.size > MOST_PLACES) placesByVisit.delete(placesByVisit.keys().next().value!);
-    if (caret) FocusManager.blurFocusedElement();
+    if (isHere()) FocusManager.blurFocusedElement();
   };
 }

@@ -3,13 +3,15 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
 import { focusLine } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { contentOf, openInNewTab } from "./documents.ts";
-import { ZibInformation } from "./zib_information.tsx";
+import { contentOf, openInNewTab, titleOf } from "./documents.ts";
+
+const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
 const END_OF_TEXT = 99_999;
 
@@ -24,7 +26,7 @@ export function provideZibNavigation(): void {
     showAsPageInSidebar: (zib) => showAsPage(zib, beside),
     showLineInPopup: (line) => showLine(line, beside),
     showAsPageInPopup: (zib) => showAsPage(zib, beside),
-    showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />),
+    showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />, { title: titleOf(zib), size: "sm" }),
   });
 }
 

@@ -6,6 +6,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
 import { TabRow } from "../tabs/tab_row.tsx";
+import { keepFocus } from "./keep_focus.ts";
 
 interface TopBarProps {
   actions?: ReactNode;
@@ -21,7 +22,11 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
     "navigation",
   );
   return (
-    <header className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the buttons in it from taking the focus
+    <header
+      className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary"
+      onMouseDown={keepFocus}
+    >
       {hasSidebarToggle && (
         <IconButton
           icon={PanelLeftIcon}

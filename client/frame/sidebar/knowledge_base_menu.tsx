@@ -1,14 +1,16 @@
 import { type FormEvent, type ReactElement, useState } from "react";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { MoonIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { MoonIcon, PlusIcon, TranslateIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { InterfaceLanguages } from "../language/interface_languages.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
 /** The name of the knowledge base, and behind it the others and how the application looks. */
@@ -51,7 +53,22 @@ function menuEntries(): MenuEntry[] {
         action: () => void UserDataStore.darkMode.set(value as keyof typeof themes),
       })),
     },
+    // Translations come from the web application.
+    ...(webAppBaseUrl ? [languageMenu()] : []),
   ];
+}
+
+function languageMenu(): MenuEntry {
+  return {
+    label: translate("Language"),
+    artwork: TranslateIcon,
+    options: InterfaceLanguages.map(({ code, name }) => ({
+      label: name,
+      isSelected: code === getInterfaceLanguageCode(),
+      action: () =>
+        void import("../language/interface_language.ts").then((language) => language.changeLanguageAndRestart(code)),
+    })),
+  };
 }
 
 function NewKnowledgeBase(): ReactElement {

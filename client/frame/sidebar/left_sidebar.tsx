@@ -16,6 +16,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
+import { keepFocus } from "../screen/keep_focus.ts";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
 import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
@@ -31,6 +32,7 @@ export function LeftSidebar(): ReactElement {
       className="relative flex shrink-0 flex-col gap-0.5 border-r zq-clr-background-secondary py-2.5 text-ui"
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}
+      onMouseDown={keepFocus}
     >
       <div className="flex h-8 shrink-0 items-center gap-2 px-4 font-semibold">
         <KnowledgeBaseMenu />

@@ -10,16 +10,16 @@ import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
 import { registerRoutes } from "../routes/routes.tsx";
+import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
+import { followDueCards } from "../screen/due_cards_badge.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
-import { startApp } from "./app_started.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
 import { removeLoader } from "./loader.ts";
 import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
-import { recordDesktopAppVersion, startKnowledgeBase } from "./start_up_jobs.ts";
 
 /** Brings a window from its empty page to its first screen. */
 export async function startPage(heavyWorkerAddress: string): Promise<void> {
@@ -54,7 +54,8 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   );
   removeLoader();
   listenToMainProcess();
-  startApp();
-  startKnowledgeBase(currentKnowledgeBaseId());
-  void recordDesktopAppVersion();
+  keepPageOnFileDrop();
+  followDueCards();
+  void import("../language/interface_language.ts").then((language) => language.applyStoredInterfaceLanguage());
+  void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId()));
 }

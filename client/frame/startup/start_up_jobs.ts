@@ -6,10 +6,18 @@ import { prepSearchCache } from "#client/search/search_cache.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
-import { afterFirstTicks } from "./app_started.ts";
+import { defineConsoleGlobals } from "./console_globals.ts";
+import { afterFirstTicks } from "./first_ticks.ts";
 
-/** What a knowledge base needs when it opens, behind the first screen. */
-export function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
+/** Behind the first screen. */
+export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
+  defineConsoleGlobals();
+  startKnowledgeBase(knowledgeBaseId);
+  void recordDesktopAppVersion();
+}
+
+/** What a knowledge base needs when it opens. */
+function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
   afterFirstTicks(() => {
     void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
@@ -18,10 +26,10 @@ export function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
 }
 
 /** Remembers since when this version runs here. The first version ever has no such time. */
-export async function recordDesktopAppVersion(version = AppVersion): Promise<void> {
+async function recordDesktopAppVersion(): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded();
   const { lastUpdatedDesktopApp } = UserDataStore;
   const last = lastUpdatedDesktopApp.getNonReactive();
-  if (last?.version === version) return;
-  await lastUpdatedDesktopApp.set({ timestamp: last ? currentTimeMs() : null, version });
+  if (last?.version === AppVersion) return;
+  await lastUpdatedDesktopApp.set({ timestamp: last ? currentTimeMs() : null, version: AppVersion });
 }

@@ -36,21 +36,27 @@ export function TabRow(): ReactElement {
     });
   };
   return (
-    <div ref={row} role="tablist" className="flex min-w-0 items-center gap-1">
-      {shown.list.map((tab) =>
-        tab.id === renamedId ? (
-          <TabRenameField key={tab.id} tab={tab} onDone={() => setRenamedId(undefined)} />
-        ) : (
-          <TabView
-            key={tab.id}
-            tab={tab}
-            isCurrent={tab.id === shown.currentId}
-            isOnly={shown.list.length === 1}
-            onPress={(event) => drag(event, tab.id)}
-            onRename={() => setRenamedId(tab.id)}
-          />
-        ),
-      )}
+    <>
+      <div
+        ref={row}
+        role="tablist"
+        className="flex min-w-0 items-center gap-1 overflow-x-auto py-1 [scrollbar-width:none]"
+      >
+        {shown.list.map((tab) =>
+          tab.id === renamedId ? (
+            <TabRenameField key={tab.id} tab={tab} onDone={() => setRenamedId(undefined)} />
+          ) : (
+            <TabView
+              key={tab.id}
+              tab={tab}
+              isCurrent={tab.id === shown.currentId}
+              isOnly={shown.list.length === 1}
+              onPress={(event) => drag(event, tab.id)}
+              onRename={() => setRenamedId(tab.id)}
+            />
+          ),
+        )}
+      </div>
       <IconButton
         icon={PlusIcon}
         label={translate("New tab")}
@@ -58,7 +64,7 @@ export function TabRow(): ReactElement {
         data-test="Add tab button"
         onClick={openNewTab}
       />
-    </div>
+    </>
   );
 }
 
@@ -78,10 +84,15 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   const { title, icon: TabIcon } = useReactive(() => lookOfTab(tab), [tab], "tabLook");
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isCurrent) box.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [isCurrent]);
   return (
     <div
+      ref={box}
       data-tab-id={tab.id}
-      className={`group/tab relative flex h-[30px] min-w-0 max-w-[200px] shrink items-center rounded-sm transition-colors ${isCurrent ? "zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+      className={`group/tab relative flex h-[30px] min-w-9 max-w-[200px] items-center rounded-sm transition-colors ${isCurrent ? "shrink-0 zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
     >
       <button
         type="button"

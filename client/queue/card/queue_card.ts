@@ -17,6 +17,8 @@ export class QueueCard {
   protected readonly revealed: ReactiveVar<boolean>;
   private readonly startTime = currentTimeMs();
   private revealTime: number | undefined;
+  /** A second press of a key or button must not answer it again. */
+  private isLeft = false;
 
   constructor(
     readonly item: CardItem,
@@ -76,6 +78,7 @@ export class QueueCard {
   }
 
   private finish(answer: CardAnswer): void {
+    if (this.isLeft) return;
     const { revealTime } = this;
     const responseTime = currentTimeMs() - this.startTime;
     const wrongLines = answer.subCardScores?.filter(({ score }) => score === AGAIN) ?? [];
@@ -87,6 +90,7 @@ export class QueueCard {
   }
 
   private leave(backData: BackData): void {
+    this.isLeft = true;
     const comesBack = comesBackAfter(backData.score) || !!backData.wrongLineIds?.length;
     this.queue.leaveCard(this.item, backData, { comesBack });
   }

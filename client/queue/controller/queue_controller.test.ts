@@ -73,7 +73,7 @@ test("cards come one after the other, forgotten ones again at the end, in as man
       answer(shown() === "b" && seen.filter((id) => id === "b").length === 1 ? AGAIN : GOOD);
   }
   expect(seen.filter((id) => id !== undefined)).toEqual(["a", "b", "b", "c", "d", "e"]);
-  expect([queue.numAnswered.get(), queue.numRemaining.get(), world.loads]).toEqual([6, 0, 3]);
+  expect([queue.numDone.get(), queue.numRemaining.get(), world.loads]).toEqual([5, 0, 3]);
 });
 
 test("going back shows the earlier answer, and another one takes its place", async () => {
@@ -93,7 +93,7 @@ test("going back shows the earlier answer, and another one takes its place", asy
   expect([shown(), (queue.currentCard as CardItem).inLookbackMode]).toEqual(["c", undefined]);
   answer(GOOD);
   await settle();
-  expect([shown(), queue.numAnswered.get()]).toEqual([undefined, 3]);
+  expect([shown(), queue.numDone.get()]).toEqual([undefined, 3]);
   expect(world.written.toSorted()).toEqual([
     `a ${AGAIN}`,
     `a ${EASY} in place of ${AGAIN}`,

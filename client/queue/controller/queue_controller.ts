@@ -1,4 +1,4 @@
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddToFrontCardProvider } from "../providers/add_to_front.ts";
@@ -38,8 +38,8 @@ export class QueueController {
   readonly loader: QueueLoader;
   readonly answers: AnswerWrites;
   readonly buried: BuriedCardProvider | undefined;
-  /** How many cards have been answered since the queue was opened. */
-  readonly numAnswered = new ReactiveVar<number>(0, Object.is, "numAnswered");
+  /** How many cards have been answered since the queue was opened, without those that are asked again. */
+  readonly numDone = new ReactiveVar<number>(0, Object.is, "numDone");
   /** How many cards are left with the one on screen, also those that are not loaded yet. */
   readonly numRemaining = new ReactiveVar<number>(0, Object.is, "numRemaining");
   readonly canGoBack = new ReactiveVar<boolean>(false, Object.is, "canGoBack");
@@ -47,6 +47,7 @@ export class QueueController {
   private readonly head: CardProvider;
   private readonly addToFront: AddToFrontCardProvider;
   private readonly moveToEnd: MoveToEndCardProvider;
+  private readonly doneCardIds = new Set<string>();
   private readonly previousCards: { item: CardItem; backData: BackData }[] = [];
   private readonly ports: QueuePorts;
   /** Cards that this queue has had. Loading leaves them out. */
@@ -88,7 +89,8 @@ export class QueueController {
     if (!isSameItem(item, this.current.getNonReactive())) return;
     this.previousCards.push({ item, backData });
     if (comesBack) this.moveToEnd.addCardsToEndOfQueue([asNew(item)]);
-    if (!item.inLookbackMode && backData.answer) this.numAnswered.set(this.numAnswered.getNonReactive() + 1);
+    if (comesBack) this.doneCardIds.delete(item.cardId);
+    else if (backData.answer && isGradeScore(backData.score)) this.doneCardIds.add(item.cardId);
     this.showNext();
   }
 
@@ -227,6 +229,7 @@ export class QueueController {
   private updateCounts(): void {
     const isOnScreen = isCardItem(this.current.getNonReactive());
     this.numRemaining.set(this.numWaitingCards() + this.numCardsToFetch + Number(isOnScreen));
+    this.numDone.set(this.doneCardIds.size);
     this.canGoBack.set(this.previousCards.length > 0);
   }
 }

@@ -47,7 +47,7 @@ export function openStoredQueue(scope: PracticeScope): { queue: QueueController;
       clearInterval(interval);
       clearTimeout(timer);
       const { knowledgeBaseId, subQueueId } = scope;
-      const hasAnswered = queue.numAnswered.getNonReactive() > 0;
+      const hasAnswered = queue.numDone.getNonReactive() > 0;
       if (subQueueId && hasAnswered) void queue.answers.settled().then(() => recountDeck(subQueueId, knowledgeBaseId));
     },
   };

@@ -21,9 +21,9 @@ interface Outlook {
 /** The end of a run: what was done, and when it goes on. */
 export function FinishedQueue({ practice }: { practice: Practice }): ReactElement | null {
   const { queue, scope } = practice;
-  const { numAnswered, numLeft, streakDays } = useReactive(
+  const { numDone, numLeft, streakDays } = useReactive(
     () => ({
-      numAnswered: queue.numAnswered.get(),
+      numDone: queue.numDone.get(),
       numLeft: queue.numRemaining.get(),
       streakDays: getCurrentStreakDays(scope.knowledgeBaseId),
     }),
@@ -46,7 +46,7 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
           <CheckIcon size={28} />
         </span>
       }
-      title={titleFor(numAnswered, !!scope.subQueueId)}
+      title={titleFor(numDone, !!scope.subQueueId)}
       text={[streakText, leftText, nextText].filter(Boolean).join(" ")}
       onContinue={
         scope.subQueueId
@@ -68,10 +68,10 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
   );
 }
 
-function titleFor(numAnswered: number, isDeck: boolean): string {
-  if (numAnswered === 0) return isDeck ? translate("Nothing is due here") : translate("Nothing is due now");
-  if (numAnswered === 1) return translate("Done: one card");
-  return translate("Done: {{count, number}} cards", { count: numAnswered });
+function titleFor(numDone: number, isDeck: boolean): string {
+  if (numDone === 0) return isDeck ? translate("Nothing is due here") : translate("Nothing is due now");
+  if (numDone === 1) return translate("Done: one card");
+  return translate("Done: {{count, number}} cards", { count: numDone });
 }
 
 function NoCards(): ReactElement {

@@ -1,17 +1,22 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { createQueueCard } from "../card/create_queue_card.ts";
+import type { QueueCard } from "../card/queue_card.ts";
 import type { PracticeScope } from "../controller/due_cards.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import { openStoredQueue } from "../controller/stored_queue.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { cardsInOpenQueue } from "../queue_count.ts";
+import { isCardItem, type QueueItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 
 /** What one queue on screen has in common with the bar above it. */
 export class Practice {
   readonly queue: QueueController;
   readonly isEditing = new ReactiveVar<boolean>(false, Object.is, "isEditingCard");
   readonly close: () => void;
+  private shown?: { item: QueueItem | undefined; isTyping: boolean; card: QueueCard | undefined };
 
   constructor(readonly scope: PracticeScope) {
     const { close, queue } = openStoredQueue(scope);
@@ -27,6 +32,17 @@ export class Practice {
     };
   }
 
+  /** The card on screen, as soon as the queue has come to it: keys don't wait for the next paint. Reactive. */
+  get card(): QueueCard | undefined {
+    const item = this.queue.currentCard;
+    const isTyping = queueSettings.queueTypeAnswer.get();
+    if (item !== this.shown?.item || isTyping !== this.shown?.isTyping) {
+      const card = isCardItem(item) ? Tracker.nonreactive(() => createQueueCard(item, this.queue)) : undefined;
+      this.shown = { item, isTyping, card };
+    }
+    return this.shown?.card;
+  }
+
   /** Reactive. */
   get goal(): GoalDisplayInfo {
     const { knowledgeBaseId, subQueueId } = this.scope;
@@ -34,7 +50,7 @@ export class Practice {
       knowledgeBaseId,
       subQueueId,
       numberOfCards: this.queue.numRemaining.get(),
-      studiedInSession: this.queue.numAnswered.get(),
+      studiedInSession: this.queue.numDone.get(),
     });
   }
 

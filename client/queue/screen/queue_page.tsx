@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -8,13 +8,11 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { createQueueCard } from "../card/create_queue_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import type { PracticeScope } from "../controller/due_cards.ts";
 import { isCardItem } from "../queue_items.ts";
-import { queueSettings } from "../queue_settings.ts";
 import { CardEditor } from "./card_editor.tsx";
 import { CardView } from "./card_view.tsx";
 import { FinishedQueue } from "./finished_queue.tsx";
@@ -79,12 +77,10 @@ function MissingDeck(): ReactElement {
 function PracticeView({ practice }: { practice: Practice }): ReactElement {
   const { queue } = practice;
   const page = useRef<HTMLDivElement>(null);
-  const { goal, item } = useReactive(() => ({ goal: practice.goal, item: queue.currentCard }), [practice], "practice");
-  const typesAnswers = queueSettings.queueTypeAnswer.useHook();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the setting decides on the kind of card
-  const card = useMemo(
-    () => (isCardItem(item) ? createQueueCard(item, queue) : undefined),
-    [item, queue, typesAnswers],
+  const { card, goal, item } = useReactive(
+    () => ({ card: practice.card, goal: practice.goal, item: queue.currentCard }),
+    [practice],
+    "practice",
   );
   const isEditing = useReactive(() => practice.isEditing.get(), [practice], "isEditing");
   useQueueKeys(page, practice, card);

@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from "react";
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
-import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { cardActions } from "../card/card_actions.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
@@ -27,33 +27,39 @@ export function useQueueKeys(
   practice: Practice,
   card: QueueCard | undefined,
 ): void {
-  const latestCard = useLatestRef(card);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.repeat || !isForQueue(event, page.current)) return;
-      if (run(event, practice, latestCard.current)) event.preventDefault();
+      if (Tracker.nonreactive(() => run(event, practice))) event.preventDefault();
     };
     // Before the keys of the whole window.
     document.addEventListener("keydown", onKeyDown);
     return () => document.removeEventListener("keydown", onKeyDown);
-  }, [latestCard, page, practice]);
+  }, [page, practice]);
 
-  // The button that was pressed is gone, or must not be pressed by the next Space.
+  // The next Space must not press the button that led here.
+  useEffect(() => takeFocus(page.current), [page]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each card
   useEffect(() => {
-    const focused = document.activeElement;
-    const isField = focused?.matches("input, textarea, [contenteditable]");
-    if (page.current?.contains(focused) && !isField) page.current.focus({ preventScroll: true });
+    if (page.current?.contains(document.activeElement)) takeFocus(page.current);
   }, [card, page]);
 }
 
+/** Unless the user writes an answer there. */
+function takeFocus(page: HTMLElement | null): void {
+  const isWriting = page?.contains(document.activeElement) && document.activeElement?.matches(FIELDS);
+  if (!isWriting) page?.focus({ preventScroll: true });
+}
+
+const FIELDS = "input, textarea, select, [contenteditable=true]";
+
 function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolean {
-  if (!(target instanceof HTMLElement) || target.isContentEditable || target.closest("input, textarea, select"))
-    return false;
+  if (!(target instanceof HTMLElement) || target.closest(FIELDS)) return false;
   return target === document.body || !!page?.contains(target);
 }
 
-function run(event: KeyboardEvent, practice: Practice, card: QueueCard | undefined): boolean {
+function run(event: KeyboardEvent, practice: Practice): boolean {
+  const { card } = practice;
   if (matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
   if (!card || practice.isEditing.getNonReactive()) return false;
   const isRevealed = card.isRevealed;

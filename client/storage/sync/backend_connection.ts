@@ -88,6 +88,8 @@ export class BackendConnection implements SyncTransport {
         this.connectedEvent.dispatchEvent();
       };
       socket.onmessage = ({ data }) => this.receive(JSON.parse(data));
+      // `onclose` follows.
+      socket.onerror = () => {};
       socket.onclose = () => {
         const wasConnected = this.isConnected;
         this.connectedFlag.set(false);

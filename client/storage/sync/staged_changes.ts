@@ -16,6 +16,7 @@ const DOCUMENTS_PER_PAGE = 500;
 interface StagedRow {
   _id: string;
   changes: string;
+  num_updates: number;
   applied_source_pages: number;
 }
 
@@ -63,6 +64,7 @@ export class StagedChanges {
         await this.apply(row);
         this.waiting.applied.push(row._id);
         await getDatabaseCache().flushToDatabaseStore("applyStagedChanges");
+        if (row.num_updates <= DOCUMENTS_PER_PAGE) continue;
         await getDatabaseCache().releaseUnusedDocsFromMemory("applyStagedChanges");
       }
     });
@@ -98,7 +100,7 @@ export class StagedChanges {
   private async nextRow(): Promise<StagedRow | undefined> {
     const rows = await execQuery<StagedRow>(
       this.collection.owner,
-      sql`SELECT _id, changes, applied_source_pages FROM ${this.table} ORDER BY time, rowid LIMIT 1`,
+      sql`SELECT _id, changes, num_updates, applied_source_pages FROM ${this.table} ORDER BY time, rowid LIMIT 1`,
     );
     return rows[0];
   }

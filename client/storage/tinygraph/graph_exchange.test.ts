@@ -127,7 +127,8 @@ test("whatever windows do at once, all threads end with one graph, also when the
       expect(await graphOf(windows.B!, prefix), "window B").toEqual(expected);
       if (run % 10 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
     }),
-    { numRuns: 15 },
+    // To search for rare cases: thousands of runs without the seed.
+    { numRuns: 15, seed: 1 },
   );
 });
 

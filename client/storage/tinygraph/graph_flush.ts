@@ -45,7 +45,8 @@ export async function flushTinyGraph(graph: TinyGraph): Promise<void> {
   if (!storageRole().ownsLocalStore) throw new Error("Only flushTinyGraph in the worker");
   if (!canStoreSnapshots) return;
   await graph.waitUntilLoaded();
-  await runJob(JobCategory.GRAPH, "flushTinyGraph", async () => {
+  // Without a new snapshot the next start only takes longer.
+  await runJob(JobCategory.GRAPH, "flushTinyGraph", { dontSetDatabaseErrors: true }, async () => {
     const flushTime = (await getExclusiveWriteLockConsumerTimestamp()) - OVERLAP_MS;
     const snapshot = await atQuietMoment(() => {
       if (hasDatabaseError()) return undefined;

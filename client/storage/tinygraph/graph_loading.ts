@@ -41,7 +41,7 @@ export async function loadTinyGraph(graph: TinyGraph): Promise<void> {
     ),
   );
   leaveTinyGraphMigrationPage();
-  if (hasChanged && storageRole().ownsLocalStore) void flushTinyGraph(graph);
+  if (hasChanged && storageRole().ownsLocalStore) void flushTinyGraph(graph).catch(() => {});
 }
 
 /** The comparison loads only when another version of the application was here before. */

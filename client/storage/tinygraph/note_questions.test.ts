@@ -31,6 +31,8 @@ const outline: Record<string, TestZib> = {
   "closed 1 1": { parent: "closed 1" },
   elsewhere: document,
   portal: { parent: "elsewhere", fields: portal({ closed: "a1", open: "a0" }, ["closed"]) },
+  nested: { fields: portal({ open: "a0", "closed 1": "a0", closed: "a0" }, ["closed"]) },
+  folded: { fields: portal({ "closed 1": "a0", closed: "a0" }, []) },
   top: {},
   partly: {
     parent: "top",
@@ -45,6 +47,8 @@ test("each outline shows what is open and not hidden in it", async () => {
     ["closed", ["closed", "closed 1", "closed 1 1"]],
     ["portal", ["portal", "open", "closed", "closed 1"]],
     ["partly", ["partly", "open", "open 3"]],
+    ["nested", ["nested", "open", "closed", "closed 1"]],
+    ["folded", ["folded", "closed"]],
     ["elsewhere", ["elsewhere", "portal"]],
   ];
   for (const [root, expected] of cases) {

@@ -22,6 +22,8 @@ import { NumberIdBatch } from "./number_id_batch.ts";
 import type { TinyGraph } from "./tiny_graph.ts";
 
 const CHUNK = 10_000;
+/** So many documents are looked at before the page gets its turn. Loading has longer steps: nobody works meanwhile. */
+const SLICE = 500;
 
 interface Entry {
   _id: string;
@@ -106,8 +108,9 @@ abstract class NumberIdMapper implements Linker {
     const own = new Set(ids);
     const linked = new Map<string, Entry>();
     for (const [index, documentOrChanges] of documentsOrChanges.entries()) {
-      // The write links everything that the document names, not only what is new.
-      const stored = this.collection.findOneRaw(ids[index]!);
+      if (index % SLICE === SLICE - 1 && this.tinyGraph.hasLoaded.triggered) await waitOneTick();
+      // A change of some fields links everything that the document names, not only what is new.
+      const stored = documentOrChanges._id ? undefined : this.collection.findOneRaw(ids[index]!);
       for (const _id of [...this.linkedIds(documentOrChanges), ...(stored ? this.linkedIds(stored) : [])]) {
         const isAllocatedBelow = this.linkedMapper === this && own.has(_id);
         if (!isAllocatedBelow && !linked.has(_id)) linked.set(_id, { _id, debug: ids[index] });

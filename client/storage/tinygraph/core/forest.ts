@@ -3,7 +3,7 @@ import type { NodeIds } from "./node_ids.ts";
 import type { Texts } from "./texts.ts";
 
 /** What a sibling without an order key sorts as. */
-const DEFAULT_ORDER_KEY = "a0";
+export const DEFAULT_ORDER_KEY = "a0";
 const MAX_CACHED_PARENTS = 20_000;
 
 /**

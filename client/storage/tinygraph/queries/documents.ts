@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { compareOrderKeys, DEFAULT_ORDER_KEY } from "../core/forest.ts";
 import type { Graph } from "../core/graph.ts";
 import { type KindTest, ZibMark } from "../core/zib_kinds.ts";
 import { KeptSlot } from "../zib_document.ts";
@@ -56,11 +57,11 @@ export function documentSidebar(graph: Graph): SidebarSection[] {
 }
 
 export function topLevelDocuments(graph: Graph): number[] {
-  const key = (zib: number) => graph.forest.orderKeyOf(zib) ?? "a0";
+  const key = (zib: number) => graph.forest.orderKeyOf(zib) ?? DEFAULT_ORDER_KEY;
   return graph
     .zibsOfKind(isDocument)
     .filter((zib) => graph.forest.parent[zib] === 0)
-    .sort((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : one - other));
+    .sort((one, other) => compareOrderKeys(key(one), key(other)) || one - other);
 }
 
 /** `above`: documents that were each moved into the other, on two devices, would list each other without end. */

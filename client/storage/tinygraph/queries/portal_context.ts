@@ -1,21 +1,20 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { EmbeddedSearchKind, PortalHiddenState, SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { compareOrderKeys, DEFAULT_ORDER_KEY } from "../core/forest.ts";
 import type { Graph } from "../core/graph.ts";
 import { ZibMark } from "../core/zib_kinds.ts";
 import { LinkType, PortalEntry } from "../graph_codes.ts";
 import { hasMark, hasPowerup, isEmbeddedSearch, isPortal } from "./kind_tests.ts";
 import { slotOfPropertyChild } from "./tree.ts";
 
-/** The items of a portal in the order of their keys. */
+/** The items of a portal in the order of their keys. Many share one: those stay in the order in which they were added. */
 export function portalItems(graph: Graph, portal: number): number[] {
   const items: { zib: number; key: string }[] = [];
   graph.links.forEachOut(portal, (zib, type, key) => {
     if (type === LinkType.PORTAL_ITEM && graph.zibs.isPresent(zib))
-      items.push({ zib, key: graph.texts.textOf(key) || "a0" });
+      items.push({ zib, key: graph.texts.textOf(key) || DEFAULT_ORDER_KEY });
   });
-  return items
-    .sort((one, other) => (one.key < other.key ? -1 : one.key > other.key ? 1 : one.zib - other.zib))
-    .map(({ zib }) => zib);
+  return items.sort((one, other) => compareOrderKeys(one.key, other.key)).map(({ zib }) => zib);
 }
 
 /**
@@ -61,10 +60,8 @@ export class PortalContext {
 
   /** Whether the Zib is shown when its parent is. */
   isShownAsChild(zib: number, parent: number): boolean {
-    if (this.isCollapsed(parent)) return false;
-    const state = this.isPortal
-      ? (this.entries.get(zib) ?? 0) >> PortalEntry.STATE_SHIFT
-      : this.graph.kind(zib).hiddenState;
+    if (this.isCollapsed(parent) || hasMark(this.graph.kind(zib), ZibMark.NOT_SHOWN_IN_EDITOR)) return false;
+    const state = this.stateOf(zib);
     if (state === PortalHiddenState.HIDDEN) return false;
     const isIncluded =
       state === PortalHiddenState.EXPLICITLY_INCLUDED || state === PortalHiddenState.ROOT_INCLUDED_IN_FLAT_LIST;
@@ -77,7 +74,7 @@ export class PortalContext {
     const { parent } = this.graph.forest;
     const seen = new Set<number>();
     for (let current = zib; current !== 0 && !seen.has(current); current = parent[current]!) {
-      if (current === this.root || this.items.has(current)) return true;
+      if (current === this.root || (this.items.has(current) && this.isListed(current))) return true;
       seen.add(current);
       if (parent[current] !== 0 && !this.isShownAsChild(current, parent[current]!)) return false;
     }
@@ -86,16 +83,12 @@ export class PortalContext {
 
   /** What the outline lists at its top, in order. */
   topLevel(): readonly number[] {
-    if (this.isPortal) return portalItems(this.graph, this.root);
+    if (this.isPortal) return portalItems(this.graph, this.root).filter((item) => this.isListed(item));
     return this.shownChildren(this.root);
   }
 
   shownChildren(parent: number): number[] {
-    return this.graph.forest
-      .orderedChildren(parent)
-      .filter(
-        (child) => this.isShownAsChild(child, parent) && !hasMark(this.graph.kind(child), ZibMark.NOT_SHOWN_IN_EDITOR),
-      );
+    return this.graph.forest.orderedChildren(parent).filter((child) => this.isShownAsChild(child, parent));
   }
 
   /** Everything that is shown, line by line. `onOpened` hears of each Zib whose children were looked at. */
@@ -112,5 +105,24 @@ export class PortalContext {
       for (const child of this.shownChildren(zib).reverse()) waiting.push(child);
     }
     return [...seen];
+  }
+
+  private stateOf(zib: number): number {
+    if (this.isPortal) return (this.entries.get(zib) ?? 0) >> PortalEntry.STATE_SHIFT;
+    return this.graph.kind(zib).hiddenState;
+  }
+
+  /** An item that stands below another one is shown there or not at all. */
+  private isListed(item: number): boolean {
+    return this.stateOf(item) === PortalHiddenState.ROOT_INCLUDED_IN_FLAT_LIST || !this.isBelowItem(item);
+  }
+
+  private isBelowItem(zib: number): boolean {
+    const path = this.graph.forest.path(zib);
+    for (let depth = path.length - 1; depth > 0; depth--) {
+      if (this.stateOf(path[depth]!) === PortalHiddenState.HIDDEN) return false;
+      if (this.items.has(path[depth - 1]!)) return true;
+    }
+    return false;
   }
 }

@@ -1,0 +1,26 @@
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
+import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+
+/** The children that a portal leaves out. What is counted and what is listed must be the same. */
+export function hiddenChildrenIn(view: PortalView): ZibObject[] {
+  if (view.getPortal()?.type !== ZibType.PORTAL || view.type === ZibType.PORTAL) return [];
+  const visible = new Set(view.visibleChildrenZib().map(({ _id }) => _id));
+  return view.childrenZibLazy().filter((child) => !visible.has(child._id) && isLine(child));
+}
+
+/** Shows all of them. To be called in a write. */
+export async function showAllChildren(view: PortalView): Promise<void> {
+  await view.setIsCollapsed(false);
+  for (const child of await view.childrenZibAsync()) {
+    if (!isLine(child)) continue;
+    const inPortal = child.portalContext(view.portalId);
+    await inPortal.setHiddenExplicitlyIncludedState(PortalHiddenState.NONE);
+    if (!inPortal.hasAncestorIncludedInPortal()) await inPortal.setDirectlyIncludedFractionalIndex("a0");
+  }
+}
+
+/** Properties of powerups and the like are shown as lines nowhere. */
+function isLine(child: ZibObject): boolean {
+  return !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
+}

@@ -1,0 +1,48 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels } from "#client/model/test_model.ts";
+import { openSearch } from "#client/search/test_search.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("pasted lines become what they are: to-dos, cards, tagged, with references to notes that are there or made", async () => {
+  const { createZib, createChildZib, getZibCollection, knowledgeBaseId, waitForSearchToFlush } =
+    await openSearch(server);
+  const { HierarchyEditorTreeController } = await import("../outline/controller.ts");
+  const { getZibNotes } = await import("../outline/zib_notes.ts");
+  const { textToLineTree } = await import("./text_lines.ts");
+  const document = await createZib(knowledgeBaseId, { key: ["doc"] });
+  const known = await createChildZib(document, { key: ["Known"] });
+  await waitForSearchToFlush(knowledgeBaseId);
+  const outline = new HierarchyEditorTreeController({
+    notes: getZibNotes(knowledgeBaseId),
+    rootId: document._id,
+    focusId: [],
+  });
+  await outline.open();
+
+  const text = "- [x] a #[[Exam]]\n- [[known]] and [[New]]\nCell :: unit\nQ >>A)\n  yes\n  no";
+  outline.edits.insertLines(outline.tree.root, 1, await textToLineTree(text));
+  await outline.writes.whenIdle();
+  const [done, references, card, question, yes] = outline.nodesAsList
+    .slice(2)
+    .map(({ zibId }) => getZibCollection(knowledgeBaseId).findOne(zibId)!);
+  expect([done.getTodoStatus(), done.typeParentZib().map((tag) => tag.getKeyAsString())]).toEqual([
+    "Finished",
+    ["Exam"],
+  ]);
+  expect(references.key).toEqual([{ i: "q", _id: known._id }, " and ", { i: "q", _id: expect.any(String) }]);
+  expect([card.type, card.value]).toEqual([1, ["unit"]]);
+  expect([question.value, question.getIsMultiChoiceCard(), yes.getIsMultiChoiceCardItem()]).toEqual([
+    undefined,
+    true,
+    true,
+  ]);
+});

@@ -1,0 +1,24 @@
+import { flushSync } from "react-dom";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { CtrlFSearchBar } from "./find/find_bar.tsx";
+import { CtrlFSearchMode, openFindBars } from "./find/open_find_bars.ts";
+import { Omnibar } from "./omnibar/omnibar.tsx";
+import { type OmnibarRequest, promptOf } from "./omnibar/omnibar_kinds.ts";
+
+/** Both have the caret when they return: the next key belongs to them. */
+
+export function showOmnibar(request: OmnibarRequest): void {
+  const restoresFocus = request.kind !== "search";
+  setPopupContent(
+    <Omnibar {...request} className="h-[min(520px,70vh)] pt-4" onDone={() => closePopup(restoresFocus)} />,
+    { "aria-label": promptOf(request), "data-test": "Omnibar" },
+  );
+  flushSync(() => Tracker.flush());
+}
+
+export function showFindBar(outline: HierarchyEditorTreeController): void {
+  openFindBars.set(outline, { mode: CtrlFSearchMode.FIND, FindBar: CtrlFSearchBar });
+  flushSync(() => Tracker.flush());
+}
