@@ -55,6 +55,7 @@ test("everything is found after a kill", async () => {
   await page.getByRole("button", { name: "Search" }).click();
   await press(page, "last wo");
   await expect.poll(results).toContain("Last words");
+  await press(page, "Escape");
   expect(application.pageErrors).toEqual([]);
 });
 
@@ -69,7 +70,7 @@ test("finds and replaces text in the open document", async () => {
   await expect.poll(painted).toEqual(["cell", "cell", "Cell"]);
 
   await press(page, "Control+f", "Tab", "unit");
-  await page.getByRole("button", { name: "Replace", exact: true }).last().click();
+  await page.locator('[data-test="Ctrl F Replace Button"]').click();
   await page.getByText("units have unit walls").waitFor();
   await press(page, "Escape", "Control+z");
   await page.getByText("cells have Cell walls").waitFor();

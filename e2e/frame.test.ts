@@ -59,6 +59,35 @@ test("panes, the way back and the tabs survive a reload", async () => {
   expect(await tabTitles(page)).toEqual(["Genetics", "Cell biology"]);
 });
 
+test("a document is dragged into another, and comes back after its folder was deleted", async () => {
+  const page = await application.window();
+  const row = (text: string) => page.locator("aside").getByText(text, { exact: true });
+  const [from, to] = await Promise.all([row("Cell biology").boundingBox(), row("Genetics").boundingBox()]);
+  await page.mouse.move(from!.x + 5, from!.y + 9);
+  await page.mouse.down();
+  await page.mouse.move(to!.x + 5, to!.y + 9, { steps: 5 });
+  await page.mouse.up();
+  await page.getByRole("navigation").getByText("Genetics").waitFor();
+
+  await row("Genetics").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await expect.poll(() => row("Cell biology").count()).toBe(0);
+  await page.getByRole("button", { name: "Undo" }).click();
+  await row("Cell biology").waitFor();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+});
+
+test("a second window has tabs of its own", async () => {
+  const page = await application.window();
+  const before = await tabTitles(page);
+  await application.startAgain();
+  const second = await application.window(1);
+  await second.locator("aside").getByText("Genetics").click();
+  await second.locator("main").getByText("Genes").waitFor();
+  expect([await tabTitles(page), await tabTitles(second)]).toEqual([before, ["Genetics"]]);
+  await second.close();
+});
+
 test("while the graph is built anew all windows wait, and then show what they showed", async () => {
   const page = await application.window();
   const setProgress = (progress?: number) =>

@@ -1,4 +1,6 @@
 import { readdirSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -26,7 +28,8 @@ const lines = () =>
       return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
     }),
   );
-const imageWidths = () => page.evaluate(() => [...document.images].map((image) => image.complete && image.naturalWidth));
+const imageWidths = () =>
+  page.evaluate(() => [...document.images].map((image) => image.complete && image.naturalWidth));
 
 async function copyImages(...widths: number[]): Promise<void> {
   await page.evaluate(async (sizes) => {
@@ -79,6 +82,28 @@ test("images are files of the knowledge base: a few go into the line, more becom
   page = await application.window();
   await page.getByText("images").first().click();
   await expect.poll(imageWidths).toEqual([30, 31, 40, 41, 42, 43]);
+});
+
+test("the images of a pasted page come into the knowledge base", async () => {
+  const image = Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==",
+    "base64",
+  );
+  const server = createServer((_, response) => response.writeHead(200, { "content-type": "image/png" }).end(image));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  await press(page, "page", "Enter");
+  await page.evaluate((url) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", `<p>a</p><p><img src="${url}"> b</p>`);
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }, `http://127.0.0.1:${port}/a.png`);
+  const hosts = () => page.evaluate(() => [...document.images].map(({ src }) => new URL(src).hostname));
+  await expect.poll(hosts).toEqual(["local-files.kessaro.localhost"]);
+  server.close();
+  expect(await imageWidths()).toEqual([5]);
 });
 
 test("a caret copies its line: pasted it is a reference, a link on selected words, or a portal", async () => {

@@ -6,7 +6,6 @@ import { sanitizeErrorForReport } from "#libs/shared/error_summary.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { redactDebugText } from "#libs/shared/redaction.ts";
 import { provide } from "#libs/shared/service.ts";
-import { isIgnoredError } from "./ignored_errors.ts";
 import { addInMemoryLog } from "./in_memory_log.ts";
 import { reportedAccount, reportedState } from "./needs.ts";
 import { getReleaseName } from "./release_name.ts";
@@ -82,6 +81,7 @@ export function setUpErrorReports(): void {
 /** Drops what nobody wants to hear of, and adds what runs at this moment. */
 async function prepareEvent(event: ErrorEvent, error: unknown): Promise<boolean> {
   const [exception] = event.exception.values;
+  const { isIgnoredError } = await import("./ignored_errors.ts");
   if (!isCriticalReport(event) && isIgnoredError(error, exception)) return false;
   // A promise that was rejected without a reason tells nothing.
   if (exception.mechanism?.type === "onunhandledrejection" && error === undefined) return false;

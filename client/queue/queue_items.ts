@@ -21,7 +21,7 @@ export interface BackData {
   wrongLineIds?: readonly string[];
 }
 
-export type SlideItem = LoadingItem | PracticeBuriedItem;
+export type SlideItem = LoadingItem | PracticeBuriedItem | GoalReachedItem;
 
 /** Does its work and makes room for the next item. */
 export interface LoadingItem {
@@ -38,6 +38,12 @@ export interface PracticeBuriedItem {
   QueueType: "PracticeBuried";
   id: string;
   numBuriedCards: number;
+}
+
+/** Enough for today, with cards left for who wants more. */
+export interface GoalReachedItem {
+  QueueType: "GoalReached";
+  id: string;
 }
 
 export function isCardItem(item: QueueItem | undefined): item is CardItem {

@@ -23,6 +23,14 @@ export async function showReferences(zibId: string, anchor: Element): Promise<vo
   showMenu(anchor, await Promise.all(entries));
 }
 
+/** Nothing is to be done about the line any longer. */
+export async function finishEditing(
+  { writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+): Promise<void> {
+  await writes.add("setEditLater", async () => findZib(zibId)?.setEditLater(false));
+}
+
 let root: Root | undefined;
 
 /** Lists what a portal hides below a line. What is chosen joins the portal and takes the caret. */

@@ -253,7 +253,3 @@ export const defaultKeys: Readonly<Record<ShortcutActionId, string>> = {
 };
 
 export const shortcutActionIds = Object.keys(defaultKeys) as ShortcutActionId[];
-
-export function isShortcutActionId(text: string): text is ShortcutActionId {
-  return Object.hasOwn(defaultKeys, text);
-}

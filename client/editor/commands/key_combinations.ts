@@ -34,11 +34,6 @@ export function combinationsOf(event: KeyPress, isMac = Env.os.isLikeMac): strin
   return keysNamedBy(event).map((key) => normalizeCombination([...held, key].join("+"), isMac));
 }
 
-export function matchesKeyCombination(combination: string): (event: KeyPress) => boolean {
-  const wanted = normalizeCombination(combination);
-  return (event) => combinationsOf(event).includes(wanted);
-}
-
 function keysNamedBy({ key, code }: KeyPress): string[] {
   const name = key.toLowerCase();
   const placed = /^(?:Digit(\d)|Key([A-Z]))$/.exec(code);

@@ -2,7 +2,6 @@ import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
 import { removeSelectionFromPortal, wrapInPortal } from "../outline/portal_lines.ts";
 import type { CommandActions } from "./command_action.ts";
 import { type CommandLookup, findZib } from "./command_lookup.ts";
@@ -18,8 +17,8 @@ export const outlineActions: CommandActions = {
 
   expand: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "expand") },
   collapse: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "collapse") },
-  collapseAll: { run: (lookup) => lookup.outline!.moves.toggleCollapse(lineOrRoot(lookup), true, "collapse") },
-  toggleAll: { run: (lookup) => lookup.outline!.moves.toggleCollapse(lineOrRoot(lookup), true) },
+  collapseAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true, "collapse") },
+  toggleAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true) },
 
   addChild: { run: (lookup) => addChild(lookup, { split: true }) },
   addChildWhole: { run: (lookup) => addChild(lookup, { split: false }) },
@@ -56,7 +55,10 @@ export const outlineActions: CommandActions = {
   hideBullets: {
     isOffered: ({ document }) => document?.isTaggedAsDocument() === true && !document.isExplicitFolder(),
     isOn: ({ document }) => document!.hideBulletsInDoc(),
-    run: ({ document }) => document!.setDocumentLevelNoBulletMode(!document!.hideBulletsInDoc()),
+    async run({ document, outline }) {
+      await document!.setDocumentLevelNoBulletMode(!document!.hideBulletsInDoc());
+      outline!.display?.redraw(outline!.nodesAsList);
+    },
   },
 
   zoomIn: { run: open((zib) => zib.zoomIntoZib()) },
@@ -66,10 +68,6 @@ export const outlineActions: CommandActions = {
   openInNewTab: { run: open((zib) => zib.goToZib({ openInNewTab: true })) },
   metadata: { run: open(async (zib) => zib.viewZibMetadata()) },
 };
-
-function lineOrRoot({ nodes, outline }: CommandLookup): EditorTreeNode {
-  return nodes[0] ?? outline!.tree.root;
-}
 
 function open(show: (zib: ZibObject) => Promise<void>) {
   return async (lookup: CommandLookup) => {

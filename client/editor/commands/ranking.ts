@@ -8,7 +8,7 @@ export function findCommands(commands: readonly SlashCommand[], query: string): 
 }
 
 /** Every word that was typed begins a word of the command. */
-export function matchesNameAndKeywords({ name, keywords }: SlashCommand, query: string): boolean {
+function matchesNameAndKeywords({ name, keywords }: SlashCommand, query: string): boolean {
   const words = `${name} ${keywords}`.toLowerCase().split(/[\s/-]+/);
   return query.split(/\s+/).every((typed) => words.some((word) => word.startsWith(typed)));
 }
@@ -24,7 +24,7 @@ const lowPriorityCategories: ReadonlySet<string> = new Set([
  * Negative when the first command goes first. The first rule that tells the two apart decides; they do not add up to one
  * order for all commands, so sort once, from the order of the table.
  */
-export function compareCommands(a: SlashCommand, b: SlashCommand, query: string): number {
+function compareCommands(a: SlashCommand, b: SlashCommand, query: string): number {
   const [codeA, codeB] = [a.quickCode.toLowerCase(), b.quickCode.toLowerCase()];
   const [nameA, nameB] = [a.name.toLowerCase(), b.name.toLowerCase()];
   const [atA, atB] = [codeA.indexOf(query), codeB.indexOf(query)];

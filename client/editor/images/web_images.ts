@@ -18,7 +18,9 @@ async function keep(zibId: string, urls: readonly string[]): Promise<void> {
     if (!kept) continue;
     // Nobody has done this, so nobody takes it back.
     await writeGuarantee("keepWebImages", { pauseUndoRedo: true }, () =>
-      remapElements(zibId, (element) => ("url" in element && element.url === url ? { ...element, url: kept } : element)),
+      remapElements(zibId, (element) =>
+        "url" in element && element.url === url ? { ...element, url: kept } : element,
+      ),
     );
   }
 }

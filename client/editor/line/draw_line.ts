@@ -15,6 +15,8 @@ import { drawTextMarks } from "./text_marks.ts";
 export function renderLine(line: HTMLElement, richText: RichText): void {
   if (itemsDrawnFrom(line, richText)) return;
   line.classList.add("linear-editor");
+  // By its first letters a text runs from the left or from the right.
+  line.dir = "auto";
   drawItems(line, normalizeText(richTextToLinearEditorText(richText)).items, richText);
 }
 

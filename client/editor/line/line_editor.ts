@@ -48,6 +48,7 @@ export class LineEditor {
     this.plugins = inputs.plugins?.map((plugin) => plugin(this)) ?? [];
     this.version = inputs.externalTextUpdateVersion;
     element.classList.add("linear-editor", "EditorContainer");
+    element.dir = "auto";
     this.applyAttributes();
     this.view.drawText();
     this.listen();

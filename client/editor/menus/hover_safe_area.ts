@@ -24,7 +24,7 @@ export class HoverSafeArea {
 }
 
 /** Counts how many edges lie to the right of the point. */
-export function isInPolygon({ x, y }: Point, corners: readonly Point[]): boolean {
+function isInPolygon({ x, y }: Point, corners: readonly Point[]): boolean {
   let isInside = false;
   for (const [i, a] of corners.entries()) {
     const b = corners.at(i - 1)!;

@@ -81,11 +81,22 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   dispose(): void {
+    this.notes.showOnly(this.tree.rootId, undefined);
     if (this.docUpdated) void this.writes.add("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
     this.texts.dispose();
     this.sync.dispose();
     this.grower.dispose();
     this.focus.dispose();
+  }
+
+  /** For a search in the document: only these lines, with what they stand in. Without any, all lines again. */
+  showOnly(zibIds: readonly string[] | undefined): void {
+    const { notes, tree, grower } = this;
+    notes.showOnly(tree.rootId, zibIds);
+    tree.patch(() => {
+      tree.remove(tree.root.childrenNodes);
+      grower.grow([tree.root]);
+    });
   }
 
   get nodesAsList(): readonly EditorTreeNode[] {

@@ -69,7 +69,7 @@ export class LineDrawing {
     setData(dataset, "heading", look.headingLevel);
     setData(dataset, "highlight", look.highlight);
     setData(dataset, "card", look.cardDirection);
-    if (look.tags || line.look?.tags || look.hiddenChildren !== line.look?.hiddenChildren) drawBadges(line.row, look);
+    drawBadges(line.row, look, line.look);
     line.look = look;
   }
 
@@ -152,9 +152,15 @@ function makeEmptyRow(type: EditorNodeType): HTMLElement {
 }
 
 /** At the right end of the line. What counts references adds its own. */
-function drawBadges(row: HTMLElement, { tags = [], hiddenChildren }: LineLook): void {
-  for (const old of row.querySelectorAll(".outline-tag, .outline-hidden-children")) old.remove();
-  for (const { id, name } of tags) addBadge(row, "outline-tag", name).dataset.tagId = id;
+function drawBadges(
+  row: HTMLElement,
+  { tags, hiddenChildren, isForLater }: LineLook,
+  before: LineLook | undefined,
+): void {
+  const hadBadges = before?.tags || before?.hiddenChildren || before?.isForLater;
+  if (hadBadges) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
+  if (isForLater) addBadge(row, "outline-for-later", translate("Done Editing"));
+  for (const { id, name } of tags ?? []) addBadge(row, "outline-tag", name).dataset.tagId = id;
   if (!hiddenChildren) return;
   const badge = addBadge(row, "outline-hidden-children", `+${hiddenChildren}`);
   badge.title = translate("{{count, number}} hidden here", { count: hiddenChildren });
@@ -163,6 +169,7 @@ function drawBadges(row: HTMLElement, { tags = [], hiddenChildren }: LineLook): 
 function addBadge(row: HTMLElement, className: string, text: string): HTMLElement {
   const badge = row.appendChild(document.createElement("span"));
   badge.className = className;
+  badge.dataset.lookBadge = "";
   badge.textContent = text;
   return badge;
 }

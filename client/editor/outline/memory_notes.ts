@@ -99,6 +99,8 @@ export class MemoryNotes implements NotesPort {
     return note?.collapsedIn.has(portalId) ? [] : [...this.childrenOf(id)];
   }
 
+  showOnly(): void {}
+
   parentOf(id: string): string | undefined {
     return this.notes.get(id)?.parentId;
   }

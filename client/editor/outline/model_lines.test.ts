@@ -5,6 +5,7 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
 import { EditorNodeType } from "./editor_tree_node.ts";
 import { insertPortalAfterFocus, removeSelectionFromPortal, wrapInPortal } from "./portal_lines.ts";
+import { provideOutline } from "./provide_outline.ts";
 import { getZibNotes, provideLineTexts } from "./zib_notes.ts";
 
 let outline: HierarchyEditorTreeController;
@@ -49,4 +50,13 @@ test("lines leave a portal at its ends, and Enter in it makes a line beside its 
   outline.focusOnChild(outline.nodesAsList.at(-1)!.portalId, "c");
   outline.onPressedEnter();
   expect(await shown()).toBe("a\n  a1\nb\n((\n  c\n  |");
+});
+
+test("a filter shows lines with what they stand in, and leaves what is stored", async () => {
+  provideOutline();
+  await zib("a").portalContext("doc").setIsCollapsed(true);
+  outline.showOnly(["a1", "c"]);
+  expect(await shown()).toBe("a\n  a1\nc");
+  outline.showOnly(undefined);
+  expect(await shown()).toBe("a\nb\nc");
 });

@@ -25,6 +25,7 @@ import { OutlineView } from "./outline_view.ts";
 import { listenToPasteMenu } from "./paste_kinds.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./seen_outlines.ts";
 import { handleSelectionKey } from "./selection_keys.ts";
+import { StickyLines } from "./sticky_lines.ts";
 import { tagSelectedLines } from "./tag_by_paste.ts";
 
 export interface MountOutlineOptions {
@@ -55,6 +56,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly view: OutlineView;
   private readonly drawing: LineDrawing;
   private readonly listPositions: ListPositions;
+  private readonly stickyLines: StickyLines;
   private readonly toggle: CollapseToggle;
   private readonly referenceBadges: ReferenceBadges | undefined;
   private readonly listening = new AbortController();
@@ -87,6 +89,11 @@ export class MountedOutline implements OutlineDisplay {
       listPositions: this.listPositions,
       nodeAfter: (node) => tree.nodesAsList[node.row + 1],
     });
+    this.stickyLines = new StickyLines({
+      texts,
+      nodeAt: (y) => this.view.nodeInView(y),
+      open: (node) => focus.focusOn(node),
+    });
     this.view = new OutlineView({
       element,
       scroller,
@@ -97,7 +104,8 @@ export class MountedOutline implements OutlineDisplay {
         width = newWidth;
         this.layout.estimateAgain(tree.nodesAsList);
       },
-      updated: () => this.referenceBadges?.updateSoon(),
+      header: this.stickyLines.element,
+      updated: () => this.onLinesInView(),
     });
     this.referenceBadges = new ReferenceBadges(this.view, notes);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
@@ -156,6 +164,13 @@ export class MountedOutline implements OutlineDisplay {
       if (height) heightByNodeId.set(_id, height);
     }
     rememberOutline(this.options.rootId, { width, scrollTop, heightByNodeId });
+  }
+
+  private onLinesInView(): void {
+    // The view itself is still being made.
+    if (!this.view) return;
+    this.stickyLines.update(this.view.isScrolled);
+    this.referenceBadges?.updateSoon();
   }
 
   rowsChanged(splice: RowSplice): void {
@@ -310,7 +325,7 @@ export class MountedOutline implements OutlineDisplay {
   private onClick(event: MouseEvent): void {
     const node = this.view.nodeAt(event.target);
     if (!node || !(event.target instanceof Element)) return;
-    const badge = event.target.closest(".outline-references, .outline-hidden-children");
+    const badge = event.target.closest(".outline-references, .outline-hidden-children, .outline-for-later");
     if (badge) void this.openBadge(badge, node);
     if (!event.target.closest(".outline-bullet")) return;
     const { notes, writes, readOnly } = this.controller;
@@ -320,8 +335,9 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private async openBadge(badge: Element, node: EditorTreeNode): Promise<void> {
-    const { showHiddenChildren, showReferences } = await import("../badges/badge_actions.tsx");
-    if (badge.classList.contains("outline-references")) await showReferences(node.zibId, badge);
+    const { finishEditing, showHiddenChildren, showReferences } = await import("../badges/badge_actions.tsx");
+    if (badge.classList.contains("outline-for-later")) await finishEditing(this.controller, node);
+    else if (badge.classList.contains("outline-references")) await showReferences(node.zibId, badge);
     else showHiddenChildren(this.controller, node, badge);
   }
 

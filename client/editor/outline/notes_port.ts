@@ -93,6 +93,8 @@ export interface NotesPort {
   /** What stands below a Zib there, in order. Nothing below a collapsed one. */
   shownChildren(zibId: string, portalId: string): readonly string[];
   parentOf(zibId: string): string | undefined;
+  /** From now on only these Zibs are shown below the root, with what they stand in; without any, everything again. */
+  showOnly(rootId: string, zibIds: readonly string[] | undefined): void;
   /** Whether a Zib belongs directly between the two, which are its shown siblings. Takes no time. */
   isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
   /** How many notes name this one. */

@@ -4,6 +4,7 @@ import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
 import "./outline.css";
 import type { OutlineLayout } from "./outline_layout.ts";
 import type { OutlineTree } from "./outline_tree.ts";
+import { MOST_STICKY_LINES, STICKY_LINE_HEIGHT } from "./sticky_lines.ts";
 
 /** Rows are mounted this far above and below what is in view, in parts of the window's height. */
 const MARGIN = 0.4;
@@ -16,6 +17,8 @@ interface OutlineViewParts {
   layout: OutlineLayout;
   drawing: LineDrawing;
   widthChanged(width: number): void;
+  /** Stands before the lines. */
+  header?: HTMLElement;
   /** Other lines may be mounted now. */
   updated?(): void;
 }
@@ -90,6 +93,17 @@ export class OutlineView {
     return tree.nodesAsList[Math.max(1, row)];
   }
 
+  /** The line at a height in the visible part, as last measured. */
+  nodeInView(y: number): EditorTreeNode | undefined {
+    const { layout, tree } = this.parts;
+    return tree.nodesAsList[layout.rowAt(this.viewTop + y)];
+  }
+
+  /** The first lines are above the visible part. */
+  get isScrolled(): boolean {
+    return this.viewTop > 0;
+  }
+
   placeOnScreen(node: EditorTreeNode): { top: number; height: number; textLeft: number } {
     const { element, layout } = this.parts;
     const text = this.lineByNode.get(node)?.text.getBoundingClientRect();
@@ -148,7 +162,8 @@ export class OutlineView {
   scrollTo(node: EditorTreeNode): void {
     const { layout, scroller } = this.parts;
     const room = layout.height(node.row) ? 28 : 0;
-    const above = layout.top(node.row) - room - this.viewTop;
+    const covered = STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
+    const above = layout.top(node.row) - room - covered - this.viewTop;
     const below = layout.top(node.row) + layout.height(node.row) + room - this.viewTop - this.viewHeight;
     const by = above < 0 ? above : Math.min(above, Math.max(0, below));
     if (by === 0) return;
@@ -239,7 +254,7 @@ export class OutlineView {
   /** The rows in order, with a gap for each stretch between them. */
   private arrange(rows: readonly number[]): void {
     const { element, layout, tree } = this.parts;
-    const children: HTMLElement[] = [];
+    const children: HTMLElement[] = this.parts.header ? [this.parts.header] : [];
     let end = 0;
     let gaps = 0;
     const addGap = (from: number, to: number) => {

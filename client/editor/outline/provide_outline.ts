@@ -1,5 +1,5 @@
 import { openLines } from "#client/model/lines/needs.ts";
-import { richTextParser, undoFocus } from "#client/model/needs.ts";
+import { outlineViews, richTextParser, undoFocus } from "#client/model/needs.ts";
 import { storedFiles } from "#client/model/payloads/needs.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
@@ -9,6 +9,7 @@ import { drawImage } from "../images/draw_image.ts";
 import { nameOfStoredFile } from "../images/stored_images.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import { itemDrawings, outlineSettings } from "../needs.ts";
+import { lineFilters } from "./filtered_lines.ts";
 import { undoFocusOfOutlines } from "./undo_focus.ts";
 import { provideLineTexts } from "./zib_notes.ts";
 
@@ -17,6 +18,7 @@ export function provideOutline(): void {
   provideLineTexts();
   provide(openLines, { rewrite: (zib, change) => replaceZibText(zib._id, change) });
   provide(undoFocus, undoFocusOfOutlines);
+  provide(outlineViews, { filteredView: (contextId) => lineFilters.get(contextId), isPracticeQueue: () => false });
   provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {

@@ -17,6 +17,7 @@ import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/sto
 import { provide } from "#libs/shared/service.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts } from "../needs.ts";
+import { LineFilter, lineFilters } from "./filtered_lines.ts";
 import type { DraftOptions, KeptPlace, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 import { changesOfPath, lookOfKind, lookOfZib } from "./zib_look.ts";
 
@@ -92,6 +93,8 @@ export class ZibNotes implements NotesPort {
   }
 
   isNumbered(zibId: string): boolean {
+    const draft = this.drafts.get(zibId);
+    if (draft) return draft.kind?.isListItem ?? (draft.like !== undefined && this.isNumbered(draft.like));
     return this.find(zibId)?.isNumbered() ?? false;
   }
 
@@ -102,6 +105,11 @@ export class ZibNotes implements NotesPort {
 
   shownChildren(zibId: string, portalId: string): readonly string[] {
     return (this.view(zibId, portalId)?.visibleChildrenZib() ?? []).map((zib) => zib._id);
+  }
+
+  showOnly(rootId: string, zibIds: readonly string[] | undefined): void {
+    if (zibIds) lineFilters.set(rootId, new LineFilter(rootId, zibIds, (id) => this.parentOf(id)));
+    else lineFilters.delete(rootId);
   }
 
   parentOf(zibId: string): string | undefined {

@@ -8,6 +8,7 @@ import { marksOnTextItem, textItem } from "../line/items.ts";
 import { drawTextMarks } from "../line/text_marks.ts";
 import type { DrawItem, ItemDrawing } from "../needs.ts";
 import { followOnClick } from "./follow_reference.ts";
+import { previewOnHover } from "./preview_on_hover.ts";
 import "./reference.css";
 
 /** Shows what the note is called now, or the further name of it that was chosen for this place. */
@@ -15,7 +16,7 @@ export const drawReference: DrawItem<ZibElement> = (host, reference) => new Refe
 
 class ReferenceDrawing implements ItemDrawing<ZibElement> {
   private readonly naming: Computation;
-  private readonly stopListening: () => void;
+  private readonly stopListening: (() => void)[];
   private hasLoaded = false;
 
   constructor(
@@ -23,7 +24,8 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
     private reference: ZibElement,
   ) {
     this.naming = Tracker.autorun(() => this.draw(), "reference");
-    this.stopListening = followOnClick(host, () => this.reference);
+    const zibId = () => this.reference._id;
+    this.stopListening = [followOnClick(host, zibId), previewOnHover(host, zibId)];
     void this.load();
   }
 
@@ -36,7 +38,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
 
   remove(): void {
     this.naming.stop();
-    this.stopListening();
+    for (const stop of this.stopListening) stop();
   }
 
   /** Until then nobody knows whether the note is still there. */

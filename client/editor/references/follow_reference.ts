@@ -1,10 +1,9 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import type { ZibElement } from "#client/records/rich_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** Leads to the note. With Control or the middle button it opens in a new tab, with Shift beside this one. */
-export function followOnClick(host: HTMLElement, reference: () => ZibElement): () => void {
+export function followOnClick(host: HTMLElement, zibId: () => string): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   // Otherwise the line would take the caret before it is left.
@@ -17,7 +16,7 @@ export function followOnClick(host: HTMLElement, reference: () => ZibElement): (
   const follow = (event: MouseEvent) => {
     if (event.button > 1) return;
     keepCaret(event);
-    void openReferencedNote(reference()._id, {
+    void openReferencedNote(zibId(), {
       openInNewTab: event.ctrlKey || event.metaKey || event.button === 1,
       openInNewPane: event.shiftKey,
     });

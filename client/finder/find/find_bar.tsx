@@ -52,6 +52,8 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
   };
   const replaceAll = async () => {
     const count = await find.replaceAll(replacement);
+    // The button has nothing left to do, and would take the focus with it.
+    findField.current?.focus();
     toast.success(translate("Replaced {{count, number}}", { count }));
   };
   const onKeyDown = (event: KeyboardEvent) => {

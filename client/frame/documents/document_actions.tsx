@@ -1,5 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
-import { Cards } from "#client/cards/card/card_collection.ts";
+import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -7,6 +6,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { panes } from "../tabs/window_tabs.ts";
+import { useCardCounts } from "./card_counts.ts";
 import { documentMenu } from "./document_menu.ts";
 import { findZib } from "./documents.ts";
 
@@ -32,37 +32,11 @@ export function DocumentActions(): ReactElement | null {
 }
 
 function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
-  const count = useDueCards(zib);
-  if (count === 0) return null;
+  const { due } = useCardCounts(zib);
+  if (due === 0) return null;
   return (
     <Button startEnhancer={LayersIcon} onClick={() => zib.practiceWithSRS()}>
-      {translate("Practise {{count, number}}", { count })}
+      {translate("Practise {{count, number}}", { count: due })}
     </Button>
   );
-}
-
-/** Cards come and go in bursts, while somebody writes or practises. */
-const RECOUNT_DELAY_MS = 1000;
-
-function useDueCards(zib: ZibObject): number {
-  const [due, setDue] = useState({ zibId: zib._id, count: 0 });
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let isOver = false;
-    const count = async () => {
-      timer = undefined;
-      const next = await zib.allCramItemsCount();
-      if (!isOver) setDue({ zibId: zib._id, count: next });
-    };
-    const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(() => {
-      timer ??= setTimeout(count, RECOUNT_DELAY_MS);
-    });
-    void count();
-    return () => {
-      isOver = true;
-      clearTimeout(timer);
-      stopListening();
-    };
-  }, [zib]);
-  return due.zibId === zib._id ? due.count : 0;
 }

@@ -2,10 +2,11 @@ import type { MouseEvent, ReactElement, ReactNode } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { findZib, iconOf, openDocument, titleOf } from "./documents.ts";
+import { useCardCounts } from "./card_counts.ts";
+import { findZib, iconOf, openDocument, titleOf, useZib } from "./documents.ts";
 
 /** The quiet line under the title: where the document stands, and who refers to it. */
 export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
@@ -13,6 +14,7 @@ export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
     <div className="mt-1.5 mb-[22px] flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} />
       <References zibId={zibId} />
+      <CardFact zibId={zibId} />
     </div>
   );
 }
@@ -64,6 +66,18 @@ async function showReferences(zibId: string, anchor: Element): Promise<void> {
     return { label: titleOf(line), description: around && titleOf(around), action: () => void line.goToZib() };
   });
   showMenu(anchor, entries);
+}
+
+function CardFact({ zibId }: { zibId: string }): ReactElement | null {
+  const { all, due } = useCardCounts(useZib(zibId));
+  if (all === 0) return null;
+  const count = all === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: all });
+  return (
+    <span className="flex items-center gap-1.5">
+      <LayersIcon size={14} />
+      {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
+    </span>
+  );
 }
 
 interface FactProps {

@@ -6,7 +6,7 @@ import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { MoonIcon, PlusIcon, TranslateIcon } from "#client/ui/icons/icons.ts";
+import { KeyboardV2Icon, MoonIcon, PlusIcon, TranslateIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
@@ -53,9 +53,19 @@ function menuEntries(): MenuEntry[] {
         action: () => void UserDataStore.darkMode.set(value as keyof typeof themes),
       })),
     },
+    {
+      label: translate("Keyboard shortcuts"),
+      artwork: KeyboardV2Icon,
+      shortcut: "F1",
+      action: () => void showKeyboardShortcuts(),
+    },
     // Translations come from the web application.
     ...(webAppBaseUrl ? [languageMenu()] : []),
   ];
+}
+
+async function showKeyboardShortcuts(): Promise<void> {
+  (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts();
 }
 
 function languageMenu(): MenuEntry {

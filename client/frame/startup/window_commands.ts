@@ -28,6 +28,9 @@ export const windowCommands: CommandActions = {
   newTab: { run: openNewTab },
   closeTab: { run: () => tabs.currentId && tabs.close(tabs.currentId) },
   reopenTab: { run: () => tabs.reopenClosed() },
+  keyboardShortcuts: {
+    run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
+  },
   renameTab: { run: () => FastSession.triggerRenameCurrentTab.set(true) },
   pinDocument: onPane((paneId) => {
     const zib = zibIn(paneId);

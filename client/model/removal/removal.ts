@@ -59,6 +59,7 @@ export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
 }
 
 const LARGE_REMOVAL = 100;
+const CHILDREN_AT_ONCE = 500;
 const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
 
@@ -149,7 +150,9 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
   const removed: ZibObject[] = [];
   const met = new Set<string>();
   const rest = [zib];
+  const collection = getZibCollection(zib.owner);
   const slices = new TimeSlices();
+  await zib.getTinyGraphAsync();
   while (rest.length > 0) {
     await slices.pause();
     const next = rest.pop()!;
@@ -160,7 +163,12 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
       continue;
     }
     removed.push(next);
-    rest.push(...(await next.childrenZibAsync()));
+    const children = next.childrenZibUnsortedNumberIds();
+    for (let i = 0; i < children.length; i += CHILDREN_AT_ONCE) {
+      const some = await collection.findManyFromNumberIdsAsync(children.slice(i, i + CHILDREN_AT_ONCE));
+      rest.push(...some.filter((child) => child.parent === next._id));
+      await slices.pause();
+    }
   }
   return removed;
 }

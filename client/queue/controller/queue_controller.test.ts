@@ -140,7 +140,7 @@ test("loading that failed can be tried again", async () => {
   await settle();
   expect([queue.currentCard, world.failures]).toEqual([expect.objectContaining({ hasFailed: true }), 1]);
   world.load = async () => {};
-  queue.tryAgain();
+  queue.leaveSlide();
   await settle();
   expect(shown()).toBe("a");
 });

@@ -13,6 +13,7 @@ import {
   type LoadingItem,
   type QueueItem,
   queueItemKey,
+  type SlideItem,
 } from "../queue_items.ts";
 import { AnswerWrites } from "./answer_writes.ts";
 import { QueueLoader } from "./queue_loader.ts";
@@ -74,11 +75,6 @@ export class QueueController {
     this.showNext();
   }
 
-  /** After loading has failed. */
-  tryAgain(): void {
-    this.showNext();
-  }
-
   /** Nothing changes on screen after that; answers on their way are still written. */
   stop(): void {
     this.hasStopped = true;
@@ -117,6 +113,18 @@ export class QueueController {
   /** The user wants the cards that others have given away too. */
   practiceBuriedCards(): void {
     if (this.buried) this.buried.practiceBuriedCards = true;
+    this.showNext();
+  }
+
+  /** Shows the slide before the card on screen, which the user has not seen yet. */
+  interrupt(slide: SlideItem): void {
+    const current = this.current.getNonReactive();
+    if (isCardItem(current)) this.addToFront.addCardsToFront([current]);
+    this.show(slide);
+  }
+
+  /** The user goes on, or tries again what has failed. */
+  leaveSlide(): void {
     this.showNext();
   }
 

@@ -5,9 +5,14 @@ import {
   getTodaysDailyGoalInfo,
   getTodaysDailyGoalProgressIncludingPending,
 } from "#client/cards/goals/daily_goal.ts";
-import { getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
+import {
+  clearTodaysDailyGoalRecords,
+  computeAndSaveTodaysTargetNumberOfItems,
+  getCardsTodayTarget,
+} from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {
   computeGlobalGoalDisplay,
@@ -40,6 +45,20 @@ export function getQueueGoalDisplay(queue: QueueOfGoal): GoalDisplayInfo {
     goalProgress: progress?.progress,
     satisfiedExamCredit: progress?.satisfiedExamCredit,
   });
+}
+
+/**
+ * A goal from the morning knows nothing of the cards that were written since. Until the first answer of the day it can still
+ * follow them.
+ */
+export async function renewGoalBeforePractice(knowledgeBaseId: string, numDue: number): Promise<void> {
+  const { hasBegun, known } = Tracker.nonreactive(() => ({
+    hasBegun: getQueueActionsTodayIncludingPending(knowledgeBaseId) > 0,
+    known: getTodaysDailyGoalInfo(knowledgeBaseId)?.totalGoalWithDueCount?.numCurrentlyDue,
+  }));
+  if (hasBegun || known === undefined || known >= numDue) return;
+  await clearTodaysDailyGoalRecords(knowledgeBaseId);
+  await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: "practice_queue_opened" });
 }
 
 /** The exam that the deck belongs to, or the active decks, if they have a part in today's goal. */

@@ -4,6 +4,7 @@ import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 
@@ -31,6 +32,9 @@ export function CardEditor({ card, onDone }: { card: QueueCard; onDone(): void }
       const isDone = event.key === "Escape" || (event.key === "Enter" && (event.ctrlKey || event.metaKey));
       if (!isDone || event.defaultPrevented) return;
       event.preventDefault();
+      // The next key is for the card, although the editor is still there.
+      FocusManager.blurFocusedElement();
+      (document.activeElement as HTMLElement | null)?.blur();
       latestOnDone.current();
     };
     box.addEventListener("keydown", onKeyDown);

@@ -11,6 +11,7 @@ import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import { AnswerLine, AnswerLines } from "./answer_lines.tsx";
+import { ExtraDetails, ExtraSlots } from "./extra_lines.tsx";
 import { grades } from "./grading_buttons.tsx";
 import { MultipleChoicePrompt } from "./multiple_choice_prompt.tsx";
 import { TypedAnswerResult } from "./typed_answer_views.tsx";
@@ -43,7 +44,14 @@ export function CardView({ card }: { card: QueueCard }): ReactElement {
           <RichTextViewer richText={face.question} />
         )}
       </div>
+      <ExtraSlots zib={q} side="front" />
       <Answer card={card} face={face} isRevealed={isRevealed} />
+      {isRevealed && (
+        <>
+          <ExtraSlots zib={q} side="back" />
+          <ExtraDetails zib={q} />
+        </>
+      )}
     </article>
   );
 }

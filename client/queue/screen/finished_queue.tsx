@@ -10,7 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import type { Practice } from "./practice.ts";
-import { QueueSlide } from "./slides.tsx";
+import { QueueSlide, SlidePicture } from "./slides.tsx";
 
 interface Outlook {
   hasCards: boolean;
@@ -41,11 +41,7 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
   const streakText = streakDays > 1 ? translate("{{days, number}} days in a row.", { days: streakDays }) : "";
   return (
     <QueueSlide
-      picture={
-        <span className="mb-5 grid size-14 place-items-center rounded-full zq-clr-background-success zq-clr-content-success">
-          <CheckIcon size={28} />
-        </span>
-      }
+      picture={<SlidePicture icon={CheckIcon} isSuccess />}
       title={titleFor(numDone, !!scope.subQueueId)}
       text={[streakText, leftText, nextText].filter(Boolean).join(" ")}
       onContinue={
@@ -77,11 +73,7 @@ function titleFor(numDone: number, isDeck: boolean): string {
 function NoCards(): ReactElement {
   return (
     <QueueSlide
-      picture={
-        <span className="mb-5 grid size-14 place-items-center rounded-full zq-clr-background-tertiary zq-clr-content-secondary">
-          <LayersIcon size={26} />
-        </span>
-      }
+      picture={<SlidePicture icon={LayersIcon} />}
       title={translate("Begin practicing by creating your first flashcard!")}
       text={translate("In any note, type a question, then >> and the answer. It comes back here on the right day.")}
       onContinue={{ label: translate("Create a Flashcard"), run: () => void writeFirstCard() }}

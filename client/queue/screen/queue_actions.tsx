@@ -3,7 +3,7 @@ import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { cardActions } from "../card/card_actions.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
@@ -57,15 +57,18 @@ function menuFor(item: CardItem, practice: Practice): MenuEntry[] {
 }
 
 function Progress({ goal }: { goal: GoalDisplayInfo }): ReactElement | null {
-  const { goalKind, goalTarget: total, studiedToday: done } = goal;
+  const { goalKind, goalTarget: total, isFirstGoalDone, studiedToday: done } = goal;
   if (total === 0) return null;
-  const text =
-    goalKind === "due"
-      ? translate("of {{total, number}}", { total })
-      : translate("of {{total, number}} today", { total });
+  const isOfOneDeck = goalKind === "due";
   return (
-    <span className="mr-1 whitespace-nowrap tabular-nums">
-      <span className="font-semibold zq-clr-content-primary">{done}</span> {text}
+    <span className="mr-1 flex items-center gap-1 whitespace-nowrap tabular-nums">
+      {isFirstGoalDone && <CheckIcon size={16} className="zq-clr-content-success" />}
+      <span className="font-semibold zq-clr-content-primary">{done}</span>
+      {isFirstGoalDone
+        ? translate("today")
+        : isOfOneDeck
+          ? translate("of {{total, number}}", { total })
+          : translate("of {{total, number}} today", { total })}
     </span>
   );
 }

@@ -12,6 +12,7 @@ import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import type { PracticeScope } from "../controller/due_cards.ts";
+import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { isCardItem } from "../queue_items.ts";
 import { CardEditor } from "./card_editor.tsx";
 import { CardView } from "./card_view.tsx";
@@ -89,7 +90,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
       <ProgressBar
         className="shrink-0 rounded-none"
         color="success"
-        percentage={goal.goalTarget > 0 ? (goal.studiedToday / goal.goalTarget) * 100 : 0}
+        percentage={percentageOf(goal)}
         aria-label={translate("Today's goal")}
       />
       <div className="min-h-0 flex-1 overflow-y-auto px-6">
@@ -107,6 +108,12 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
       </div>
     </div>
   );
+}
+
+/** A goal that was reached stays so, however many cards are left. */
+function percentageOf({ goalTarget, isFirstGoalDone, studiedToday }: GoalDisplayInfo): number {
+  if (isFirstGoalDone) return 100;
+  return goalTarget > 0 ? (studiedToday / goalTarget) * 100 : 0;
 }
 
 function CardWithControls({ card, practice }: { card: QueueCard; practice: Practice }): ReactElement {

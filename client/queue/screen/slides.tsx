@@ -1,14 +1,19 @@
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { getCurrentStreakDays } from "#client/cards/practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { TrophyIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { LoadingItem, SlideItem } from "../queue_items.ts";
 import type { Practice } from "./practice.ts";
 
 /** What stands in place of a card while the queue waits for something, or for somebody. */
 export function Slide({ item, practice }: { item: SlideItem; practice: Practice }): ReactElement {
   if (item.QueueType === "Loading") return <LoadingSlide key={item.id} item={item} practice={practice} />;
+  if (item.QueueType === "GoalReached") return <GoalReachedSlide practice={practice} />;
   const { numBuriedCards: count } = item;
   return (
     <QueueSlide
@@ -21,6 +26,34 @@ export function Slide({ item, practice }: { item: SlideItem; practice: Practice 
       onContinue={{ label: translate("Leave them for later"), run: () => practice.queue.finish() }}
       onOther={{ label: translate("Practise them now"), run: () => practice.queue.practiceBuriedCards() }}
     />
+  );
+}
+
+function GoalReachedSlide({ practice }: { practice: Practice }): ReactElement {
+  const { goal, streakDays } = useReactive(
+    () => ({ goal: practice.goal, streakDays: getCurrentStreakDays(practice.scope.knowledgeBaseId) }),
+    [practice],
+    "goalReached",
+  );
+  return (
+    <QueueSlide
+      picture={<SlidePicture icon={TrophyIcon} isSuccess />}
+      title={translate("Today's goal is reached: {{count, number}} cards", { count: goal.firstGoalTarget })}
+      text={streakDays > 1 ? translate("{{days, number}} days in a row.", { days: streakDays }) : undefined}
+      onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
+      onOther={{ label: translate("Enough for today"), run: () => practice.queue.finish() }}
+    />
+  );
+}
+
+export function SlidePicture({ icon: Picture, isSuccess }: { icon: Icon; isSuccess?: boolean }): ReactElement {
+  const look = isSuccess
+    ? "zq-clr-background-success zq-clr-content-success"
+    : "zq-clr-background-tertiary zq-clr-content-secondary";
+  return (
+    <span className={`mb-5 grid size-14 place-items-center rounded-full ${look}`}>
+      <Picture size={26} />
+    </span>
   );
 }
 
@@ -37,7 +70,7 @@ function LoadingSlide({ item, practice }: { item: LoadingItem; practice: Practic
     return (
       <QueueSlide
         title={translate("The cards could not be loaded")}
-        onContinue={{ label: translate("Try again"), run: () => practice.queue.tryAgain() }}
+        onContinue={{ label: translate("Try again"), run: () => practice.queue.leaveSlide() }}
       />
     );
   }

@@ -71,7 +71,7 @@ export function startHeavyWorkerClient(address: string): void {
         if (!(error instanceof WorkerGoneError)) reportStartupFailure(error, linker.missedHeartbeats);
       });
     },
-    onLog: (entry) => reportWorkerError(HEAVY_WORKER_NAME, entry),
+    onLog: (entry) => void reportWorkerError(HEAVY_WORKER_NAME, entry),
     onError(text) {
       addInMemoryLog("recent_worker_errors", text, { source: "worker_linker", workerName: HEAVY_WORKER_NAME });
       if (!heavyWorkerIsStartedFlag.triggered) reportStartupFailure(new Error(text), linker.missedHeartbeats);

@@ -1,0 +1,54 @@
+import type { FilteredView } from "#client/model/needs.ts";
+import { PortalHiddenState } from "#client/records/stored_codes.ts";
+
+const { EXPLICITLY_INCLUDED, NONE } = PortalHiddenState;
+
+/** What the filters of open documents show, by the id of the document. */
+export const lineFilters = new Map<string, LineFilter>();
+
+/** Shows some lines of a document and what they stand in, open, without a change of what is stored. */
+export class LineFilter implements FilteredView {
+  /** Directly below the document. */
+  private readonly included = new Set<string>();
+  private readonly expanded = new Set<string>();
+  private readonly states = new Map<string, PortalHiddenState>();
+
+  constructor(rootId: string, zibIds: Iterable<string>, parentOf: (zibId: string) => string | undefined) {
+    for (const zibId of zibIds) {
+      // The way to many lines is the same.
+      for (let id: string | undefined = zibId; id && id !== rootId && !this.states.has(id); ) {
+        const parentId = parentOf(id);
+        this.states.set(id, EXPLICITLY_INCLUDED);
+        if (parentId === rootId) this.included.add(id);
+        else if (parentId) this.expanded.add(parentId);
+        id = parentId;
+      }
+    }
+  }
+
+  includedIds(): string[] {
+    return [...this.included];
+  }
+
+  setIncluded(zibId: string, isIncluded: boolean): void {
+    if (isIncluded) this.included.add(zibId);
+    else this.included.delete(zibId);
+  }
+
+  isExpanded(zibId: string): boolean {
+    return this.expanded.has(zibId);
+  }
+
+  setExpanded(zibId: string, isExpanded: boolean): void {
+    if (isExpanded) this.expanded.add(zibId);
+    else this.expanded.delete(zibId);
+  }
+
+  hiddenState(zibId: string): PortalHiddenState {
+    return this.states.get(zibId) ?? NONE;
+  }
+
+  setHiddenState(zibId: string, state: PortalHiddenState): void {
+    this.states.set(zibId, state);
+  }
+}

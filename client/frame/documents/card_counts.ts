@@ -1,0 +1,37 @@
+import { useEffect, useState } from "react";
+import { Cards } from "#client/cards/card/card_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+
+export interface CardCounts {
+  all: number;
+  due: number;
+}
+
+/** Cards come and go in bursts, while somebody writes or practises. */
+const RECOUNT_DELAY_MS = 1000;
+const NO_CARDS: CardCounts = { all: 0, due: 0 };
+
+/** The cards that a document holds. */
+export function useCardCounts(zib: ZibObject | undefined): CardCounts {
+  const [counted, setCounted] = useState<{ zib: ZibObject; counts: CardCounts }>();
+  useEffect(() => {
+    if (!zib) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+    const count = async () => {
+      timer = undefined;
+      const [all, due] = await Promise.all([zib.allCramItemsCount({ onlyDueCards: false }), zib.allCramItemsCount()]);
+      if (!isOver) setCounted({ zib, counts: { all, due } });
+    };
+    const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(() => {
+      timer ??= setTimeout(count, RECOUNT_DELAY_MS);
+    });
+    void count();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+      stopListening();
+    };
+  }, [zib]);
+  return counted && counted.zib === zib ? counted.counts : NO_CARDS;
+}
