@@ -69,10 +69,13 @@ test("finds and replaces text in the open document", async () => {
   const painted = () => page.evaluate(() => [...CSS.highlights.values()].flatMap((each) => [...each].map(String)));
   await expect.poll(painted).toEqual(["cell", "cell", "Cell"]);
 
+  const lines = () => page.locator(".outline-text").allTextContents();
+  await press(page, "Control+f");
+  await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls"]);
   await press(page, "Control+f", "Tab", "unit");
   await page.locator('[data-test="Ctrl F Replace Button"]').click();
   await page.getByText("units have unit walls").waitFor();
   await press(page, "Escape", "Control+z");
   await page.getByText("cells have Cell walls").waitFor();
-  await page.getByText("a cell divides").waitFor();
+  await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here"]);
 });

@@ -124,6 +124,47 @@ test("lines are copied with what is below them, and cut lines move", async () =>
   expect(await stored()).toBe("a\n  a1\n  b\na\n  a1");
 });
 
+test("cut lines are dimmed until they are pasted", async () => {
+  await show("doc\n  a\n    a1\n  b");
+  const dimmed = () => page.locator(".is-cut").allTextContents();
+  await line("a").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Control+x");
+  expect(await dimmed()).toEqual(["a", "a1"]);
+  await line("b").locator(".outline-text").click();
+  await press("Control+v");
+  expect([await dimmed(), await stored()]).toEqual([[], "b\na\n  a1"]);
+});
+
+test("a copied line, pasted onto selected ones, becomes their tag", async () => {
+  await show("doc\n  a\n  b\n  TagTagTagTagTagTa");
+  await line("TagTagTagTagTagTa").locator(".outline-text").click();
+  await press("Control+c");
+  await line("a").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Shift+ArrowDown", "Control+v");
+  await expect.poll(() => page.locator(".outline-tag").count()).toBe(2);
+});
+
+test("pasted as plain text signs stay, and all in one line when the user wants it", async () => {
+  await show("doc\n  a");
+  await page.evaluate(() => navigator.clipboard.writeText("- **x**\n- y"));
+  await line("a").locator(".outline-text").click();
+  await press("End", "Control+Shift+v");
+  await expect.poll(stored).toBe("a\n- **x**\n- y");
+  await press("End", "Control+Alt+v");
+  await expect.poll(stored).toBe("a\n- **x**\n- y- **x**\n- y");
+});
+
+test("what the first lines in view stand in is kept above them", async () => {
+  await show(`doc\n  a\n    b\n${Array.from({ length: 80 }, (_, i) => `      c${i}`).join("\n")}`);
+  const kept = () => page.locator(".outline-sticky-line").allTextContents();
+  expect(await kept()).toEqual([]);
+  await page.evaluate(() => document.querySelector("#scroller")!.scrollTo(0, 1000));
+  await expect.poll(kept).toEqual(["a", "b"]);
+  await page.locator(".outline-sticky-line", { hasText: "b" }).click();
+  await press("End", "!");
+  await expect.poll(() => line("b!").count()).toBe(1);
+});
+
 test("a text of several lines is pasted as lines", async () => {
   await show("doc\n  a\n  b");
   await page.evaluate(() => navigator.clipboard.writeText("- one\n  - two\nthree"));

@@ -1,6 +1,6 @@
-import type { CommandActions } from "#client/editor/commands/command_action.ts";
+import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
-import { shownOutlines } from "./find/open_find_bars.ts";
+import { CtrlFSearchMode, shownOutlines } from "./find/open_find_bars.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 
 /** What the commands for finding notes do, and those that ask for a note before they act. */
@@ -10,13 +10,19 @@ export const finderCommands: CommandActions = {
   mergeBullet: { run: (lookup) => openFor(lookup, "merge") },
   addTag: { run: (lookup) => openFor(lookup, "tag") },
   removeTag: { run: (lookup) => openFor(lookup, "remove-tag") },
-  /** In the document with the caret, else in the one that was opened last. */
-  find: {
-    run({ outline = [...shownOutlines].at(-1) }) {
-      if (outline) withScreens(({ showFindBar }) => showFindBar(outline));
-    },
-  },
+  searchDescendants: { run: ({ nodes: [line] }) => open({ kind: "search", parentContextId: line?.zibId }) },
+  find: findBarIn(CtrlFSearchMode.FIND),
+  filter: findBarIn(CtrlFSearchMode.FILTER),
 };
+
+/** In the document with the caret, else in the one that was opened last. */
+function findBarIn(mode: CtrlFSearchMode): CommandAction {
+  return {
+    run({ outline = [...shownOutlines].at(-1) }) {
+      if (outline) withScreens(({ showFindBar }) => showFindBar(outline, mode));
+    },
+  };
+}
 
 type Screens = typeof import("./finder_screens.tsx");
 let screens: Screens | undefined;

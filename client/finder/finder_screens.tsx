@@ -3,7 +3,7 @@ import type { HierarchyEditorTreeController } from "#client/editor/outline/contr
 import { Tracker } from "#client/runtime/tracker.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { CtrlFSearchBar } from "./find/find_bar.tsx";
-import { CtrlFSearchMode, openFindBars } from "./find/open_find_bars.ts";
+import { type CtrlFSearchMode, openFindBars } from "./find/open_find_bars.ts";
 import { Omnibar } from "./omnibar/omnibar.tsx";
 import { type OmnibarRequest, promptOf } from "./omnibar/omnibar_kinds.ts";
 
@@ -18,7 +18,7 @@ export function showOmnibar(request: OmnibarRequest): void {
   flushSync(() => Tracker.flush());
 }
 
-export function showFindBar(outline: HierarchyEditorTreeController): void {
-  openFindBars.set(outline, { mode: CtrlFSearchMode.FIND, FindBar: CtrlFSearchBar });
+export function showFindBar(outline: HierarchyEditorTreeController, mode: CtrlFSearchMode): void {
+  openFindBars.set(outline, { mode, FindBar: CtrlFSearchBar });
   flushSync(() => Tracker.flush());
 }

@@ -1,3 +1,4 @@
+import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { service } from "#libs/shared/service.ts";
@@ -85,4 +86,17 @@ export const outlineViews = service<{
 export const undoFocus = service<{ take(): unknown; restore(focus: unknown): void }>("undoFocus", {
   take: () => undefined,
   restore() {},
+});
+
+/** The application's focus, for methods that also run in the heavy worker: there nothing has it. */
+export const lazyFocusManager = service<{
+  getFocusedElementId(): FocusId | undefined;
+  getFocusProps(): FocusProps | undefined;
+  setFocusedElementId(path: FocusId | undefined): void;
+  setFocusedElementProps(props: FocusProps | undefined): void;
+}>("lazyFocusManager", {
+  getFocusedElementId: () => undefined,
+  getFocusProps: () => undefined,
+  setFocusedElementId() {},
+  setFocusedElementProps() {},
 });

@@ -95,7 +95,10 @@ async function openUpkeep(knowledgeBaseId: KnowledgeBaseId): Promise<IndexUpkeep
 
 class IndexUpkeep {
   private readonly writer: IndexWriter;
+  /** Every note has had its turn. */
   private isSeeded = false;
+  /** Until all are pending, an empty list of pending notes means nothing. */
+  private isNotingAll = false;
   private readonly changed = new Set<string>();
   private readonly noteTimer = new NamedTimer("noteChangesForSearch", () => this.wake(), NOTE_DELAY_MS);
   private working?: Promise<void>;
@@ -108,23 +111,32 @@ class IndexUpkeep {
     this.writer = new IndexWriter(db, graph);
   }
 
+  /** Listens first: what changes while the stored notes are looked through must not be missed. */
   async start(): Promise<void> {
+    const stopListening = this.listen();
+    try {
+      await localStore().flushToDatabaseStore("search");
+      this.isSeeded = (await getKeyValueStoreValue(this.knowledgeBaseId, SEEDED)) !== null;
+      const upTo = await getKeyValueStoreValue(this.knowledgeBaseId, NOTED_UP_TO);
+      if (upTo === null) await this.noteAll();
+      else await this.noteSince(Number(upTo) - LATEST_HAND_OVER_MS);
+    } catch (error) {
+      stopListening();
+      throw error;
+    }
+    this.tellWhetherSeeded();
+    this.wake();
+  }
+
+  private listen(): () => void {
     const { ReactiveStore } = getZibCollection(this.knowledgeBaseId);
     const startedAt = currentTimeMs();
-    ReactiveStore.changes.addListener((change) => {
-      const isEdit = change.paths ? change.paths.some((path) => indexedFields.has(topLevelField(path))) : true;
+    return ReactiveStore.changes.addListener(({ _id, paths }) => {
+      const isEdit = paths?.some((path) => indexedFields.has(topLevelField(path))) ?? true;
       // Notes that are only read into memory are told of too.
-      const time = ReactiveStore.findOneRaw(change._id)?.[Y_LAST_LOCAL_TIME] ?? startedAt;
-      if (isEdit && time >= startedAt - LATEST_HAND_OVER_MS) this.noteSoon(change._id);
+      const time = ReactiveStore.findOneRaw(_id)?.[Y_LAST_LOCAL_TIME] ?? startedAt;
+      if (isEdit && time >= startedAt - LATEST_HAND_OVER_MS) this.noteSoon(_id);
     });
-    await localStore().flushToDatabaseStore("search");
-    this.isSeeded = (await getKeyValueStoreValue(this.knowledgeBaseId, SEEDED)) !== null;
-    const upTo = await getKeyValueStoreValue(this.knowledgeBaseId, NOTED_UP_TO);
-    if (upTo === null) await this.noteAll();
-    else await this.noteSince(Number(upTo) - LATEST_HAND_OVER_MS);
-    TabSyncedSession.loadedSearchCache(this.knowledgeBaseId).set(this.isSeeded);
-    TabSyncedSession.searchLoading.set(!this.isSeeded);
-    this.wake();
   }
 
   async finish(): Promise<void> {
@@ -168,6 +180,7 @@ class IndexUpkeep {
   }
 
   private wake(): void {
+    if (this.isNotingAll) return;
     this.working ??= this.work().finally(() => {
       this.working = undefined;
       if (this.changed.size > 0) this.noteTimer.startIfNotRunning();
@@ -180,12 +193,15 @@ class IndexUpkeep {
         do await this.noteChanged();
         while (await this.updateNext());
       });
+      this.writer.forgetTexts();
       if (!this.isSeeded) await this.run(SET_FLAG, SEEDED, "true");
       this.setSeeded(true);
     } catch (error) {
-      // Nothing is lost: what was not written is still pending.
+      // Nothing is lost: what was not written is still pending. Nobody is kept from their notes until then.
       captureException(error);
-      setTimeout(() => this.wake(), RETRY_MS);
+      TabSyncedSession.loadedSearchCache(this.knowledgeBaseId).set(true);
+      await sleep(RETRY_MS);
+      this.noteTimer.startIfNotRunning();
     }
   }
 
@@ -227,14 +243,19 @@ class IndexUpkeep {
   private async noteAll(): Promise<void> {
     const startedAt = currentTimeMs();
     const { last } = this.graph.graph.zibs;
-    for (let from = 0; from <= last; from += NOTED_AT_ONCE) {
-      await this.run(
-        `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM quanta WHERE ${X_NUMBER_ID} > ? AND ${X_NUMBER_ID} <= ?`,
-        from,
-        from + NOTED_AT_ONCE,
-      );
+    this.isNotingAll = true;
+    try {
+      for (let from = 0; from <= last; from += NOTED_AT_ONCE) {
+        await this.run(
+          `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM quanta WHERE ${X_NUMBER_ID} > ? AND ${X_NUMBER_ID} <= ?`,
+          from,
+          from + NOTED_AT_ONCE,
+        );
+      }
+      await this.run(SET_FLAG, NOTED_UP_TO, String(startedAt));
+    } finally {
+      this.isNotingAll = false;
     }
-    await this.run(SET_FLAG, NOTED_UP_TO, String(startedAt));
   }
 
   private async noteSince(time: number): Promise<void> {
@@ -249,8 +270,12 @@ class IndexUpkeep {
   private setSeeded(isSeeded: boolean): void {
     if (this.isSeeded === isSeeded) return;
     this.isSeeded = isSeeded;
-    TabSyncedSession.searchLoading.set(!isSeeded);
-    TabSyncedSession.loadedSearchCache(this.knowledgeBaseId).set(isSeeded);
+    this.tellWhetherSeeded();
+  }
+
+  private tellWhetherSeeded(): void {
+    TabSyncedSession.searchLoading.set(!this.isSeeded);
+    TabSyncedSession.loadedSearchCache(this.knowledgeBaseId).set(this.isSeeded);
   }
 
   private async run(text: string, ...values: SqlValue[]): Promise<SqlRow[]> {

@@ -63,6 +63,10 @@ export class IndexWriter {
     ]);
   }
 
+  forgetTexts(): void {
+    this.texts.forgetAll();
+  }
+
   private rowsOf(note: StoredNote, old: StoredRow | undefined): IndexedRow[] {
     try {
       return rowsOfNote(note, this.graph, this.texts, { freq: old?.freq ?? 0, freq_time: old?.freq_time ?? 0 });

@@ -103,7 +103,7 @@ export class NoteTexts {
     return notes;
   }
 
-  private forgetAll(): void {
+  forgetAll(): void {
     this.byId.clear();
     this.byNumber.clear();
   }

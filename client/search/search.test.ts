@@ -91,6 +91,17 @@ test("a quoted phrase has to be there as it is", async () => {
   expect(await app.find('"quick brown"')).toEqual(["the quick brown fox"]);
 });
 
+test("the database server may be restarted while notes are being listed", async () => {
+  const folder = await make("Constellations");
+  await Promise.all(Array.from({ length: 120 }, (_, index) => make(`Star number ${index}`, folder)));
+  const listing = app.waitForSearchToFlush(app.knowledgeBaseId);
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  await server.restart();
+  app.tellServer();
+  await listing;
+  await expect.poll(() => app.find("star", { numResults: 200 }), { timeout: 15_000 }).toHaveLength(120);
+});
+
 test("goes on where a killed process stopped", async () => {
   const late = await make("Written in the last moment");
   await app.flush();

@@ -6,6 +6,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
@@ -111,7 +112,8 @@ class SearchRun {
       await this.collect((limit) => this.engine.candidates(this.words, limit, isMeant), context, true);
     }
     if ((linked || includeAllZib) && this.found.size < this.numResults) {
-      const numbers = linked && [...linked];
+      const below = context === undefined ? undefined : descendantsInOrder(this.graph.graph, context);
+      const numbers = linked ? [...linked].filter((note) => isMeant?.(note) ?? true) : below;
       await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
     }
     const hits = [...this.found.values()].sort(byCost).slice(0, this.numResults);

@@ -1,5 +1,5 @@
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 
@@ -19,7 +19,7 @@ export function prepSearchCache(knowledgeBaseId: KnowledgeBaseId): Promise<void>
 }
 
 /** Resolves when everything that was written until now can be found. Never call it inside a write. */
-export async function waitForSearchToFlush(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+export async function waitForSearchToFlush(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees("waitForSearchToFlush");
   await finish(resolveKnowledgeBaseId(knowledgeBaseId));
 }

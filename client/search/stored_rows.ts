@@ -131,7 +131,8 @@ export class SearchInfoReader {
       ? {
           own: above.own + key.own,
           reference: above.reference + key.reference,
-          path: [...above.path, { zibId: row.zib, text: shownText(row.key) }],
+          // The notes that stand for powerups hold others for the program's sake.
+          path: row.powerup ? above.path : [...above.path, { zibId: row.zib, text: shownText(row.key) }],
         }
       : above;
     this.textsBelow.set(x, texts);

@@ -1,3 +1,4 @@
+import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import { declareSession, SessionFamily, SessionValue } from "./session_var.ts";
 
 /**
@@ -72,9 +73,11 @@ export const FastSession = declareSession({
   forceAllowStats: unset<boolean>(),
 
   // Focus and editing
-  focusedElementId: value<any[]>([]),
-  editedPrevFocusedElementId: value<any[]>([]),
-  focusedElementProps: unset<any>(),
+  /** Written by the focus manager. */
+  focusedElementId: value<FocusId | undefined>([]),
+  /** What had the focus when it left the note that was edited last. */
+  editedPrevFocusedElementId: value<FocusId | undefined>([]),
+  focusedElementProps: unset<FocusProps>(),
   currentZibBeingEdited: unset<string>(),
   activeFocusBlurringAction: orNull<string>(),
   /** The key that was pressed while such an action ran. */

@@ -1,3 +1,4 @@
+import { Tracker } from "#client/runtime/tracker.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { FastSessionStore } from "#client/storage/documents/settings_stores.ts";
 
@@ -11,6 +12,10 @@ export class SessionVar<T> {
   /** Reactive. */
   get(): T {
     return FastSessionStore.has(this.key) ? (FastSessionStore.get(this.key) as T) : this.defaultValue;
+  }
+
+  getNonReactive(): T {
+    return Tracker.nonreactive(() => this.get());
   }
 
   set(value: T): void {

@@ -1,8 +1,9 @@
 import { createElement, Fragment, isValidElement, type ReactNode } from "react";
-import { toasts } from "#client/model/needs.ts";
+import { lazyFocusManager, toasts } from "#client/model/needs.ts";
 import { translatedParts } from "#client/runtime/needs.ts";
 import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
 import { provide } from "#libs/shared/service.ts";
+import { FocusManager } from "./focus/focus_manager.ts";
 import { useReactive } from "./hooks/use_reactive.ts";
 import { toast } from "./popups/toast.ts";
 
@@ -10,6 +11,7 @@ import { toast } from "./popups/toast.ts";
 export function provideUiServices(): void {
   setTrackerHookImplementation(useReactive);
   provide(toasts, toast);
+  provide(lazyFocusManager, FocusManager);
   provide(translatedParts, { join: joinParts });
 }
 

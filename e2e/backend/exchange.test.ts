@@ -149,20 +149,21 @@ test("a large download goes on after crashes: what is staged goes in first, and 
 
   backend.largestBatch = 700;
   let crashes = 0;
-  for (let isDone = false; !isDone; crashes++) {
+  for (; ; crashes++) {
     const device = await open(there);
     const theirs = device.notes(table);
     await theirs.hasInitialized.waitUntilTrue();
     const crash = new Promise<false>((resolve) =>
       setTimeout(() => resolve(false), crashes < 4 ? Math.random() * 600 : 30_000),
     );
-    isDone = await Promise.race([device.sync.syncAll("test").then(() => true), crash]);
-    if (!isDone) {
-      expect(theirs.isNotDoingFirstSync()).toBe(false);
-      device.kill();
-    } else expect(theirs.isNotDoingFirstSync()).toBe(true);
+    const isDone = await Promise.race([device.sync.syncAll("test").then(() => true), crash]);
+    // The first exchange counts as finished only when everything is in the database.
+    if (theirs.isNotDoingFirstSync()) expect(await rows(there, table)).toHaveLength(3000);
+    if (isDone) break;
+    device.kill();
+    await servers[there].restart();
   }
-  expect(crashes).toBeGreaterThan(1);
+  expect(crashes).toBeGreaterThan(0);
   expect(await rows(there, table)).toEqual(await rows(0, table));
   expect(await servers[there].query("kessaro-userA", `SELECT _id FROM staged_${table}`)).toEqual([]);
 });

@@ -45,4 +45,14 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     true,
     true,
   ]);
+
+  const { pasteInsertText } = await import("./paste_into_zib.ts");
+  const [first, second] = (await pasteInsertText("- one\n  - below\n- two", known))!;
+  const textsBelow = async (id: string) =>
+    (await getZibCollection(knowledgeBaseId).findOne(id)!.childrenZibAsync()).map((zib) => zib.getKeyAsString());
+  expect([await textsBelow(known._id), await textsBelow(first), await textsBelow(second)]).toEqual([
+    ["one", "two"],
+    ["below"],
+    [],
+  ]);
 });

@@ -15,9 +15,14 @@ export function notePasting(
   return (line) => {
     /** The note whose reference was pasted just now. */
     let pastedId: string | undefined;
+    /** Behind the line, or in place of an empty one. The caret goes on in it. */
     const addPortal = async (zibId: string) => {
-      await outline.texts.flush(node.zibId);
-      await outline.writes.add("pastePortal", () => outline.notes.addPortal(zibId, node.zibId, node.portalId));
+      const { edits, focus, notes, texts, writes } = outline;
+      await texts.flush(node.zibId);
+      const portalId = await writes.add("pastePortal", () => notes.addPortal(zibId, node.zibId, node.portalId));
+      if (!portalId) return;
+      focus.focusOnZib(portalId, zibId);
+      if (edits.isEmpty(node)) edits.removeLines([node], { keepFocus: true });
     };
     const close = () => {
       if (pastedId) void import("./paste_choice.tsx").then(({ hidePasteChoice }) => hidePasteChoice());

@@ -1,5 +1,7 @@
+import { questions } from "#client/model/card_settings/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
-import type { CopiedLine } from "./copied_lines.ts";
+import { type CopiedLine, countLines } from "./copied_lines.ts";
 import { htmlToLineTree } from "./html_lines.ts";
 import { textToLineTree } from "./text_lines.ts";
 
@@ -16,6 +18,17 @@ export async function linesOfPaste({
     if (lines.length > 0) return lines;
   }
   return textToLineTree(text);
+}
+
+/** More lines than this are pasted after a question only. */
+const MANY_LINES = 2500;
+
+export async function isPasteWanted(lines: readonly CopiedLine[]): Promise<boolean> {
+  const count = countLines(lines);
+  if (count <= MANY_LINES) return true;
+  const text =
+    "You're about to paste {{count, number}} bullets. Pasting a large number of bullets into a single document can take some time. Continue?";
+  return questions().confirm(translate(text, { count }));
 }
 
 /** The source of a Markdown file says more than the bare page around it. */

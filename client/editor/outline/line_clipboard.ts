@@ -1,8 +1,6 @@
-import { questions } from "#client/model/card_settings/needs.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { type CopiedLine, countLines, linesToHtml, linesToText, readLines } from "../clipboard/copied_lines.ts";
+import { type CopiedLine, linesToHtml, linesToText, readLines } from "../clipboard/copied_lines.ts";
 import { richTextToLinearEditorText } from "../line/conversion.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { richTextOfLine } from "../line/line_text.ts";
@@ -14,8 +12,6 @@ import type { OutlineParts } from "./outline_parts.ts";
 import { kindOfLook } from "./zib_look.ts";
 
 const COPIED_LINES = "application/x-outline-lines";
-/** More lines than this are pasted after a question only. */
-const MANY_LINES = 2500;
 
 interface CopiedLines {
   lines: CopiedLine[];
@@ -44,7 +40,7 @@ export class LineClipboard {
     const copied = readCopied(paste.entries[COPIED_LINES]);
     if (!target) return false;
     if (!copied) {
-      if (paste.richText || isPlainWords(paste)) return false;
+      if (this.parts.focus.editor && (paste.richText || isPlainWords(paste))) return false;
       void this.pasteFromElsewhere(paste, target);
       return true;
     }
@@ -74,7 +70,7 @@ export class LineClipboard {
   private async pasteFromElsewhere(paste: LinePaste, target: EditorTreeNode): Promise<void> {
     const { edits, focus, notes, tree } = this.parts;
     const { editor } = focus;
-    const { linesOfPaste } = await loadPastedLines();
+    const { isPasteWanted, linesOfPaste } = await loadPastedLines();
     const lines = await linesOfPaste(paste);
     const [line, ...others] = lines;
     if (!line) return;
@@ -88,14 +84,7 @@ export class LineClipboard {
       if (line.kind?.cardDelimiter && !hasDelimiter) edits.markAsCard(target, line.kind.cardDelimiter);
       return;
     }
-    if (await this.isWanted(countLines(lines))) this.insertAt(target, lines);
-  }
-
-  private async isWanted(count: number): Promise<boolean> {
-    if (count <= MANY_LINES) return true;
-    const text =
-      "You're about to paste {{count, number}} bullets. Pasting a large number of bullets into a single document can take some time. Continue?";
-    return questions().confirm(translate(text, { count }));
+    if (await isPasteWanted(lines)) this.insertAt(target, lines);
   }
 
   private placeAfter(target: EditorTreeNode): { parent: EditorTreeNode; index: number } {

@@ -212,8 +212,8 @@ export class MemoryNotes implements NotesPort {
     for (const id of ids) this.change(id, ({ look }) => Object.assign(look, { tags }), { look: true });
   }
 
-  async addPortal(id: string, afterId: string): Promise<void> {
-    this.add(`portal${++this.lastId}`, this.parentOf(afterId), [], [id]);
+  async addPortal(id: string, afterId: string): Promise<string> {
+    return this.add(`portal${++this.lastId}`, this.parentOf(afterId), [], [id]).id;
   }
 
   async makePlain(ids: readonly string[]): Promise<void> {

@@ -90,6 +90,7 @@ export class MountedOutline implements OutlineDisplay {
       nodeAfter: (node) => tree.nodesAsList[node.row + 1],
     });
     this.stickyLines = new StickyLines({
+      scroller,
       texts,
       nodeAt: (y) => this.view.nodeInView(y),
       open: (node) => focus.focusOn(node),
@@ -189,7 +190,9 @@ export class MountedOutline implements OutlineDisplay {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
     if (this.live && nodes.includes(this.live.node)) this.live.takeStoredText();
     this.listPositions.forget();
-    this.view.redraw(nodes, (node) => node === this.live?.node);
+    // The document says of its lines whether they have bullets.
+    const changed = nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
+    this.view.redraw(changed, (node) => node === this.live?.node);
   }
 
   private drawTitle(): void {
@@ -367,8 +370,9 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onPaste(event: ClipboardEvent): void {
-    const { clipboardData: data, target } = event;
-    if (target !== this.element || !data || this.controller.readOnly) return;
+    const { clipboardData: data } = event;
+    // The event comes from where the browser's selection was left. Whole lines are selected while the outline has the focus.
+    if (document.activeElement !== this.element || !data || this.controller.readOnly) return;
     event.preventDefault();
     const paste = readPaste(data);
     if (!tagSelectedLines(this.controller, paste)) this.controller.clipboard.paste(paste);

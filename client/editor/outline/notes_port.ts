@@ -132,8 +132,8 @@ export interface NotesPort {
 
   /** Tags the Zibs with another one. */
   tag(zibIds: readonly string[], tagId: string): Promise<void>;
-  /** Shows the Zib in a portal behind another one. */
-  addPortal(zibId: string, afterId: string, portalId: string): Promise<void>;
+  /** Shows the Zib in a portal behind another one. Answers the portal. */
+  addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined>;
   /** No to-do and no list item any longer. */
   makePlain(zibIds: readonly string[]): Promise<void>;
   /** The line became a card by typing this in front of the answer: ">>", "::" and the like. */

@@ -6,6 +6,7 @@ export const MOST_STICKY_LINES = 3;
 export const STICKY_LINE_HEIGHT = 28;
 
 interface StickyLinesOptions {
+  scroller: HTMLElement;
   texts: TypedTexts;
   /** The line at a height in the view. */
   nodeAt(y: number): EditorTreeNode | undefined;
@@ -19,6 +20,8 @@ export class StickyLines {
 
   constructor(private readonly options: StickyLinesOptions) {
     this.element.className = "outline-sticky";
+    // The browser would leave the padding of the scrolling element free.
+    this.element.style.top = `-${getComputedStyle(options.scroller).paddingTop}`;
     // The caret stays where it is until the line is chosen.
     this.element.addEventListener("pointerdown", (event) => event.stopPropagation());
     this.element.addEventListener("click", (event) => {

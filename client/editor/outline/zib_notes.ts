@@ -260,9 +260,10 @@ export class ZibNotes implements NotesPort {
     for (const zib of await this.collection.findManyAsync([...zibIds])) await zib.addTypeParent(tag);
   }
 
-  async addPortal(zibId: string, afterId: string, portalId: string): Promise<void> {
+  async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {
     const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
-    await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
+    const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
+    return portal?._id;
   }
 
   async makePlain(zibIds: readonly string[]): Promise<void> {

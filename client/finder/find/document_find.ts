@@ -3,9 +3,11 @@ import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/editor_tree_node.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
-import { searchWhileTyping } from "#client/search/search_session.ts";
+import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { replaceText } from "./replace_text.ts";
 
 /** One place in a line. */
@@ -24,15 +26,19 @@ export interface FindState {
 }
 
 const nothingFound: FindState = { numMatches: 0, currentMatch: 0, numHiddenLines: 0 };
-const MAX_HIDDEN = 1000;
 
 /** Finds a text in the lines of an open outline. The title is no line. */
 export class DocumentFind {
   readonly state = new ReactiveVar(nothingFound, undefined, "DocumentFind");
   query = "";
+  /** Shows only the lines that hold the text, and what they stand in. */
+  private isFilter = false;
+  private isFiltered = false;
   private places: readonly FoundPlace[] = [];
-  /** As they are compared, by Zib. Texts change while the bar is open. */
+  /** As they are compared, by Zib. */
   private readonly comparedTexts = new Map<string, string>();
+  /** All lines of the document, in collapsed ones too. */
+  private allLines?: Promise<readonly LineBelow[]>;
   private readonly stopListening: () => void;
 
   constructor(private readonly outline: HierarchyEditorTreeController) {
@@ -41,17 +47,21 @@ export class DocumentFind {
 
   /** Goes to the first match, or stays at the one that was current if it is still there. */
   find(query: string, { staysAtMatch = false } = {}): void {
-    const before = staysAtMatch ? this.current : undefined;
     this.query = query;
-    this.places = this.findPlaces(query);
-    const same = before ? this.places.findIndex((place) => place.node === before.node) : -1;
-    this.goTo(before && same >= 0 ? same + this.clampedIndex(before) : 0);
-    void this.countHiddenLines(query);
+    this.showPlaces(staysAtMatch ? this.current : undefined);
+    void this.lookEverywhere(query, staysAtMatch);
+  }
+
+  filter(isFilter: boolean): void {
+    if (isFilter === this.isFilter) return;
+    this.isFilter = isFilter;
+    this.find(this.query);
   }
 
   /** The texts may have changed anywhere. */
   refresh(): void {
     this.comparedTexts.clear();
+    this.allLines = undefined;
     this.find(this.query, { staysAtMatch: true });
   }
 
@@ -88,47 +98,70 @@ export class DocumentFind {
   }
 
   dispose(): void {
+    this.query = "";
     this.stopListening();
+    this.showAllLines();
   }
 
-  private findPlaces(query: string): FoundPlace[] {
-    const sought = compared(query).trim();
+  private showPlaces(before?: FoundPlace): void {
+    this.places = this.findPlaces();
+    const sameLine = before ? this.places.filter(({ node }) => node === before.node) : [];
+    // The same place in the line, or the last one when the line has fewer now.
+    const same = sameLine[Math.min(before?.index ?? 0, sameLine.length - 1)];
+    this.goTo(same ? this.places.indexOf(same) : 0, same === undefined);
+  }
+
+  private findPlaces(): FoundPlace[] {
+    const sought = compared(this.query).trim();
     if (!sought) return [];
     return this.outline.nodesAsList.flatMap((node) => {
       if (node.depth === 0 || node.nodeType === EditorNodeType.PORTAL) return [];
       if (!this.comparedTextOf(node.zibId).includes(sought)) return [];
-      const matches = findMatches(plainTextOf(this.outline, node.zibId), query);
+      const matches = findMatches(plainTextOf(this.outline, node.zibId), this.query);
       return matches.map((_, index) => ({ node, index }));
     });
   }
 
-  /** Its place in the line, or the last one when the line has fewer now. */
-  private clampedIndex({ node, index }: FoundPlace): number {
-    return Math.min(index, this.places.filter((place) => place.node === node).length - 1);
-  }
-
-  private goTo(position: number): void {
+  private goTo(position: number, scrolls = true): void {
     const numMatches = this.places.length;
     this.state.set({ ...this.state.getNonReactive(), numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
     const { current } = this;
-    if (current) this.outline.display?.scrollTo(current.node);
+    if (current && scrolls) this.outline.display?.scrollTo(current.node);
   }
 
-  /** The index knows them without reading the whole document. */
-  private async countHiddenLines(query: string): Promise<void> {
+  /** Counts the lines in collapsed ones, or shows them when only the found lines are to be seen. */
+  private async lookEverywhere(query: string, staysAtMatch: boolean): Promise<void> {
     const sought = compared(query).trim();
-    const { rootId } = this.outline.tree;
-    const hits = sought
-      ? await searchWhileTyping(query, { parentContextId: rootId, numResults: MAX_HIDDEN }).catch(() => [])
-      : [];
+    if (!sought) {
+      this.showAllLines();
+      this.state.set({ ...this.state.getNonReactive(), numHiddenLines: 0 });
+      return;
+    }
+    const { outline } = this;
+    this.allLines ??= readLinesBelow(outline.tree.rootId);
+    const found = (await this.allLines.catch(() => [])).filter(({ text }) => compared(text).includes(sought));
+    // Something newer is looked for by now.
     if (query !== this.query) return;
-    const hidden = hits.filter(
-      (hit) =>
-        hit.type === "zib" &&
-        this.outline.tree.nodesOf(hit.zibId).length === 0 &&
-        compared(`${hit.text} ${hit.valueText}`).includes(sought),
-    );
+    if (!this.isFilter) this.showAllLines();
+    else {
+      const typedHere = this.places.map(({ node }) => node.zibId);
+      const needed = found.flatMap(({ zibId, aboveIds }) => [zibId, ...aboveIds]);
+      await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...new Set(needed)]);
+      if (query !== this.query || !this.isFilter) return;
+      this.isFiltered = true;
+      outline.showOnly([...new Set([...found.map(({ zibId }) => zibId), ...typedHere])]);
+      await outline.grower.whenDone();
+      this.showPlaces(staysAtMatch ? this.current : undefined);
+    }
+    const hidden = found.filter(({ zibId }) => outline.tree.nodesOf(zibId).length === 0);
     this.state.set({ ...this.state.getNonReactive(), numHiddenLines: hidden.length });
+  }
+
+  private showAllLines(): void {
+    if (!this.isFiltered) return;
+    this.isFiltered = false;
+    this.outline.showOnly(undefined);
+    this.showPlaces();
   }
 
   private comparedTextOf(zibId: string): string {

@@ -17,7 +17,8 @@ import { DocumentFind, type FindState } from "./document_find.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
 
-const { FIND, FILTER_REPLACE } = CtrlFSearchMode;
+const { FIND, FILTER, FILTER_REPLACE } = CtrlFSearchMode;
+const modesInOrder: readonly CtrlFSearchMode[] = [FIND, FILTER, FILTER_REPLACE];
 /** After a change of the notes, how long the bar waits for more. */
 const REFRESH_MS = 300;
 
@@ -36,6 +37,8 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     findField.current?.focus();
     findField.current?.select();
   }, [request]);
+
+  useEffect(() => find.filter(mode !== FIND), [find, mode]);
 
   const setMode = (next: CtrlFSearchMode) => openFindBars.set(outline, { ...request, mode: next });
   /** To where something was found, else back to where it was. */
@@ -66,7 +69,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
       (document.activeElement === replaceField.current ? findField : replaceField).current?.focus();
     } else if (event.key === "Tab" && document.activeElement === findField.current) giveCaretBack();
     else if (event.key.toLowerCase() === "f" && (event.ctrlKey || event.metaKey)) {
-      setMode(mode === FIND ? FILTER_REPLACE : FIND);
+      setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
     } else return;
     event.preventDefault();
     event.stopPropagation();
@@ -87,7 +90,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             ref={findField}
             className="min-w-0 flex-1"
             aria-label={translate("Find")}
-            placeholder={translate("Find")}
+            placeholder={mode === FIND ? translate("Find") : translate("Filter")}
             data-test="Ctrl F Input"
             onFocus={() => noteFocus(FocusContext.CtrlFFind)}
             value={query}
@@ -146,10 +149,16 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
         )}
         <div className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
           <ModeMenu mode={mode} choose={setMode} />
-          {state.numHiddenLines > 0 && (
-            <span data-test="Ctrl F Collapsed Descendants Link">
-              {translate("{{count, number}} results in collapsed bullets", { count: state.numHiddenLines })}
-            </span>
+          {mode === FIND && state.numHiddenLines > 0 && (
+            <button
+              type="button"
+              data-test="Ctrl F Collapsed Descendants Link"
+              className="hover:zq-clr-content-accent hover:underline"
+              onClick={() => setMode(FILTER)}
+            >
+              {translate("{{count, number}} results in collapsed bullets.", { count: state.numHiddenLines })}{" "}
+              {translate("View in Filter Mode")}
+            </button>
           )}
         </div>
       </div>
@@ -160,6 +169,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
 function ModeMenu({ mode, choose }: { mode: CtrlFSearchMode; choose(mode: CtrlFSearchMode): void }): ReactElement {
   const modes = [
     { value: FIND, label: translate("Find"), dataTest: "ctrl-f-find-option" },
+    { value: FILTER, label: translate("Filter"), dataTest: "ctrl-f-filter-option" },
     { value: FILTER_REPLACE, label: translate("Replace"), dataTest: "ctrl-f-replace-option" },
   ];
   return (

@@ -8,6 +8,7 @@ import {
   TOP_LEVEL_ZIB_PLACEHOLDER,
   type ZibHit,
 } from "#client/search/search_hits.ts";
+import type { ZibSearchInfo } from "#client/search/search_info.ts";
 import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -36,7 +37,7 @@ export async function findEntries(
 ): Promise<readonly OmnibarEntry[]> {
   if (request.kind === "remove-tag") return tagsOf(request, query);
   const places = request.kind === "move" ? placesNamed(query) : [];
-  if (query.trim() === "") return [...places, ...(await suggestions(request))];
+  if (query.trim() === "") return [...(await suggestions(request)), ...places];
   const hits = await searchWhileTyping(query, { ...searchOptionsOf(request), numResults });
   return [...places, ...hits];
 }
@@ -54,12 +55,16 @@ async function suggestions(request: OmnibarRequest): Promise<OmnibarEntry[]> {
   if (request.kind === "merge") return getMergeCandidates(request);
   const isMeant = searchOptionsOf(request).filterFn!;
   const isTag = request.kind === "tag";
+  const { parentContextId } = request;
+  const isLikely = (entry: ZibSearchInfo) =>
+    isTag ? entry.NUM_TYPE_CHILDREN_LAZY_CACHE > 0 : entry.IS_DOCUMENT || parentContextId !== undefined;
   const hits = await searchWhileTyping("", {
     includeAllZib: true,
     numResults: NUM_SUGGESTED,
-    filterFn: (entry) => isMeant(entry) && (isTag ? entry.NUM_TYPE_CHILDREN_LAZY_CACHE > 0 : entry.IS_DOCUMENT),
+    parentContextId,
+    filterFn: (entry) => isMeant(entry) && isLikely(entry),
   });
-  if (request.kind !== "search") return hits;
+  if (request.kind !== "search" || parentContextId) return hits;
   const open = await getOpenDocumentResults();
   const openIds = new Set(open.map(({ zibId }) => zibId));
   const others = hits.filter((hit) => hit.type === "zib" && !openIds.has(hit.zibId));
@@ -90,8 +95,8 @@ async function tagsOf({ zibIds = [] }: OmnibarRequest, query: string): Promise<Z
 
 function placesNamed(query: string): PlaceHit[] {
   const places: PlaceHit[] = [
-    { type: TOP_LEVEL_ZIB_PLACEHOLDER, text: translate("Top level") },
     { type: DAILY_DOCUMENT_PLACEHOLDER, text: translate("Today") },
+    { type: TOP_LEVEL_ZIB_PLACEHOLDER, text: translate("Top level") },
   ];
   const wanted = normalizeSearchQuery(query);
   return places.filter(({ text }) => normalizeSearchQuery(text).includes(wanted));

@@ -21,6 +21,8 @@ export interface OmnibarRequest {
   /** The document or portal in which they are seen. */
   portalId?: string;
   onlyFolders?: boolean;
+  /** Only what stands below this note. */
+  parentContextId?: string;
 }
 
 /** What the field asks for. */
@@ -42,11 +44,14 @@ export function promptOf({ kind }: OmnibarRequest): string {
 }
 
 export function searchOptionsOf(request: OmnibarRequest): SearchOptions {
-  const { kind } = request;
+  const { kind, parentContextId } = request;
   return {
+    parentContextId,
     filterFn: (entry) => searchFilterFn(entry, request),
     filterOnlyConcepts: kind === "tag",
-    addNewZibPlaceholder: kind === "search" || kind === "tag",
+    // Only as tags do they mean anything to people.
+    filterPowerups: kind !== "tag",
+    addNewZibPlaceholder: (kind === "search" || kind === "tag") && !parentContextId,
   };
 }
 
@@ -66,7 +71,11 @@ export function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFo
 }
 
 /** What an empty list says, with what to do next. */
-export function emptyTexts({ kind }: OmnibarRequest, hasQuery: boolean): { title: string; description?: string } {
+export function emptyTexts(
+  { kind, parentContextId }: OmnibarRequest,
+  hasQuery: boolean,
+): { title: string; description?: string } {
+  if (parentContextId && !hasQuery) return { title: translate("No children") };
   if (kind !== "add-documents-to-exam-deck") return { title: translate("No results") };
   return hasQuery
     ? { title: translate("No matching documents or folders"), description: translate("Try a different search.") }

@@ -21,7 +21,8 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
     const count = async () => {
       timer = undefined;
       const [all, due] = await Promise.all([zib.allCramItemsCount({ onlyDueCards: false }), zib.allCramItemsCount()]);
-      if (!isOver) setCounted({ zib, counts: { all, due } });
+      // Of a document that was made this moment the worker knows nothing yet.
+      if (!isOver) setCounted({ zib, counts: { all: all ?? 0, due: due ?? 0 } });
     };
     const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(() => {
       timer ??= setTimeout(count, RECOUNT_DELAY_MS);

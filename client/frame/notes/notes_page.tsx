@@ -19,7 +19,10 @@ const ROW_HEIGHT = 44;
 /** All notes, the last edited first. */
 export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
-  const listed = useMemo(() => notes?.filter((note) => note.is_document).sort(byLastEdit), [notes]);
+  const listed = useMemo(
+    () => notes?.filter((note) => note.is_document || note.is_top_level).sort(byLastEdit),
+    [notes],
+  );
   if (!listed) return <div />;
   if (listed.length === 0) return <FirstNote />;
   return (

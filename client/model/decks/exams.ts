@@ -1,6 +1,8 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { beforeZibsAreRemoved } from "../removal/removal.ts";
 import { parseDayText, startOfDay } from "../todos/calendar_days.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
 
@@ -90,6 +92,12 @@ defineZibMethods<DeckExams>(
     },
   },
 );
+
+beforeZibsAreRemoved(async (removed) => {
+  const examIds = new Set(removed.filter((zib) => zib.getExamDate()).map(({ _id }) => _id));
+  if (examIds.size === 0) return;
+  await coreUserSettings.upcomingExams.set((exams) => exams.filter(({ zibId }) => !examIds.has(zibId)));
+});
 
 /** A day alone means that day here, not in the time zone that the platform would take. */
 function parseDate(text: string | undefined): Date | undefined {

@@ -45,6 +45,14 @@ test("in a document without bullets, lines below a heading follow it when it bec
   expect(tree(zib("doc"))).toBe("a a1 a2 b");
 });
 
+test("a heading closes with the lines behind it, as far as the next one of its size", async () => {
+  const zib = await openOutline("doc\n  a\n  b\n  c\n  d\n  e");
+  for (const [id, size] of Object.entries({ a: 2, c: 3, d: 2 })) await zib(id).setFontSize(size);
+  expect(await zib("e").pullSiblingsBelowUnderneathOnCollapse()).toBe(false);
+  expect(await zib("a").pullSiblingsBelowUnderneathOnCollapse()).toBe(true);
+  expect(tree(zib("doc"))).toBe("a(b c) d e");
+});
+
 test("list items are counted from the last line that is none", async () => {
   const item = having(List);
   const zib = await openOutline("p\n  a\n  b\n  x\n  c\n  d", { a: item, b: item, c: item, d: item });

@@ -32,11 +32,15 @@ dayjs.extend(advancedFormat);
 const HOME = ["Orphan"];
 const silently = { pauseUndoRedo: true };
 
-/** Answers how many there were. Waits until no notes are still arriving: their parents may only be late. */
+/**
+ * Sends home whose parent has come back, and parks the others. Answers how many it parked. Waits until no notes are still
+ * arriving: their parents may only be late.
+ */
 export async function parkOrphans(knowledgeBaseId: string): Promise<number> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const collection = getZibCollection(owner) as unknown as ClientCollection<ZibObject>;
   await collection.waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges();
+  await recoverOrphansWhoseParentReturned(owner);
   return withLock(`parkOrphans:${owner}`, async () => {
     const orphans = await collection.findManyAsync(await (await getTinyGraphAsync(owner)).checkOrphansAsync());
     if (orphans.length === 0) return 0;

@@ -61,6 +61,7 @@ defineZibMethods<TagWriting>(
       const cards = tag[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
       if (cards) await this.setCardDirectionFromGenerateCards(cards);
       await this.inferSlotsOnCreation(tag);
+      await applyTemplateOf(tag, this);
       tellOthers(this, tag);
     },
 
@@ -125,6 +126,13 @@ function mayBeUntagged(zib: ZibObject, tag: ZibObject): boolean {
     return false;
   }
   return true;
+}
+
+/** What instances of the tag begin with. A template that the user has chosen before stays. */
+async function applyTemplateOf(tag: ZibObject, instance: ZibObject): Promise<void> {
+  const template = await tag.getAutoApplyTemplateForTag();
+  if (!template || (await instance.getAppliedTemplatesAsync()).length > 0) return;
+  await instance.setTemplate(template, true, { dontShowEmptyWarning: true });
 }
 
 async function removePropertiesOf(zib: ZibObject, tag: ZibObject): Promise<void> {

@@ -49,6 +49,18 @@ test("copies follow their template until the user changes them, and added lines 
   expect([texts(zib("Z")), copyOf(zib("Z"), "B2").getHighlightColor()]).toEqual(["first mine x B2", undefined]);
 });
 
+test("a tag can give its instances a template, in place of none", async () => {
+  const zib = await openTemplate("    A");
+  const other = await zib("tag").createTemplateForTag();
+  await createChildZib(other, { key: ["B"] });
+  await zib("tag").setAutoActivateTemplateForTag(other._id);
+  const fresh = await createChildZib(zib("tag"));
+  await fresh.addTypeParent(zib("tag"));
+  await zib("Z").removeTypeParent(zib("tag"));
+  await zib("Z").addTypeParent(zib("tag"));
+  expect([texts(fresh), texts(zib("Z"))]).toEqual(["B", "A"]);
+});
+
 test("a template that is taken off takes its copies along, and nothing of the user's", async () => {
   const zib = await openTemplate("    A\n      A1\n      A2\n    B");
   await copyOf(zib("Z"), "A1").updateZibProperties({ key: ["mine"] });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { openOutline } from "./test_zibs.ts";
 import type { ZibObject } from "./zib_object.ts";
@@ -109,4 +109,39 @@ test.each([
 ])("%j can be indented: %s, outdented: %s", async (ids, canIndent, canOutdent) => {
   const zib = await openOutline(OUTLINE);
   expect([zib("doc").canIndentZib(ids), zib("doc").canOutdentZib(ids)]).toEqual([canIndent, canOutdent]);
+});
+
+const tableOf = (tagId: string): Partial<ZibDocument> => ({
+  ...portalTo("row"),
+  [ZibFieldKeys.PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
+  [ZibFieldKeys.PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE]: {
+    row: { h: PortalHiddenState.ROOT_INCLUDED_IN_FLAT_LIST },
+  },
+  [ZibFieldKeys.PORTAL_EXPANDED_ZIB]: { row: { e: true } },
+  [ZibFieldKeys.SEARCH_PORTAL_ORDER]: SearchPortalOrder.FLAT_LIST,
+  [ZibFieldKeys.TYPE_PARENT_DICT]: { [tagId]: { t: true } },
+});
+
+test("what leaves a row of a tag's list becomes a row behind it", async () => {
+  const row = { [ZibFieldKeys.TYPE_PARENT_DICT]: { tag: { t: true } } };
+  const zib = await openOutline("list\ntag\n  row\n    line", { list: tableOf("tag"), row });
+  await zib("list").outdentZib(["line"]);
+  expect([shown(zib("list")), zib("line").typeParentIds()]).toEqual(["row line", ["tag"]]);
+});
+
+test.each([
+  ["to another document leaves a portal", "b", "elsewhere", "a(a1 a2 a3) [b c] portal", "e(e1 e2) b c"],
+  ["within the document leaves nothing", "b", "a", "a(a1 a2 a3 b c) portal", "e(e1 e2)"],
+  ["below itself changes nothing", "a", "a1", "a(a1 a2 a3) b c portal", "e(e1 e2)"],
+])("the command to move %s", async (_, id, to, after, elsewhere) => {
+  const zib = await openOutline(OUTLINE);
+  await zib(id).setParentMove(zib(to), { sourcePortalId: "doc", otherZibIds: ["c"] });
+  const itemsOf = (text: string) => {
+    const portal = zib("doc")
+      .childrenZibLazy()
+      .find((child) => child._id === text && child.type === ZibType.PORTAL && text !== "portal");
+    return portal ? `[${shown(portal)}]` : text;
+  };
+  expect(shown(zib("doc")).split(" ").map(itemsOf).join(" ")).toBe(after);
+  expect(shown(zib("elsewhere"))).toBe(elsewhere);
 });

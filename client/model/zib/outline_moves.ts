@@ -106,8 +106,13 @@ defineZibMethods<OutlineMoves>(
       const last = moved.at(-1)!;
       const siblings = parent.portalContext(this._id).visibleChildrenZib();
       const following = siblings.slice(siblings.indexOf(last) + 1);
-      const grandparent = await parent.parentZibAsync();
-      const result = await this.moveZibs(zibIds, grandparent, (parent.positionAmongSiblings() ?? -1) + 1);
+      const rowTag = parent.portalContext(this._id).isRowInTableOrFlatList()
+        ? await this.getTagForSearchPortalAsync()
+        : undefined;
+      const target = rowTag ?? (await parent.parentZibAsync());
+      const position = rowTag ? Number.POSITIVE_INFINITY : (parent.positionAmongSiblings() ?? -1) + 1;
+      const result = await this.moveZibs(zibIds, target, position);
+      if (rowTag && result.size > 0) await makeRows(this, moved, parent, rowTag);
       if (followingGoAlong && last.type !== ZibType.PORTAL && result.size > 0) {
         await this.moveZibs(idsOf(following), last, 0);
       }
@@ -133,6 +138,13 @@ defineZibMethods<OutlineMoves>(
     },
   },
 );
+
+/** What leaves a row of a list becomes a row behind it. Rows are the instances of the list's tag. */
+async function makeRows(list: ZibObject, moved: readonly ZibObject[], row: ZibObject, tag: ZibObject): Promise<void> {
+  for (const zib of moved) await zib.addTypeParent(tag);
+  const position = row.portalContext(list._id).positionAmongstVisibleSiblings() + 1;
+  await placeAmongItems(list, moved, { position, placeAmongItems: true, allowMakeRoot: true });
+}
 
 const idsOf = (zibs: readonly ZibObject[]) => zibs.map((zib) => zib._id);
 

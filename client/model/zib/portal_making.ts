@@ -128,13 +128,17 @@ defineZibMethods<PortalMaking>(
 
     async changePortalType(portalType) {
       if (!this.isPortal()) throw new Error("Must be a portal");
-      const isSorted = this[PORTAL_TYPE] === PortalType.SEARCH_PORTAL && !!this[SEARCH_PORTAL_ORDER];
+      const order = this[SEARCH_PORTAL_ORDER];
+      const isSorted =
+        this[PORTAL_TYPE] === PortalType.SEARCH_PORTAL && !!order && order !== SearchPortalOrder.UNSORTED;
       await this.update({
         ...(isSorted && { [SEARCH_PORTAL_ORDER]: SearchPortalOrder.UNSORTED }),
         [PORTAL_TYPE]: portalType,
         [COLLAPSED_PORTAL]: false,
         [EMBEDDED_SEARCH_ID]: undefined,
       });
+      // Its results stood in groups until now.
+      if (isSorted) await this.runSearchPortalQuery({ forceRun: true });
     },
 
     async copyOtherPortal(other) {

@@ -1,13 +1,16 @@
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
-import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import {
   DisableFlashcardIcon,
   EditBoxIcon,
+  FolderOneIcon,
   InfoIcon,
   MarkAsEditLaterIcon,
+  MarkAsEditLaterWithMessageIcon,
   OpenInEditorIcon,
   PauseOutlineIcon,
 } from "#client/ui/icons/icons.ts";
@@ -20,70 +23,88 @@ export interface CardAction {
   label: string;
   icon: Icon;
   key?: ShortcutActionId;
-  run(): void;
+  run(): unknown;
 }
 
 interface PracticeOfCard {
   queue: QueueController;
   edit(): void;
+  /** Resolves to nothing when the user writes none. */
+  askForNote(): Promise<string | undefined>;
 }
 
 const { DISABLED_CLOZE_IDS, FORGET } = ZibFieldKeys;
 
 /** What can be done with the card on screen besides answering it. What takes it out of practice takes it out of the queue. */
-export function cardActions(item: CardItem, { edit, queue }: PracticeOfCard): CardAction[] {
+export function cardActions(item: CardItem, { askForNote, edit, queue }: PracticeOfCard): CardAction[] {
   const { q } = item;
+  const document = q.ancestorThatIsADocument();
   return [
     { label: translate("Edit"), icon: EditBoxIcon, key: "QueueEditNow", run: edit },
     {
       label: translate("Edit later"),
       icon: MarkAsEditLaterIcon,
       key: "QueueEditLater",
-      run: () => void editLater(item, queue),
+      run: () => editLater(item, queue),
     },
     {
-      label: translate("Open in its document"),
-      icon: OpenInEditorIcon,
-      key: "QueueGoToZib",
-      run: () => void q.goToZib(),
+      label: translate("Edit later, with a note…"),
+      icon: MarkAsEditLaterWithMessageIcon,
+      key: "QueueEditLaterWithMessage",
+      run: async () => {
+        const note = await askForNote();
+        if (note) await editLater(item, queue, note);
+      },
     },
+    { label: translate("Open in its document"), icon: OpenInEditorIcon, key: "QueueGoToZib", run: () => q.goToZib() },
     { label: translate("Information"), icon: InfoIcon, key: "QueueViewMetadata", run: () => q.viewZibMetadata() },
     {
       label: translate("Don't practise this card"),
       icon: DisableFlashcardIcon,
       key: "QueuePractice",
-      run: () => void disableCard(item, queue),
+      run: () => disableCard(item, queue),
     },
     {
       label: translate("Don't practise this line"),
       icon: PauseOutlineIcon,
-      run: () => void stopPracticeOfZib(item, queue),
+      run: () => stopPracticeOfZib(item, queue),
     },
+    ...(document
+      ? [
+          {
+            label: translate("Don't practise this document…"),
+            icon: FolderOneIcon,
+            run: async () => {
+              const disabled = await document.toggleDisableDescendantCards();
+              if (disabled.length > 0) queue.removeDoneCards();
+            },
+          },
+        ]
+      : []),
   ];
 }
 
-async function editLater(item: CardItem, queue: QueueController): Promise<void> {
+async function editLater(item: CardItem, queue: QueueController, note?: string): Promise<void> {
+  const { EditLater } = BuiltInPowerupCode;
   if (!(await item.q.setEditLater(true))) return;
+  if (note) await item.q.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, [note]);
   queue.removeCard(item);
-  toast.info(translate("Marked for later. It is practised again once it is edited."), {
-    action: { label: translate("Undo"), run: () => void item.q.setEditLater(false) },
-  });
+  tellWithUndo(translate("Marked for later. It is practised again once it is edited."), item, queue, () =>
+    item.q.setEditLater(false),
+  );
 }
 
 async function disableCard(item: CardItem, queue: QueueController): Promise<void> {
   const { cardType, q } = item;
   queue.removeCard(item);
   await q.setEnableCardType(cardType, false);
-  toast.info(disabledText(cardType), {
-    action: { label: translate("Undo"), run: () => void q.setEnableCardType(cardType, true) },
-  });
+  tellWithUndo(disabledText(cardType), item, queue, () => q.setEnableCardType(cardType, true));
 }
 
-function disabledText(cardType: string): string {
+function disabledText(cardType: CardType): string {
   if (cardType === FORWARD_CARD_TYPE) return translate("Disabled forward card");
-  return cardType === BACKWARD_CARD_TYPE
-    ? translate("Disabled backward card")
-    : translate("Disabled current cloze card");
+  if (cardType === BACKWARD_CARD_TYPE) return translate("Disabled backward card");
+  return translate("Disabled current cloze card");
 }
 
 /** The undo brings back the clozes that were on before, not all. */
@@ -93,10 +114,12 @@ async function stopPracticeOfZib(item: CardItem, queue: QueueController): Promis
   const clozeIds = clozeIdentifiersInText(q.getText());
   queue.removeCard(item);
   await q.update({ [FORGET]: true, ...(clozeIds.length > 0 && { [DISABLED_CLOZE_IDS]: clozeIds }) });
-  toast.info(translate("This line is no longer practised."), {
-    action: {
-      label: translate("Undo"),
-      run: () => void q.update({ [FORGET]: false, [DISABLED_CLOZE_IDS]: disabledBefore }),
-    },
-  });
+  tellWithUndo(translate("This line is no longer practised."), item, queue, () =>
+    q.update({ [FORGET]: false, [DISABLED_CLOZE_IDS]: disabledBefore }),
+  );
+}
+
+function tellWithUndo(text: string, item: CardItem, queue: QueueController, undo: () => Promise<unknown>): void {
+  const run = () => void undo().then(() => queue.bringBack(item));
+  toast.info(text, { action: { label: translate("Undo"), run } });
 }

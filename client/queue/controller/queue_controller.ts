@@ -99,6 +99,13 @@ export class QueueController {
     else this.updateCounts();
   }
 
+  /** A card that was removed is practised after all: it comes next. */
+  bringBack(item: CardItem): void {
+    this.addToFront.addCardsToFront([asNew(item)]);
+    if (this.current.getNonReactive()) this.updateCounts();
+    else this.showNext();
+  }
+
   /** Shows the card before this one again, with what was answered. Answers false when there is none. */
   back(): boolean {
     const previous = this.previousCards.pop();

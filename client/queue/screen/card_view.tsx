@@ -45,13 +45,11 @@ export function CardView({ card }: { card: QueueCard }): ReactElement {
         )}
       </div>
       <ExtraSlots zib={q} side="front" />
-      <Answer card={card} face={face} isRevealed={isRevealed} />
-      {isRevealed && (
-        <>
-          <ExtraSlots zib={q} side="back" />
-          <ExtraDetails zib={q} />
-        </>
-      )}
+      <div aria-live="polite">
+        <Answer card={card} face={face} isRevealed={isRevealed} />
+        {isRevealed && <ExtraSlots zib={q} side="back" />}
+        {isRevealed && <ExtraDetails zib={q} />}
+      </div>
     </article>
   );
 }

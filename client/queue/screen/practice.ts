@@ -10,6 +10,7 @@ import { getQueueGoalDisplay, renewGoalBeforePractice } from "../goal/queue_goal
 import { cardsInOpenQueue } from "../queue_count.ts";
 import { isCardItem, type QueueItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
+import { askForNote } from "./ask_for_note.tsx";
 
 /** Who has reached a goal of a card or two has only begun. */
 const SMALLEST_GOAL = 5;
@@ -17,30 +18,24 @@ const SMALLEST_GOAL = 5;
 /** What one queue on screen has in common with the bar above it. */
 export class Practice {
   readonly queue: QueueController;
-  readonly isEditing = new ReactiveVar<boolean>(false, Object.is, "isEditingCard");
-  readonly close: () => void;
+  readonly askForNote = askForNote;
+  private readonly closeQueue: () => void;
+  private readonly computations: Computation[];
+  private readonly edited = new ReactiveVar<QueueCard | undefined>(undefined, Object.is, "editedCard");
   private shown?: { item: QueueItem | undefined; isTyping: boolean; card: QueueCard | undefined };
 
   constructor(readonly scope: PracticeScope) {
     const { close, queue } = openStoredQueue(scope);
     this.queue = queue;
-    const counting = Tracker.autorun(() => {
-      const count = queue.numRemaining.get();
-      if (!scope.subQueueId && !scope.cardIds && queue.loader.hasLoaded) cardsInOpenQueue.set(count);
-    }, "cardsInOpenQueue");
-    if (!scope.subQueueId && !scope.cardIds) {
-      const { knowledgeBaseId } = scope;
-      // The load that has just begun.
-      const loaded = queue.loader.loadItems();
-      loaded.then(() => renewGoalBeforePractice(knowledgeBaseId, queue.numRemaining.getNonReactive())).catch(() => {});
-    }
-    const watching = this.watchGoal();
-    this.close = () => {
-      counting.stop("closed");
-      watching.stop("closed");
-      cardsInOpenQueue.set(undefined);
-      close();
-    };
+    this.closeQueue = close;
+    this.computations = [this.watchGoal()];
+    if (!scope.subQueueId && !scope.cardIds) this.computations.push(this.tellCount());
+  }
+
+  close(): void {
+    for (const computation of this.computations) computation.stop("closed");
+    cardsInOpenQueue.set(undefined);
+    this.closeQueue();
   }
 
   /** The card on screen, as soon as the queue has come to it: keys don't wait for the next paint. Reactive. */
@@ -79,13 +74,30 @@ export class Practice {
     }, "watchGoal");
   }
 
+  /** For the sidebar, and for a goal that may be older than the cards. */
+  private tellCount(): Computation {
+    let isFirst = true;
+    return Tracker.autorun(() => {
+      const count = this.queue.numRemaining.get();
+      if (!this.queue.loader.hasLoaded) return;
+      cardsInOpenQueue.set(count);
+      if (isFirst) void renewGoalBeforePractice(this.scope.knowledgeBaseId, count);
+      isFirst = false;
+    }, "tellCount");
+  }
+
+  /** Reactive. */
+  get isEditing(): boolean {
+    return this.edited.get() !== undefined && this.edited.get() === this.card;
+  }
+
   readonly edit = (): void => {
-    this.isEditing.set(true);
+    this.edited.set(this.card);
   };
 
   /** The note may no longer ask what the card asks. */
   endEditing(): void {
-    this.isEditing.set(false);
+    this.edited.set(undefined);
     this.queue.leaveGoneCard();
   }
 }

@@ -47,7 +47,7 @@ function menuFor(item: CardItem, practice: Practice): MenuEntry[] {
   const { queueTypeAnswer } = queueSettings;
   const isTyping = queueTypeAnswer.getNonReactive();
   const actions = cardActions(item, practice).map(({ icon, key, label, run }) => {
-    return { label, artwork: icon, shortcut: key && keyHintOf(key), action: run };
+    return { label, artwork: icon, shortcut: key && keyHintOf(key), action: () => void run() };
   });
   return [
     ...actions,

@@ -83,7 +83,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     [practice],
     "practice",
   );
-  const isEditing = useReactive(() => practice.isEditing.get(), [practice], "isEditing");
+  const isEditing = useReactive(() => practice.isEditing, [practice], "isEditing");
   useQueueKeys(page, practice, card);
   return (
     <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">

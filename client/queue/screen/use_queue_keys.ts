@@ -61,7 +61,7 @@ function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolea
 function run(event: KeyboardEvent, practice: Practice): boolean {
   const { card } = practice;
   if (matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
-  if (!card || practice.isEditing.getNonReactive()) return false;
+  if (!card || practice.isEditing) return false;
   const isRevealed = card.isRevealed;
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
   if (isPlain && (event.key === " " || event.key === "Enter")) {

@@ -1,8 +1,9 @@
 import type { ButtonHTMLAttributes, MouseEventHandler, ReactElement, ReactNode, Ref } from "react";
 import type { Icon } from "../icons/make_icon.tsx";
+import type { Placement } from "../popups/placement.ts";
 import { KeyHint } from "./key_hint.tsx";
 import { Spinner } from "./spinner.tsx";
-import { Tooltip, type TooltipPlacement } from "./tooltip.tsx";
+import { Tooltip } from "./tooltip.tsx";
 
 /** One "primary" a screen, for what most people came to do. "danger" is for what cannot be taken back. */
 export type ButtonKind = "primary" | "outline" | "quiet" | "danger";
@@ -82,7 +83,7 @@ export interface IconButtonProps extends NativeButtonProps {
   size?: ButtonSize;
   /** The button switches something that is on now. */
   isActive?: boolean;
-  tooltipPlacement?: TooltipPlacement;
+  tooltipPlacement?: Placement;
   onClick?: MouseEventHandler<HTMLButtonElement>;
 }
 

@@ -1,15 +1,13 @@
-import { autoUpdate, flip, offset, shift, useFloating } from "@floating-ui/react";
 import { type ReactElement, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { carriedElement } from "../popups/carried_element.ts";
+import { type Placement, usePlacement } from "../popups/placement.ts";
 import { KeyHint } from "./key_hint.tsx";
-
-export type TooltipPlacement = "top" | "right" | "bottom" | "left" | "bottom-start" | "bottom-end" | "top-start";
 
 export interface TooltipProps {
   label: ReactNode;
   shortcut?: string;
-  placement?: TooltipPlacement;
+  placement?: Placement;
   /** Milliseconds that the pointer rests before the tooltip shows. */
   openDelay?: number;
   maxWidth?: number;
@@ -87,12 +85,8 @@ function Bubble({
   const [anchor, setAnchor] = useState<Element | null>(null);
   // Not before the paint: the carrier, which is further up, has no element until then when both appear at once.
   useEffect(() => setAnchor(carriedElement(carrier.current)), [carrier]);
-  const { refs, floatingStyles } = useFloating({
-    placement,
-    elements: { reference: anchor },
-    middleware: [offset(6), flip(), shift({ padding: 8 })],
-    whileElementsMounted: autoUpdate,
-  });
+  const bubble = useRef<HTMLDivElement>(null);
+  usePlacement(bubble, anchor, { placement, gap: 6 });
 
   useEffect(() => {
     // A button whose name is the tooltip already says it.
@@ -103,11 +97,11 @@ function Bubble({
 
   return createPortal(
     <div
-      ref={refs.setFloating}
+      ref={bubble}
       id={id}
       role="tooltip"
-      style={{ ...floatingStyles, maxWidth }}
-      className={`z-70 flex w-max animate-appear items-center gap-2 rounded-sm bg-(--tooltip) px-2 py-1 font-medium text-(--tooltip-content) text-sm shadow-50 ${anchor ? "" : "invisible"} ${interactive ? "" : "pointer-events-none"} ${className}`}
+      style={{ maxWidth }}
+      className={`fixed z-70 flex w-max animate-appear items-center gap-2 rounded-sm bg-(--tooltip) px-2 py-1 font-medium text-(--tooltip-content) text-sm shadow-50 ${anchor ? "" : "invisible"} ${interactive ? "" : "pointer-events-none"} ${className}`}
     >
       {label}
       {shortcut && <KeyHint keys={shortcut} isOnButton />}

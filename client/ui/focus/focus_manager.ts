@@ -1,8 +1,6 @@
 import { dequal } from "dequal";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import {
+  FocusContext,
   type FocusId,
   type FocusProps,
   FocusPropsType,
@@ -10,10 +8,13 @@ import {
   isSameStep,
   pathToText,
   startsWithPath,
-} from "./focus_id.ts";
+} from "#client/records/focus_id.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { leaveCursorPark } from "./cursor_park.ts";
 
-const focusedPath = new ReactiveVar<FocusId | undefined>([], Object.is, "focusedElementId");
-const focusedProps = new ReactiveVar<FocusProps | undefined>(undefined, Object.is, "focusedElementProps");
+const { focusedElementId: focusedPath, focusedElementProps: focusedProps } = FastSession;
 const watchedPaths = new KeyedDependencies<string>();
 let immediateListeners: readonly (() => void)[] = [];
 let isBatching = false;
@@ -36,6 +37,7 @@ export const FocusManager = {
     const before = focusedPath.getNonReactive();
     if (isSamePath(before, path)) return;
     focusedPath.set(path);
+    noteLeftZib(before);
     wakeWatchers(before ?? [], path ?? []);
     tellImmediateListeners();
   },
@@ -61,6 +63,7 @@ export const FocusManager = {
   blurFocusedElement(): void {
     FocusManager.setFocusedElementId(undefined);
     FocusManager.setFocusedElementProps(undefined);
+    leaveCursorPark();
   },
 
   isInFocus: (path: FocusId | undefined): boolean => isSamePath(path, focusedPath.get()),
@@ -105,6 +108,14 @@ export const FocusManager = {
 
   isRestoringFocusFromGlobalUndoRedo: (): boolean => isRestoring,
 };
+
+/** The focus leaves the note whose text was changed last: nobody is editing it any more. */
+function noteLeftZib(left: FocusId | undefined): void {
+  const zibId = left?.find(({ type }) => type === FocusContext.HierarchyEditorTreeZib)?.key;
+  if (zibId !== FastSession.currentZibBeingEdited.getNonReactive()) return;
+  FastSession.editedPrevFocusedElementId.set(left);
+  FastSession.currentZibBeingEdited.set(undefined);
+}
 
 /** What both paths have in common keeps its state: only the paths from the first difference on are woken. */
 function wakeWatchers(before: FocusId, after: FocusId): void {

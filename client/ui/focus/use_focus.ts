@@ -1,6 +1,6 @@
+import { type FocusId, pathToText } from "#client/records/focus_id.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
-import { type FocusId, pathToText } from "./focus_id.ts";
 import { FocusManager } from "./focus_manager.ts";
 
 /** Whether the element of the path has the focus or holds what has it. Other moves of the focus don't render it anew. */

@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { type MenuEntry, MenuPopup } from "./menu.tsx";
-import type { PopupAnchor } from "./popup.tsx";
+import type { PopupAnchor } from "./placement.ts";
 
 interface MenuAtPlace {
   anchor: PopupAnchor;

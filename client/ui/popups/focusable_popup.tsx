@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import type { FocusId } from "../focus/focus_id.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import { useIsInFocusOrHasChildInFocus } from "../focus/use_focus.ts";
 import { Popup, type PopupProps } from "./popup.tsx";

@@ -10,7 +10,8 @@ import {
 import { ChevronRightIcon } from "../icons/icons.ts";
 import { carriedElement } from "./carried_element.ts";
 import { MenuHeading, RowContent, type RowTexts, rowLook } from "./menu_row.tsx";
-import { Popup, type PopupAnchor, type PopupProps } from "./popup.tsx";
+import type { PopupAnchor } from "./placement.ts";
+import { Popup, type PopupProps } from "./popup.tsx";
 
 export interface MenuOption extends RowTexts {
   action?(event: MouseEvent): void;

@@ -1,20 +1,8 @@
-import {
-  autoUpdate,
-  flip,
-  offset,
-  type Placement,
-  shift,
-  size,
-  useFloating,
-  type VirtualElement,
-} from "@floating-ui/react";
 import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from "react";
 import { createPortal } from "react-dom";
 import { useEscapeHandler } from "./escape_handlers.ts";
 import { layerEvents, useFocusInLayer, useOutsidePress } from "./layer_focus.ts";
-
-/** What a popup stands beside: an element, a box in the window, or a point such as that of a click. */
-export type PopupAnchor = Element | VirtualElement | { x: number; y: number } | null;
+import { type Placement, type PopupAnchor, usePlacement } from "./placement.ts";
 
 export interface PopupProps {
   anchor: PopupAnchor;
@@ -52,25 +40,8 @@ export function Popup({
   ...rest
 }: PopupProps): ReactElement {
   const layer = useRef<HTMLDivElement>(null);
-  const { refs, floatingStyles, isPositioned } = useFloating({
-    placement,
-    elements: { reference: toReference(anchor) },
-    middleware: [
-      offset(gap),
-      flip({ padding: 8 }),
-      shift({ padding: 8 }),
-      size({
-        padding: 8,
-        apply({ availableHeight, rects, elements }) {
-          elements.floating.style.maxHeight = `${Math.max(120, availableHeight)}px`;
-          if (matchesAnchorWidth) elements.floating.style.minWidth = `${rects.reference.width}px`;
-        },
-      }),
-    ],
-    whileElementsMounted: autoUpdate,
-  });
-  // The element cannot take the focus before it has its place: the page would scroll to it.
-  useFocusInLayer(layer, isPositioned && !dontTakeFocus);
+  usePlacement(layer, anchor, { placement, gap, matchesAnchorWidth });
+  useFocusInLayer(layer, !dontTakeFocus);
   useEscapeHandler(onClose);
   const notePressInside = useOutsidePress((event) => {
     const isOnAnchor = anchor instanceof Element && event.target instanceof Node && anchor.contains(event.target);
@@ -81,32 +52,20 @@ export function Popup({
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: it has a role, which the caller chooses
     <div
-      ref={(element) => {
-        layer.current = element;
-        refs.setFloating(element);
-      }}
+      ref={layer}
       {...{ role }}
       tabIndex={-1}
-      style={floatingStyles}
       onPointerDownCapture={notePressInside}
       {...layerEvents}
       onKeyDown={(event) => {
         onKeyDown?.(event);
         layerEvents.onKeyDown(event);
       }}
-      className={`z-50 w-max max-w-[calc(100vw-16px)] animate-appear overflow-auto rounded-md zq-clr-background-elevated zq-clr-content-primary text-ui shadow-50 ${className}`}
+      className={`fixed z-50 w-max max-w-[calc(100vw-16px)] animate-appear overflow-auto rounded-md zq-clr-background-elevated zq-clr-content-primary text-ui shadow-50 ${className}`}
       {...rest}
     >
       {children}
     </div>,
     document.body,
   );
-}
-
-function toReference(anchor: PopupAnchor): Element | null {
-  if (anchor === null || anchor instanceof Element) return anchor;
-  const virtual =
-    "getBoundingClientRect" in anchor ? anchor : { getBoundingClientRect: () => new DOMRect(anchor.x, anchor.y, 0, 0) };
-  // The library takes boxes in place of elements, but names only elements in this option.
-  return virtual as Element;
 }

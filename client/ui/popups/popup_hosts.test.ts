@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { FocusContext } from "../focus/focus_id.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import { confirmUser } from "./confirm_user.tsx";
 import { closePopup, isPopupOpen, openPopups, setCloseQuestion, setPopupContent } from "./popup_hosts.ts";

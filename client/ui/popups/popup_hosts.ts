@@ -1,7 +1,7 @@
 import { isValidElement, type ReactNode } from "react";
+import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import type { FocusId, FocusProps } from "../focus/focus_id.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import { confirmUser } from "./confirm_user.tsx";
 import type { DialogSize } from "./dialog.tsx";
