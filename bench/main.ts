@@ -5,11 +5,13 @@ import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { type GeneratedKnowledgeBase, generateKnowledgeBase } from "./generate/knowledge_base.ts";
 import { measureKeyPresses } from "./key_presses/key_presses.ts";
 import type { BenchRun, Measurement, Result } from "./measurement.ts";
+import { measureNoteModel } from "./note_model/note_model.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
   use: measureEverydayUse,
+  notes: measureNoteModel,
 };
 
 const usage = `npm run bench                                  measures everything

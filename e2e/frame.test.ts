@@ -11,6 +11,13 @@ afterAll(() => application?.stop());
 const title = (page: Page) => page.locator(".outline-title");
 const tabTitles = (page: Page) => page.getByRole("tab").allTextContents();
 
+/** As a person does: the page first stores what it still holds. */
+async function reload(page: Page): Promise<void> {
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => location.reload());
+  await loaded;
+}
+
 async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");
   await expect.poll(() => title(page).last().textContent()).toMatch(/^\W*$/);
@@ -47,7 +54,7 @@ test("panes, the way back and the tabs survive a reload", async () => {
   await page.locator("main").getByText("Genes").waitFor();
   const separator = page.getByRole("separator", { name: "Size of the panes" });
   await separator.press("ArrowRight");
-  await page.reload();
+  await reload(page);
   await page.locator("main").getByText("Genes").waitFor();
   expect(await title(page).allTextContents()).toEqual(["Cell biology", "Genetics"]);
   expect(await separator.getAttribute("aria-valuenow")).toBe("55");
@@ -105,7 +112,7 @@ test.each([
 ])("the loader keeps the place of a sidebar of width %s", async (stored, width) => {
   const page = await application.window();
   await page.evaluate((value) => localStorage.setItem("leftSidebarWidth", value), stored);
-  await page.reload();
+  await reload(page);
   const shown = () => document.documentElement.style.getPropertyValue("--kessaro-loader-sidebar-width");
   expect(await page.evaluate(shown)).toBe(width);
 });

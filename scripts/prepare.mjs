@@ -42,6 +42,9 @@ function installPackages() {
   oneAtATime(() => {
     // Another start may have done it while this one waited.
     if (arePackagesCurrent()) return;
+    // npm compiles the database engine where its binary cannot be downloaded. Most Nodes bring the headers for that.
+    const nodeFolder = path.dirname(path.dirname(process.execPath));
+    if (existsSync(path.join(nodeFolder, "include", "node"))) process.env.npm_config_nodedir ??= nodeFolder;
     run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], "Installing the packages failed.");
   });
 }

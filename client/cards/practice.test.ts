@@ -120,3 +120,19 @@ test("today's goal appears, moves with each answer and keeps the streak", async 
   await cards.answerCard(items[1]!, { score: EASY });
   expect(state()).toEqual([2, 2, 1]);
 });
+
+test("whoever has done all that is due has done enough for the streak", async () => {
+  const cards = await openCards();
+  const { checkFreeStreakDay } = await import("./streaks/free_day.ts");
+  const { getCurrentStreakDays } = await import("./streaks/streak_credit.ts");
+  for (const key of ["a", "b"]) await cards.createZib("userA", { key: [key], value: ["back"] });
+  await cards.followUp();
+  const streakAfter = async (answered: number) => {
+    for (const item of (await cards.loadTodaysCards("userA")).slice(0, answered)) {
+      await cards.answerCard(item, { score: GOOD });
+    }
+    await checkFreeStreakDay("userA");
+    return getCurrentStreakDays("userA");
+  };
+  expect([await streakAfter(0), await streakAfter(1), await streakAfter(1)]).toEqual([0, 0, 1]);
+});

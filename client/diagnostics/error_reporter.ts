@@ -54,7 +54,6 @@ export function setUpErrorReports(): void {
     errorService = new ErrorService({
       dsn: launchFacts.errorReportDsn,
       release: AppVersion,
-      userId: userId() ?? "guest",
       tags: {
         userId: userId() ?? "guest",
         version: getReleaseName(),

@@ -3,7 +3,7 @@ import { provide } from "#libs/shared/service.ts";
 import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
 import { commandKeys, itemDrawings, outlineLinePlugins } from "./needs.ts";
 import { drawReference } from "./references/draw_reference.ts";
-import { webLinks } from "./references/web_links.ts";
+import { linkedWords } from "./references/web_links.ts";
 
 /**
  * Gives outlines their commands: by key, and in popups at the caret. They load right after the first screen. Until then
@@ -11,7 +11,7 @@ import { webLinks } from "./references/web_links.ts";
  */
 export function provideCommands(): void {
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.ZIB]: drawReference });
-  provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline), webLinks] });
+  provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline), linkedWords] });
   requestIdleCallback(
     async () => {
       const [{ commandKeysOfTable }, { provideSelectionMenu }] = await Promise.all([

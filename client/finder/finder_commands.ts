@@ -7,6 +7,7 @@ import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 export const finderCommands: CommandActions = {
   search: { run: () => open({ kind: "search" }) },
   moveBullet: { run: (lookup) => openFor(lookup, "move") },
+  moveAndFinish: { run: (lookup) => openFor(lookup, "move", { finishesEditing: true }) },
   mergeBullet: { run: (lookup) => openFor(lookup, "merge") },
   addTag: { run: (lookup) => openFor(lookup, "tag") },
   removeTag: { run: (lookup) => openFor(lookup, "remove-tag") },
@@ -52,10 +53,14 @@ function open(request: OmnibarRequest): void {
 }
 
 /** The lines must be written before anything can be done with their notes. */
-async function openFor(lookup: CommandLookup, kind: OmnibarRequest["kind"]): Promise<void> {
+async function openFor(
+  lookup: CommandLookup,
+  kind: OmnibarRequest["kind"],
+  more?: Partial<OmnibarRequest>,
+): Promise<void> {
   const [first] = lookup.nodes;
   if (!first) return;
   const settled = lookup.settle();
-  open({ kind, zibIds: lookup.nodes.map(({ zibId }) => zibId), portalId: first.portalId });
+  open({ kind, zibIds: lookup.nodes.map(({ zibId }) => zibId), portalId: first.portalId, ...more });
   await settled;
 }

@@ -11,7 +11,7 @@ import { getQueueGoalDisplay } from "./goal/queue_goal.ts";
 /** Cards that can be practised now. Nothing until they were counted. */
 const dueCards = new ReactiveVar<{ knowledgeBaseId: string; count: number } | undefined>(undefined);
 /** What an open queue has left. It knows before anybody has counted. */
-export const cardsInOpenQueue = new ReactiveVar<number | undefined>(undefined, Object.is, "cardsInOpenQueue");
+const cardsInOpenQueue = new ReactiveVar<number | undefined>(undefined, Object.is, "cardsInOpenQueue");
 
 /** Cards become due while nobody does anything. */
 const RECOUNT_INTERVAL_MS = 60_000;
@@ -33,6 +33,15 @@ export function getQueueCount(): number {
   const due = dueCards.get();
   const numberOfCards = cardsInOpenQueue.get() ?? (due?.knowledgeBaseId === knowledgeBaseId ? due.count : undefined);
   return numberOfCards ? getQueueGoalDisplay({ knowledgeBaseId, numberOfCards }).displayCount : 0;
+}
+
+/** Nothing when the queue is closed. Its last count stands until the cards are counted. */
+export function tellCardsInOpenQueue(count: number | undefined): void {
+  const last = cardsInOpenQueue.getNonReactive();
+  if (count === undefined && last !== undefined && countedKnowledgeBaseId) {
+    dueCards.set({ knowledgeBaseId: countedKnowledgeBaseId, count: last });
+  }
+  cardsInOpenQueue.set(count);
 }
 
 /** Counted anew with each change of a card, and when a day begins. */
@@ -65,5 +74,8 @@ export function provideQueueCount(): void {
       if (due) dueCards.set({ ...due, count: Math.max(0, due.count + delta) });
     },
   });
-  addNewDayListener(() => countedKnowledgeBaseId && recountSoon(0));
+  const recountNow = () => countedKnowledgeBaseId && recountSoon(0);
+  addNewDayListener(recountNow);
+  // The computer may have slept.
+  window.addEventListener("focus", recountNow);
 }

@@ -12,6 +12,12 @@ export const queueSettings = {
   clusterTypeParents: flag("clusterTypeParents", true),
   clusterDocuments: flag("clusterDocuments", true),
 
+  numTimesUsedPracticeInOrder: createSetting<number>({
+    key: "numTimesUsedPracticeInOrder",
+    syncType: SettingSyncType.Sync,
+    defaultValue: 0,
+  }),
+
   /** For all cards. Notes can ask for it too. */
   queueTypeAnswer: flag("queueTypeAnswer", false),
   typeInAnswerFuzziness: createSetting<Fuzziness>({

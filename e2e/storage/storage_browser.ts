@@ -10,6 +10,12 @@ declare global {
   var storage: typeof pageStorage;
 }
 
+const contentTypes: Record<string, string> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".wasm": "application/wasm",
+};
+
 /** Windows of one profile with the storage engine and its heavy worker, in a real browser. */
 export class StorageBrowser {
   private context!: BrowserContext;
@@ -20,18 +26,21 @@ export class StorageBrowser {
     private readonly sqliteServer?: { port: number; authToken: string },
   ) {}
 
-  static async start(sqliteServer?: { port: number; authToken: string }): Promise<StorageBrowser> {
+  static async start(
+    sqliteServer?: { port: number; authToken: string },
+    pageName = "index.html",
+  ): Promise<StorageBrowser> {
     const { output } = (await build({
       root: import.meta.dirname,
       configFile: false,
       logLevel: "warn",
       worker: { format: "es" },
-      build: { write: false, minify: false, rollupOptions: { input: path.join(import.meta.dirname, "index.html") } },
+      build: { write: false, minify: false, rollupOptions: { input: path.join(import.meta.dirname, pageName) } },
     })) as Rollup.RollupOutput;
     const server = createServer((request, response) => {
-      const name = new URL(request.url!, "http://127.0.0.1").pathname.slice(1) || "index.html";
+      const name = new URL(request.url!, "http://127.0.0.1").pathname.slice(1) || pageName;
       const file = output.find(({ fileName }) => fileName === name);
-      response.writeHead(file ? 200 : 404, { "Content-Type": name.endsWith(".js") ? "text/javascript" : "text/html" });
+      response.writeHead(file ? 200 : 404, { "Content-Type": contentTypes[path.extname(name)] ?? "text/plain" });
       response.end(file && (file.type === "chunk" ? file.code : file.source));
     });
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { nanoid } from "nanoid";
+import { databasesFolder } from "#libs/shared/databases_folder.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
@@ -121,7 +122,10 @@ class Application {
     this.builds = new PageBuilds({
       packagedFolder: path.join(programFolder, "page"),
       packagedVersion: shell.app.version,
-      downloadsFolder: path.join(shell.app.path("userData"), "build_overrides"),
+      downloadsFolder: path.join(
+        shell.app.path("userData"),
+        launchFacts.isStaging ? "build_overrides_staging" : "build_overrides",
+      ),
     });
     this.native = new NativeUpdater({
       feedUrl: options.releaseFeed ?? "",
@@ -175,7 +179,7 @@ class Application {
       homeFolder: this.options.homeFolder,
       desktopSessionId: this.desktopSessionId,
       appVersion: this.shell.app.version,
-      allowDiagnosticErrorToasts: Boolean(this.options.developmentServer),
+      allowDiagnosticErrorToasts: launchFacts.isStaging || Boolean(this.options.developmentServer),
       onError: (message) => {
         console.error("[SQLite Error]:", message);
         this.windows.broadcast("ipcListenOnErrorToast", message);
@@ -193,7 +197,7 @@ class Application {
 
   private registerOperations(ipc: PageIpc, nativeHistory: NativeHistory): void {
     const { shell, settings, windows, menus, shortcuts, links, policy, sqlite } = this;
-    const { homeFolder, developmentServer } = this.options;
+    const { homeFolder } = this.options;
     registerFileOperations({ ipc, shell, policy });
     registerWindowOperations({
       ipc,
@@ -211,7 +215,7 @@ class Application {
       links,
       windows,
       homeFolder,
-      databasesFolder: path.join(homeFolder, developmentServer ? "kessaro-dev" : "kessaro"),
+      databasesFolder: databasesFolder(homeFolder),
       debugLogFile: this.log.file,
     });
     registerUpdaterOperations({ ipc, shell, settings, windows, updater: this.updater, native: this.native });

@@ -1,8 +1,10 @@
 import os from "node:os";
 import path from "node:path";
 import { AppVersion } from "#libs/shared/app_version.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { createShell } from "#libs/shell/create_shell.ts";
 import { startApplication } from "./application.ts";
+import { logStartFailure } from "./logs/start_failures.ts";
 
 const {
   KESSARO_PROGRAM_FILE,
@@ -13,11 +15,12 @@ const {
   XDG_CONFIG_HOME,
 } = process.env;
 const programFolder = path.dirname(import.meta.dirname);
-const userDataFolder = KESSARO_USER_DATA || path.join(XDG_CONFIG_HOME || path.join(os.homedir(), ".config"), "kessaro");
+const name = launchFacts.isStaging ? "kessaro-staging" : "kessaro";
+const userDataFolder = KESSARO_USER_DATA || path.join(XDG_CONFIG_HOME || path.join(os.homedir(), ".config"), name);
 
 const shell = createShell({
-  name: "kessaro",
-  title: "Kessaro",
+  name,
+  title: launchFacts.isStaging ? "KessaroStaging" : "Kessaro",
   version: AppVersion,
   packaged: KESSARO_PROGRAM_FILE !== undefined,
   // Development keeps away from the settings that somebody works with.
@@ -37,6 +40,6 @@ try {
     programFile: KESSARO_PROGRAM_FILE,
   });
 } catch (error) {
-  console.error("Kessaro could not start:", error);
+  logStartFailure(shell.app.path("userData"), error);
   await shell.app.exit(1);
 }

@@ -30,7 +30,7 @@ export function registerSystemOperations(options: SystemOperationsOptions): void
   const { ipc, shell, links, windows, homeFolder, databasesFolder, debugLogFile } = options;
   const { app, session, system } = shell;
 
-  ipc.handle("RESTART_APP", () => void app.relaunch());
+  ipc.handle("RESTART_APP", () => app.restart());
   ipc.handle("QUIT_APP", () => app.quit());
   ipc.handleSync(IPC_CHANNEL.GET_APP_VERSION_SYNC, () => app.version);
   ipc.handleSync(IPC_CHANNEL.GET_PATH_SYNC, (name: FolderName) => (name === "home" ? homeFolder : app.path(name)));

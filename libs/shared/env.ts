@@ -54,7 +54,7 @@ export const Env = {
     isFirefox: /Firefox\//.test(userAgent),
     isEdge: /Edg\//.test(userAgent),
   },
-  deploy: { isDevelopment, isPreview: false, isStaging: false, isProduction: true },
+  deploy: { isDevelopment, isPreview: false, isStaging: launchFacts.isStaging, isProduction: !launchFacts.isStaging },
   productionDeploy: { isBeta: isBetaChannel(), isAlpha: false },
 } as const;
 
@@ -65,6 +65,6 @@ export const backendBaseUrl = launchFacts.backendBaseUrl;
 export const webAppBaseUrl = launchFacts.webAppBaseUrl;
 
 function isBetaChannel(): boolean {
-  if (isDevelopment) return false;
+  if (isDevelopment || launchFacts.isStaging) return false;
   return readLocalStorage("desktopAppChannel") === "Beta" || readLocalStorage("desktopAppBetaChannel") === "true";
 }

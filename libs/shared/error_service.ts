@@ -33,8 +33,8 @@ export interface ErrorServiceOptions {
   /** `https://KEY@HOST/PROJECT`. Without one nothing leaves the computer. */
   dsn: string;
   release: string;
+  /** Read anew for each report. `userId` names the reported user too. */
   tags?: Record<string, string>;
-  userId?: string;
   /** Sees every event before it is sent; answers false to drop it, and may add to it. */
   beforeSend?(event: ErrorEvent, error: unknown): Promise<boolean>;
 }
@@ -59,7 +59,7 @@ export class ErrorService {
       timestamp: Date.now() / 1000,
       environment: "production",
       release: this.options.release,
-      user: { id: this.options.userId },
+      user: { id: this.options.tags?.userId },
       tags: { ...this.options.tags, ...context.tags },
       extra: { ...context.extra },
       exception: { values: [toExceptionValue(error, mechanism)] },

@@ -10,6 +10,10 @@ export interface LaunchFacts {
   errorReportDsn: string;
   /** A test drives the windows. */
   isAutomatedRun: boolean;
+  /** A build for trying out, which people have beside the usual one. */
+  isStaging: boolean;
+  /** Newer versions can come to this installation. */
+  canUpdate: boolean;
   /** This run of the main process, which names it; empty elsewhere than in windows and their workers. */
   desktopSessionId: string;
 }
@@ -37,6 +41,8 @@ const alone: LaunchFacts = {
   webAppBaseUrl: "",
   errorReportDsn: "",
   isAutomatedRun: false,
+  isStaging: false,
+  canUpdate: false,
   desktopSessionId: "",
 };
 
@@ -58,6 +64,8 @@ function readLaunchFacts(): LaunchFacts {
       webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,
       errorReportDsn: node.env.KESSARO_ERROR_REPORTS ?? "",
       isAutomatedRun: Boolean(node.env.KESSARO_DEBUG_PORT),
+      isStaging: node.env.KESSARO_STAGING === "true",
+      canUpdate: backend !== "" || Boolean(node.env.KESSARO_RELEASE_FEED && node.env.KESSARO_PROGRAM_FILE),
       desktopSessionId: "",
     };
   }

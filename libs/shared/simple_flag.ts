@@ -9,8 +9,9 @@ export class SimpleFlag {
   private isTriggered: boolean;
   private waitersForTrue: (() => void)[] = [];
   private waitersForFalse: (() => void)[] = [];
-  /** Those who want to own the flag, first come, first served. */
-  private readonly lockQueue: (() => void)[] = [];
+  /** Those who want to own the flag, first come, first served, from `firstInQueue` on: `shift` is slow for very many. */
+  private lockQueue: (() => void)[] = [];
+  private firstInQueue = 0;
   private nextSharedRun?: SharedRun;
 
   constructor(
@@ -34,8 +35,9 @@ export class SimpleFlag {
       for (const wake of waiters) wake();
       return;
     }
-    const passOn = this.lockQueue.shift();
+    const passOn = this.lockQueue[this.firstInQueue];
     if (passOn) {
+      this.leaveQueue();
       passOn();
     } else if (this.nextSharedRun) {
       void this.startSharedRun(this.nextSharedRun);
@@ -97,6 +99,13 @@ export class SimpleFlag {
   private change(value: boolean): void {
     this.isTriggered = value;
     this.onChange();
+  }
+
+  private leaveQueue(): void {
+    this.firstInQueue++;
+    if (2 * this.firstInQueue < this.lockQueue.length) return;
+    this.lockQueue = this.lockQueue.slice(this.firstInQueue);
+    this.firstInQueue = 0;
   }
 
   private async holdWhile<T>(fn: () => T | Promise<T>): Promise<T> {

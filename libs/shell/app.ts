@@ -18,6 +18,7 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   private instance: InstanceLock;
   private started: Promise<void> | undefined;
   private isQuitting = false;
+  private startsAgain = false;
   private isEnding = false;
 
   constructor(
@@ -50,6 +51,11 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     const windows = this.parts.openWindows();
     for (const window of windows) window.close();
     if (windows.length === 0) this.finish();
+  }
+
+  restart() {
+    this.startsAgain = true;
+    this.quit();
   }
 
   allWindowsClosed() {
@@ -97,7 +103,7 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   private finish() {
     if (this.isEnding) return;
     this.emit("quit");
-    void this.exit(0);
+    void (this.startsAgain ? this.relaunch() : this.exit(0));
   }
 
   private async end() {

@@ -42,6 +42,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   private allowedOrigins = new Set(["null"]);
   private crashTimes: number[] = [];
   private firstPreventedClose = 0;
+  /** When the page was last told to make room for another, or for itself anew. */
+  private startedNavigatingAt = 0;
+  private hasInterruptedReload = false;
 
   constructor(
     readonly id: number,
@@ -123,6 +126,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.check();
     if (this.page) void this.page.session.send("Page.close");
     else this.closed();
+  }
+
+  resumeLeaving() {
+    if (!this.hasInterruptedReload) return this.close();
+    this.hasInterruptedReload = false;
+    this.reload();
   }
 
   focus() {
@@ -246,10 +255,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     session.on("Page.frameStartedNavigating", ({ frameId, url }) => {
       const address = fromServedAddress(url);
       const isMainFrame = frameId === targetId;
+      if (isMainFrame) this.startedNavigatingAt = Date.now();
       // A frame inside the page can send the whole window elsewhere without the page's script noticing.
       const isAllowed = !isMainFrame || this.isAtHome(url) || this.mayLeaveFor(address);
       if (isAllowed) this.emit("navigation-started", { address, isMainFrame });
       else void session.send("Page.stopLoading");
+    });
+    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      if (frameId === targetId) this.startedNavigatingAt = Date.now();
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       const address = fromServedAddress(url);
@@ -307,11 +320,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   }
 
   /**
-   * The page still has something to write and will close the window itself. Should it fail to, the browser's own question
-   * helps the person out: it stays when closing is tried again later.
+   * The page still has something to write and will close the window itself, or load anew. Should it fail to, the browser's
+   * own question helps the person out: it stays when closing is tried again later.
    */
   private closingPrevented() {
     const now = Date.now();
+    this.hasInterruptedReload = now - this.startedNavigatingAt < 1_000;
     if (now - this.firstPreventedClose > 60_000) this.firstPreventedClose = now;
     if (now - this.firstPreventedClose > 5_000) return;
     void this.page?.session.send("Page.handleJavaScriptDialog", { accept: false });

@@ -58,7 +58,7 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
   started = false;
-  ended: "quit" | "exit" | "relaunch" | undefined;
+  ended: "quit" | "restart" | "exit" | "relaunch" | undefined;
   badge = 0;
   claimedSchemes: string[] = [];
 
@@ -83,6 +83,10 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
     if (this.shell.windows.all().length > 0 || this.ended) return;
     this.ended = "quit";
     this.emit("quit");
+  }
+  restart() {
+    this.quit();
+    if (this.ended === "quit") this.ended = "restart";
   }
   /** The promise never settles, as if the process had ended. */
   exit(): Promise<never> {
@@ -182,6 +186,10 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
     if (!this.preventsClosing) this.closeByUser();
   }
   /** The window goes, whatever its page says. */
+  resumeLeaving() {
+    this.close();
+  }
+
   closeByUser() {
     if (this.destroyed) return;
     this.emit("close");

@@ -120,7 +120,8 @@ function runInPage(options: PageScriptOptions, encode: typeof encodeMessage, dec
     if (message[0] === "notify") {
       const [, channel, ...args] = message;
       const listeners = listenersByChannel.get(channel);
-      if (listeners?.size) {
+      // Somebody who has stopped listening doesn't want to hear later what was told meanwhile.
+      if (listeners) {
         for (const listener of [...listeners]) callListener(listener, args);
       } else {
         const unheard = unheardByChannel.get(channel) ?? [];

@@ -55,9 +55,11 @@ export interface ShellApp extends Listens<AppEvents> {
    * (it still has something to write) interrupts this; it resumes by calling `quit` again.
    */
   quit(): void;
+  /** As `quit`, and starts the application again at the end, which gets the lock. */
+  restart(): void;
   /** Ends at once, without `before-quit` and `quit`; the browser still writes what it holds. */
   exit(code?: number): Promise<never>;
-  /** As `exit`, and starts the application again, which gets the lock. */
+  /** As `exit`, and starts the application again. What the pages have not stored is lost. */
   relaunch(): Promise<never>;
   path(name: FolderName): string;
   /** Makes the application the system's handler of a scheme. False when the system doesn't know such a thing. */
@@ -135,6 +137,8 @@ export interface ShellWindow extends Listens<WindowEvents> {
   send(channel: string, ...args: unknown[]): void;
   /** Asks the page to close; it may prevent that while it has something to write. */
   close(): void;
+  /** For a page that has prevented its unloading and is ready now: closes it, or loads it anew if that was asked for. */
+  resumeLeaving(): void;
   focus(): void;
   minimize(): void;
   maximize(): void;

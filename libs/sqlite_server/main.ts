@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import path from "node:path";
+import { databasesFolder } from "#libs/shared/databases_folder.ts";
 import { DatabaseCommands } from "./database_commands.ts";
 import { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { ErrorReports } from "./error_reports.ts";
@@ -15,12 +16,10 @@ if (!homeFolder) throw new Error("No home folder was supplied");
 // The main process may be gone while this one still has something to say.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
-const reports = new ErrorReports();
+const reports = new ErrorReports(appVersion);
 reports.setTag("sessionId", sessionId);
-reports.setTag("version", appVersion);
 
-const isDevelopmentRun = Boolean(process.env.KESSARO_DEV_SERVER);
-const databases = new SQLiteDatabaseDirectory(path.join(homeFolder, isDevelopmentRun ? "kessaro-dev" : "kessaro"));
+const databases = new SQLiteDatabaseDirectory(databasesFolder(homeFolder));
 
 let isStopping = false;
 

@@ -96,6 +96,14 @@ test("lines below a note that are marked as its answer make it a card", async ()
   await line.addPowerupByCode(MultiLineCard);
   await cards.followUp();
   expect(await cardsOf(zib)).toBe("f");
+  await line.setParent(undefined);
+  expect(await cardsOf(zib)).toBe("");
+
+  await line.setParent(zib);
+  await cards.followUp();
+  expect(await cardsOf(zib)).toBe("f");
+  await line.remove(RemoveReason.TEST);
+  expect(await cardsOf(zib)).toBe("");
 });
 
 test("what was learnt goes with a note, comes back with it and passes to the note it is merged into", async () => {

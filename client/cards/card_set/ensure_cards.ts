@@ -73,7 +73,7 @@ export async function allCardsOf(zib: ZibObject): Promise<Card[]> {
   const numberId = zib[X_NUMBER_ID];
   if (!numberId) return [];
   const graph = await zib.getTinyGraphAsync();
-  return Cards(zib.owner).findManyAsync(await graph.getCardsInZib(numberId));
+  return Cards(zib.owner).findManyFromNumberIdsAsync(graph.cardNumberIdsInZib(numberId));
 }
 
 interface CardChange {

@@ -8,24 +8,31 @@ import { translate } from "#client/runtime/translate.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Cards } from "../card/card_collection.ts";
+import { actionsCounter } from "../goals/daily_goal.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
 
-/** A day without due cards must not end a streak. Call it whenever that may have come true. */
+/**
+ * A day on which nothing is left to practise counts for the streak, however little there was. Call it whenever that may have
+ * come true.
+ */
 export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   // While cards are still arriving for the first time, none being due says nothing.
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const graph = await getTinyGraphAsync(owner);
-  const isFree = Tracker.nonreactive(
-    () =>
+  const { hasPractised, isFree } = Tracker.nonreactive(() => {
+    const hasPractised = actionsCounter(owner).getForToday() > 0;
+    const isFree =
       !isStreakCreditedOn(getDateBucket(), owner) &&
-      getCurrentStreakDays(owner) > 0 &&
+      (hasPractised || getCurrentStreakDays(owner) > 0) &&
       graph.hasNonzeroPresentCards() &&
-      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0,
-  );
+      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0;
+    return { hasPractised, isFree };
+  });
   if (!isFree) return;
   await recordStreakCreditForToday(owner);
+  if (hasPractised) return;
   const text = "You have no cards due today, so we're automatically giving you credit for today's streak!";
   toasts().success(translate(text));
 }

@@ -20,6 +20,28 @@ export async function showAllChildren(view: PortalView): Promise<void> {
   }
 }
 
+export async function showAllDescendants(view: PortalView): Promise<void> {
+  await showAllChildren(view);
+  for (const child of await view.childrenZibAsync()) {
+    if (isLine(child) && child.hasChildren()) await showAllDescendants(child.portalContext(view.portalId));
+  }
+}
+
+/** Puts what the line stands in above it. The other lines there stay hidden. To be called in a write. */
+export async function showParent(view: PortalView): Promise<void> {
+  const parent = await view.parentZibAsync();
+  const portal = view.getPortal();
+  if (!parent || !portal) return;
+  const items = await portal.directlyIncludedZibAsync();
+  const isComplete = (await parent.childrenZibAsync()).filter(isLine).length === items.length;
+  await parent.addToPortal(portal._id);
+  await parent.portalContext(portal._id).setIsCollapsed(false);
+  if (isComplete) return;
+  for (const line of new Set([...items, view.zib])) {
+    await line.portalContext(portal._id).setHiddenExplicitlyIncludedState(PortalHiddenState.EXPLICITLY_INCLUDED);
+  }
+}
+
 /** Properties of powerups and the like are shown as lines nowhere. */
 function isLine(child: ZibObject): boolean {
   return !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];

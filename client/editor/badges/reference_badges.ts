@@ -13,6 +13,7 @@ export class ReferenceBadges {
   constructor(
     private readonly view: OutlineView,
     private readonly notes: Pick<NotesPort, "countReferences">,
+    private readonly documentId: string,
   ) {}
 
   /** Other lines are in view, or something has changed. */
@@ -27,7 +28,7 @@ export class ReferenceBadges {
 
   private async update(): Promise<void> {
     for (const node of this.view.mountedNodes) {
-      const count = await this.notes.countReferences(node.zibId);
+      const count = await this.notes.countReferences(node.zibId, this.documentId);
       this.draw(node, count);
     }
   }

@@ -1,6 +1,7 @@
 import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { isDocumentId } from "#client/storage/ids/document_id.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
+import { linkToNote, noteOfLink } from "../references/note_links.ts";
 
 /** Carries the id of a copied note, behind the sign of a reference to it. */
 export const COPIED_NOTE = "application/zib-id";
@@ -9,27 +10,37 @@ export const COPIED_NOTE = "application/zib-id";
 export function copyNote(zibId: string, text: string, data: DataTransfer): void {
   data.setData(COPIED_NOTE, `[[.${zibId}`);
   data.setData("text/plain", text);
-  data.setData("text/html", `<a href="kessaro://open/${zibId}">${escapeHTML(text)}</a>`);
+  data.setData("text/html", noteAsHtml(zibId, text));
 }
 
-/** The note that was copied to be referred to. `alsoTags`: or to be a tag. */
-export function copiedZibId(
-  { entries, text }: Pick<LinePaste, "entries" | "text">,
-  { alsoTags = false } = {},
-): string | undefined {
-  const copied = (entries[COPIED_NOTE] ?? "").trim();
-  if (copied.startsWith("[[.")) return idIn(copied, 3);
-  const words = text.trim();
-  return alsoTags && words.startsWith("##") ? idIn(words, 2) : undefined;
+/** For other programs, the name of a note that leads to it. */
+export function noteAsHtml(zibId: string, text: string): string {
+  return `<a href="${linkToNote(zibId)}">${escapeHTML(text)}</a>`;
+}
+
+/** The note that was copied to be referred to. */
+export function copiedZibId({ entries, text, html }: Pick<LinePaste, "entries" | "text" | "html">): string | undefined {
+  return idBehind("[[.", entries[COPIED_NOTE]) ?? noteOfLink(text) ?? noteOfLink(soleLinkIn(html));
 }
 
 /** The note that was copied to be shown in a portal. */
 export function copiedPortalId({ text }: Pick<LinePaste, "text">): string | undefined {
-  const words = text.trim();
-  return words.startsWith("((") ? idIn(words, 2) : undefined;
+  return idBehind("((", text);
 }
 
-function idIn(text: string, from: number): string | undefined {
-  const id = text.slice(from);
-  return isDocumentId(id) ? id : undefined;
+/** The note that was copied to be a tag. */
+export function copiedTagId({ text }: Pick<LinePaste, "text">): string | undefined {
+  return idBehind("##", text);
+}
+
+function idBehind(sign: string, text = ""): string | undefined {
+  const copied = text.trim();
+  const id = copied.slice(sign.length);
+  return copied.startsWith(sign) && isDocumentId(id) ? id : undefined;
+}
+
+/** The address, if there is nothing but one link. */
+function soleLinkIn(html: string): string {
+  const [, address = ""] = /^(?:<meta[^>]*>)?\s*<a [^>]*?href="(kessaro:[^"]*)"[^>]*>[^<]*<\/a>\s*$/.exec(html) ?? [];
+  return address;
 }

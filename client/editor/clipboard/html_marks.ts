@@ -1,8 +1,7 @@
 import { RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
-import { isWebAddress } from "./markdown.ts";
+import { linkMarks } from "./markdown.ts";
 
-const { BOLD, INLINE_CODE, INLINE_LINK_URL, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT, UNDERLINE, HIGHLIGHT } =
-  RichTextMark;
+const { BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT, UNDERLINE, HIGHLIGHT } = RichTextMark;
 
 const markByTag: Readonly<Record<string, RichTextMark>> = {
   B: BOLD,
@@ -28,10 +27,10 @@ export function marksOfElement(element: HTMLElement, name: string, outer: RichTe
   const address = name === "A" ? (element.getAttribute("href") ?? "") : "";
   const hasStyle = element.hasAttribute("style");
   if (!mark && !address && !hasStyle && name !== "MARK") return outer;
-  const marks: Record<string, unknown> = { ...outer };
+  const link = linkMarks(address);
+  const marks: Record<string, unknown> = { ...outer, ...link };
   if (mark) marks[mark] = true;
   if (name === "MARK") marks[HIGHLIGHT] = YELLOW;
-  if (isWebAddress(address)) marks[INLINE_LINK_URL] = address;
   if (hasStyle) applyStyle(element, marks, name === "A");
   return marks as RichTextMarks;
 }
@@ -46,8 +45,12 @@ function applyStyle({ style }: HTMLElement, marks: Record<string, unknown>, isLi
   if (style.fontStyle) set(ITALIC, style.fontStyle === "italic" || style.fontStyle === "oblique");
   const decoration = style.textDecorationLine || style.textDecoration;
   // Links are underlined anyway.
-  if (decoration.includes("underline") && !isLink && !marks[INLINE_LINK_URL]) marks[UNDERLINE] = true;
+  if (decoration.includes("underline") && !isLink && !isLinked(marks)) marks[UNDERLINE] = true;
   if (decoration.includes("line-through")) marks[STRIKETHROUGH] = true;
   if (style.verticalAlign === "super") marks[SUPERSCRIPT] = true;
   if (style.verticalAlign === "sub") marks[SUBSCRIPT] = true;
+}
+
+function isLinked(marks: RichTextMarks): boolean {
+  return Boolean(marks[RichTextMark.INLINE_LINK_URL] || marks[RichTextMark.INLINE_LINK]);
 }

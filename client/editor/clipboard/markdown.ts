@@ -8,6 +8,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { imageElement, isImageAddress } from "../images/image_element.ts";
 import { newClozeId } from "../line/editor_commands.ts";
+import { noteOfLink } from "../references/note_links.ts";
 
 /** Stands for a reference until its note is found, or made. */
 export interface NamedReference extends TextElement {
@@ -146,8 +147,9 @@ class MarkdownReading {
     const label = text.slice(from, middle);
     if (isImage)
       return isImageAddress(target) ? { items: [imageElement(target, label, size)], end: end + 1 } : undefined;
-    if (!isWebAddress(target)) return undefined;
-    const linked = { ...marks, [RichTextMark.INLINE_LINK_URL]: target };
+    const link = linkMarks(target);
+    if (!link) return undefined;
+    const linked = { ...marks, ...link };
     return { items: label.trim() ? this.inner(label, linked) : [markedText(target, linked)], end: end + 1 };
   }
 
@@ -269,7 +271,14 @@ export function markedText(text: string, marks: RichTextMarks): RichTextItem {
 }
 
 /** Never an address that runs something. */
-export function isWebAddress(text: string): boolean {
+/** How a text is marked that leads to a page, or to a note of this knowledge base. */
+export function linkMarks(target: string): RichTextMarks | undefined {
+  const zibId = noteOfLink(target);
+  if (zibId) return { [RichTextMark.INLINE_LINK]: zibId };
+  return isWebAddress(target) ? { [RichTextMark.INLINE_LINK_URL]: target } : undefined;
+}
+
+function isWebAddress(text: string): boolean {
   return /^(https?:\/\/|mailto:)\S+$/i.test(text);
 }
 

@@ -5,7 +5,7 @@ import { deleteNode } from "../line/transforms.ts";
 import { isInCode } from "../line/typing_shortcuts.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import { copiedPortalId, copiedZibId } from "./copied_note.ts";
+import { copiedPortalId, copiedTagId, copiedZibId } from "./copied_note.ts";
 
 /** Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. */
 export function notePasting(
@@ -39,9 +39,11 @@ export function notePasting(
       pasteData(paste) {
         const zibId = copiedZibId(paste);
         const portalId = zibId ? undefined : copiedPortalId(paste);
-        const found = zibId ?? portalId;
+        const tagId = copiedTagId(paste);
+        const found = zibId ?? portalId ?? tagId;
         if (!found || isInCode(line)) return false;
         if (portalId) void addPortal(portalId);
+        else if (tagId) void outline.writes.add("pasteTag", () => outline.notes.tag([node.zibId], tagId));
         else if (line.core.selection?.isCollapsed() === false)
           line.commands.toggleMark(RichTextMark.INLINE_LINK, found);
         else {

@@ -14,14 +14,19 @@ export class CommandLookup {
   /** The selected lines, else the one with the caret, which may be the title. */
   readonly nodes: readonly EditorTreeNode[];
   readonly hasSelectedLines: boolean;
-  /** The line with the caret. */
-  readonly line: LineEditor | undefined;
+  private readonly editor: LineEditor | undefined;
 
   constructor(readonly outline?: HierarchyEditorTreeController) {
     const { selectedNodes = [], node, editor } = outline?.focus ?? {};
     this.hasSelectedLines = selectedNodes.length > 0;
     this.nodes = this.hasSelectedLines || !node ? selectedNodes : [node];
-    this.line = this.hasSelectedLines ? undefined : editor;
+    this.editor = this.hasSelectedLines ? undefined : editor;
+  }
+
+  /** The line with the caret. After a popup in front of the page it has another editor than before. */
+  get line(): LineEditor | undefined {
+    const isFocused = this.editor && this.outline?.focus.node === this.nodes[0];
+    return isFocused ? this.outline!.focus.editor : this.editor;
   }
 
   get isEditable(): boolean {
@@ -30,6 +35,11 @@ export class CommandLookup {
 
   get isInTitle(): boolean {
     return this.nodes[0] !== undefined && this.nodes[0] === this.outline?.tree.root;
+  }
+
+  /** The text of the first line on screen, for popups that belong to it. */
+  get textElement(): HTMLElement | undefined {
+    return this.nodes[0] && this.outline?.display?.textElementOf(this.nodes[0]);
   }
 
   /** Those that are written already. */

@@ -1,15 +1,22 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { type CommandActions, forEachZib, toggle } from "./command_action.ts";
+import { askForText } from "../menus/text_question.tsx";
+import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
-const { Callout, CardCluster, TypeInAnswer } = BuiltInPowerupCode;
+const { Callout, CardCluster, DisableCards, EditLater, TypeInAnswer } = BuiltInPowerupCode;
 const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
+
+const editLater = toggle(
+  (zib) => zib.isInEditLater(),
+  (zib, isOn) => zib.setEditLater(isOn, { withMessage: true }),
+);
 
 /** What is set on notes: their form, their kind, their cards. */
 export const noteActions: CommandActions = {
@@ -57,10 +64,7 @@ export const noteActions: CommandActions = {
       if (isOn) void recordUsage("addTypeInAnswerPowerup");
     },
   ),
-  editLater: toggle(
-    (zib) => zib.isInEditLater(),
-    (zib, isOn) => zib.setEditLater(isOn, { withMessage: true }),
-  ),
+  editLater: { ...editLater, run: markForLater },
   enableCards: toggle(
     (zib) => !zib[FORGET],
     (zib, isOn) => zib.setForgetForFrontBack(!isOn),
@@ -89,8 +93,15 @@ export const noteActions: CommandActions = {
     (zib) => zib.hasPowerup(CardCluster),
     (zib) => zib.togglePowerup(CardCluster),
   ),
+  disableDescendants: {
+    isOn: ({ zibs }) => zibs.every((zib) => zib.hasPowerup(DisableCards)),
+    run: withSettledZibs(async (zibs) => {
+      for (const zib of zibs) await zib.toggleDisableDescendantCards();
+    }),
+  },
   mergeClozes: forEachZib((zib) => zib.mergeAllClozes()),
-  resetCards: { run: (lookup) => resetCards(lookup) },
+  resetCards: { run: resetCards },
+  resetCardsDeep: { run: resetCardsBelow },
 
   heading1: heading(1),
   heading2: heading(2),
@@ -114,7 +125,43 @@ export const noteActions: CommandActions = {
   property: forEachZib((zib) => zib.setIsSlot(true)),
   tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
   addProperties: forEachZib((zib) => zib.addAllSlots()),
+  alias: {
+    async run(lookup) {
+      const { textElement } = lookup;
+      const [{ editAliases }] = await Promise.all([import("../references/alias_popup.tsx"), lookup.settle()]);
+      if (textElement && lookup.zibs[0]) editAliases(lookup.zibs[0], textElement);
+    },
+  },
+  mergeDuplicate: {
+    isOffered: ({ zibs: [zib] }) => zib?.type === ZibType.CONCEPT || zib?.hasSiblingZibsWithMatchingKey() === true,
+    run: withSettledZibs(([zib]) => zib.mergeWithConceptsOrSiblingsWithMatchingKey()),
+  },
 };
+
+/** For a single line the user can say what is to be done. */
+async function markForLater(lookup: CommandLookup): Promise<void> {
+  await editLater.run(lookup);
+  const { textElement, hasSelectedLines, zibs } = lookup;
+  if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
+  const message = await askForText({
+    anchor: textElement.getBoundingClientRect(),
+    label: translate("What needs improvement?"),
+  });
+  lookup.line?.focus();
+  if (!message) return;
+  await lookup.write("setEditLaterMessage", ([zib]) =>
+    zib.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, [message]),
+  );
+}
+
+/** For what asks a question and writes by itself. */
+function withSettledZibs(act: (zibs: ZibObject[]) => Promise<unknown>): CommandAction["run"] {
+  return async (lookup) => {
+    await lookup.settle();
+    const { zibs } = lookup;
+    if (zibs.length > 0) await act(zibs);
+  };
+}
 
 function heading(level: number | undefined) {
   return forEachZib((zib) => zib.setFontSize(level));
@@ -134,4 +181,19 @@ async function resetCards(lookup: CommandLookup): Promise<void> {
   );
   if (!(await confirmUser(question, { acceptButtonLabel: translate("Reset") }))) return;
   await lookup.write("resetFlashcards", (zibs) => Promise.all(zibs.map((zib) => zib.resetRepetitionHistory())));
+}
+
+async function resetCardsBelow(lookup: CommandLookup): Promise<void> {
+  await lookup.settle();
+  const [zib] = lookup.zibs;
+  if (!zib) return;
+  const below = await zib.allDescendantsAndZibInDescendantPortalsAsync();
+  const question = translate(
+    "Reset practice history for this bullet and {{count, number}} descendant of this bullet? The flashcards created from this bullet and all descendant bullets will return to your queue as if they were new cards.",
+    { count: below.length },
+  );
+  if (!(await confirmUser(question, { acceptButtonLabel: translate("Reset") }))) return;
+  await lookup.write("resetFlashcards", () =>
+    Promise.all([zib, ...below].map((each) => each.resetRepetitionHistory())),
+  );
 }

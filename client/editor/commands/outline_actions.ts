@@ -1,9 +1,10 @@
 import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { showAllChildren, showAllDescendants } from "../badges/hidden_children.ts";
 import { removeSelectionFromPortal, wrapInPortal } from "../outline/portal_lines.ts";
-import type { CommandActions } from "./command_action.ts";
+import type { CommandAction, CommandActions } from "./command_action.ts";
 import { type CommandLookup, findZib } from "./command_lookup.ts";
 import { addAnswer, addChild, addDivider, addOptions } from "./new_lines.ts";
 
@@ -52,6 +53,19 @@ export const outlineActions: CommandActions = {
       }),
   },
 
+  showHiddenChildren: {
+    isOffered: ({ nodes: [node], outline }) => !!outline!.notes.look(node.zibId, node.portalId).hiddenChildren,
+    run: inPortalView("showHiddenChildren", showAllChildren),
+  },
+  showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
+  showReferences: {
+    async run(lookup) {
+      const { textElement } = lookup;
+      const [{ showReferences }] = await Promise.all([import("../badges/badge_actions.tsx"), lookup.settle()]);
+      if (textElement) await showReferences(lookup.outline!, lookup.nodes[0], textElement);
+    },
+  },
+
   hideBullets: {
     isOffered: ({ document }) => document?.isTaggedAsDocument() === true && !document.isExplicitFolder(),
     isOn: ({ document }) => document!.hideBulletsInDoc(),
@@ -68,6 +82,11 @@ export const outlineActions: CommandActions = {
   openInNewTab: { run: open((zib) => zib.goToZib({ openInNewTab: true })) },
   metadata: { run: open(async (zib) => zib.viewZibMetadata()) },
 };
+
+/** Acts on the line as the portal shows it. */
+function inPortalView(name: string, act: (view: PortalView) => Promise<void>): CommandAction["run"] {
+  return (lookup) => lookup.write(name, ([zib]) => act(zib.portalContext(lookup.nodes[0].portalId)));
+}
 
 function open(show: (zib: ZibObject) => Promise<void>) {
   return async (lookup: CommandLookup) => {

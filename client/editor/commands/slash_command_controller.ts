@@ -1,7 +1,8 @@
 import { translate } from "#client/runtime/translate.ts";
-import type { CommandAction } from "./command_action.ts";
+import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { type CommandId, type CommandRow, commandTable } from "./command_table.ts";
+import { copyActions } from "./copy_actions.ts";
 import { featureCommands } from "./needs.ts";
 import { noteActions } from "./note_actions.ts";
 import { outlineActions } from "./outline_actions.ts";
@@ -40,7 +41,18 @@ export class SlashCommandController {
 }
 
 const commandIds = Object.keys(commandTable) as CommandId[];
-const ownActions = { ...textActions, ...noteActions, ...outlineActions };
+const ownActions: CommandActions = {
+  ...textActions,
+  ...noteActions,
+  ...outlineActions,
+  ...copyActions,
+  downloadCommands: {
+    async run() {
+      const { downloadCommandList } = await import("../menus/command_export.ts");
+      downloadCommandList(commandIds.filter(actionOfCommand).map(describe));
+    },
+  },
+};
 
 /** Nothing while its feature is missing. */
 export function actionOfCommand(id: CommandId): CommandAction | undefined {
@@ -55,6 +67,10 @@ export function usableAction(id: CommandId, lookup: CommandLookup): CommandActio
 }
 
 function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLookup): SlashCommand {
+  return { ...describe(id), checked: action.isOn?.(lookup), action: (event) => action.run(lookup, event) };
+}
+
+function describe(id: CommandId): Omit<SlashCommand, "action"> {
   const { name, description, category, subCategory, quickCode, keycode, keywords = "" } = commandTable[id];
   return {
     id,
@@ -66,7 +82,5 @@ function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLoo
     keycode,
     // The English words find a command in every language.
     keywords: `${keywords} ${translate(keywords)}`,
-    checked: action.isOn?.(lookup),
-    action: (event) => action.run(lookup, event),
   };
 }

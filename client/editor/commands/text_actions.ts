@@ -2,10 +2,11 @@ import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { insertFormula } from "../formulas/formula_editing.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
-import { InlineLookup } from "../line/inline_lookup.ts";
+import { InlineLookup, type LookupPurpose } from "../line/inline_lookup.ts";
+import { isTextItem } from "../line/items.ts";
 import type { MarkValue } from "../line/marks.ts";
 import { readTriggers } from "../menus/lookup_triggers.ts";
-import { openLinkPopup } from "../references/link_popup.tsx";
+import { openLinkPopup } from "../references/link_popup.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { areLinesMarked, markLines } from "./line_formats.ts";
@@ -44,10 +45,21 @@ export const textActions: CommandActions = {
 
   reference: openLookup(() => readTriggers().reference.repeat(2)),
   portal: openLookup(() => "(("),
+  childPortal: openLookup(() => "((", { isForChild: true }),
   date: openLookup(() => "!!"),
   link: { run: ({ line }) => openLinkPopup(line!) },
   latex: { run: ({ line }) => insertFormula(line!) },
+  selectionToReference: {
+    isOffered: ({ line }) => line!.commands.selectedItems.every(isTextItem),
+    run: openLookup(() => readTriggers().reference.repeat(2), { isForSelection: true }).run,
+  },
   selectionToTag: { run: tagWithSelectedText },
+  image: {
+    async run({ line, nodes: [node], outline }) {
+      const { chooseImages } = await import("../images/image_pasting.ts");
+      await chooseImages(outline!, node, line!);
+    },
+  },
 };
 
 function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
@@ -72,11 +84,11 @@ function insertCardHint({ outline, nodes: [node], line }: CommandLookup): void {
 }
 
 /** As if the characters had been typed. */
-function openLookup(trigger: () => string): CommandAction {
+function openLookup(trigger: () => string, purpose?: LookupPurpose): CommandAction {
   const lookupOf = ({ line }: CommandLookup) => line?.plugins.find((plugin) => plugin instanceof InlineLookup);
   return {
     isOffered: (lookup) => lookupOf(lookup) !== undefined,
-    run: (lookup) => lookupOf(lookup)!.start(trigger()),
+    run: (lookup) => lookupOf(lookup)!.start(trigger(), purpose),
   };
 }
 

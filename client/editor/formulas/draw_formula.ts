@@ -2,6 +2,7 @@ import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../needs.ts";
 import "./formulas.css";
+import { renderLatexClozes } from "./latex_clozes.ts";
 
 export const drawFormula: DrawItem<LatexElement> = (host, formula) => {
   let latest = 0;
@@ -14,10 +15,7 @@ export const drawFormula: DrawItem<LatexElement> = (host, formula) => {
       return;
     }
     if (!host.querySelector(".katex")) showSource(host, text);
-    const [{ typeset }, { renderLatexClozes }] = await Promise.all([
-      import("./typesetting.ts"),
-      import("./latex_clozes.ts"),
-    ]);
+    const { typeset } = await import("./typesetting.ts");
     const result = await typeset(renderLatexClozes(text).text, block);
     if (turn !== latest) return;
     if ("html" in result) host.innerHTML = result.html;

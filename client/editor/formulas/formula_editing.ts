@@ -5,16 +5,24 @@ import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { LinearEditorSelection } from "../line/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/transforms.ts";
 import { isInCode } from "../line/typing_shortcuts.ts";
+import { readSource } from "./latex_clozes.ts";
 
 type Formula = LatexElement & { elementId: string };
 
 /** Opens formulas for writing: by a click, or by typing "$$". */
 export function formulaEditing(line: LineEditor): LineEditorPlugin {
   return {
+    onKeyDown({ key }) {
+      if (opening?.line !== line || !["Enter", "Escape", "Backspace"].includes(key)) return false;
+      if (key === "Backspace") opening.typed = opening.typed.slice(0, -1);
+      else opening.finish();
+      return true;
+    },
     onBeforeInputText(_, { data }) {
       const { core } = line;
       if (opening?.line === line) {
         opening.typed += data;
+        if (opening.typed.endsWith("$$")) opening.finish();
         return true;
       }
       const isTrigger = `${core.charBeforeSelection()}${data}`.replaceAll("￥", "$") === "$$";
@@ -43,13 +51,39 @@ export function insertFormula(line: LineEditor, block = false): void {
   void openFormula(line, formula.elementId);
 }
 
+interface OpeningFormula {
+  line: LineEditor;
+  typed: string;
+  /** The user is done before the popup is there. */
+  finish(): void;
+}
 /** While the popup is on its way, what is typed is meant for it. */
-let opening: { line: LineEditor; typed: string } | undefined;
+let opening: OpeningFormula | undefined;
 
 async function openFormula(line: LineEditor, elementId: string): Promise<void> {
-  opening = { line, typed: "" };
-  const { showFormulaPopup } = await import("./formula_popup.tsx");
   const pathOf = () => line.core.text.findIndex((item) => item.elementId === elementId);
+  const change = (attributes: Partial<LatexElement>) => setItemAttributes<Formula>(line.core, attributes, pathOf());
+  const leave = (direction: 1 | -1) => {
+    const path = pathOf();
+    const left = line.core.text[path];
+    const isEmpty = isFormula(left) && !left.text.trim();
+    const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
+    if (path >= 0) line.core.selection = new LinearEditorSelection(place);
+    if (isEmpty) deleteNode(line.core, path);
+    line.focus();
+  };
+  const isOpening: OpeningFormula = {
+    line,
+    typed: "",
+    finish() {
+      opening = undefined;
+      change(readSource(isOpening.typed));
+      leave(1);
+    },
+  };
+  opening = isOpening;
+  const { showFormulaPopup } = await import("./formula_popup.tsx");
+  if (opening !== isOpening) return;
   const formula = line.core.text[pathOf()];
   if (!isFormula(formula)) {
     opening = undefined;
@@ -66,16 +100,8 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),
-    change: (attributes) => setItemAttributes<Formula>(line.core, attributes, pathOf()),
-    leave(direction) {
-      const path = pathOf();
-      const left = line.core.text[path];
-      const isEmpty = isFormula(left) && !left.text.trim();
-      const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
-      if (path >= 0) line.core.selection = new LinearEditorSelection(place);
-      if (isEmpty) deleteNode(line.core, path);
-      line.focus();
-    },
+    change,
+    leave,
   });
 }
 

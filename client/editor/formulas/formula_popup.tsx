@@ -8,7 +8,7 @@ import { keyHintOf, matchesShortcutAction } from "../commands/key_bindings.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
-import { latexClozesIn, nextLatexClozeId, renderLatexClozes } from "./latex_clozes.ts";
+import { latexClozesIn, nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
 
 interface FormulaPopupOptions {
@@ -52,8 +52,8 @@ function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave
 
   const write = (source: string) => {
     setText(source);
-    const latexClozes = latexClozesIn(source).map(({ clozeId }) => clozeId);
-    change({ text: source, latexClozes: latexClozes.length > 0 ? latexClozes : undefined });
+    change(readSource(source));
+    if (source.endsWith("$$")) leave(1);
   };
   const toggleBlock = () => {
     setBlock(!block);

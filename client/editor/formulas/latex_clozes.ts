@@ -1,3 +1,5 @@
+import type { LatexElement } from "#client/records/rich_text.ts";
+
 export interface LatexCloze {
   clozeId: string;
   /** Of the opening braces. */
@@ -6,6 +8,13 @@ export interface LatexCloze {
   endIndex: number;
   answer: string;
   hint?: string;
+}
+
+/** What was typed into a formula, which people may close as they have begun it. */
+export function readSource(typed: string): Pick<LatexElement, "text" | "latexClozes"> {
+  const text = typed.replace(/\$\$$/, "");
+  const clozeIds = latexClozesIn(text).map(({ clozeId }) => clozeId);
+  return { text, latexClozes: clozeIds.length > 0 ? clozeIds : undefined };
 }
 
 const clozeStart = /\{\{(c\d+)::/g;

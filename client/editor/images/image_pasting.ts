@@ -13,6 +13,26 @@ import { isSupportedImage, saveImage } from "./stored_images.ts";
 /** More images than this come as lines of their own. */
 const MOST_IN_ONE_LINE = 3;
 
+/** Lets the user pick image files for the line. */
+export async function chooseImages(
+  outline: HierarchyEditorTreeController,
+  node: EditorTreeNode,
+  line: LineEditor,
+): Promise<void> {
+  const input = document.createElement("input");
+  input.type = "file";
+  input.accept = "image/*";
+  input.multiple = true;
+  const isDone = new Promise((resolve) => {
+    input.addEventListener("change", resolve);
+    input.addEventListener("cancel", resolve);
+  });
+  input.click();
+  await isDone;
+  line.focus();
+  await pasteImages(outline, node, line, [...(input.files ?? [])]);
+}
+
 /** A few images go into the line, more become lines of their own. */
 export async function pasteImages(
   outline: HierarchyEditorTreeController,

@@ -7,11 +7,13 @@ import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
 import { insertNode } from "./transforms.ts";
 
-type HintMark =
-  | typeof RichTextMark.CLOZE_HINT
-  | typeof RichTextMark.CARD_HINT_FRONT
-  | typeof RichTextMark.CARD_HINT_BACK
-  | typeof RichTextMark.MULTILINE_CARD_HINT;
+export const hintMarks = [
+  RichTextMark.CLOZE_HINT,
+  RichTextMark.CARD_HINT_FRONT,
+  RichTextMark.CARD_HINT_BACK,
+  RichTextMark.MULTILINE_CARD_HINT,
+] as const;
+type HintMark = (typeof hintMarks)[number];
 
 /** A cloze in the line: its first and last item. A hint stands right after the last. */
 interface Cloze {

@@ -1,8 +1,9 @@
-import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
   isWorkInProgress,
+  type LinearItem,
   type LinearPoint,
   marksOnTextItem,
   nextElementId,
@@ -14,9 +15,10 @@ import {
 } from "./items.ts";
 import type { LineEditor } from "./line_editor.ts";
 import type { LineEditorPlugin } from "./line_inputs.ts";
+import { hasMarkAtSelectionAnchor, textInSelection } from "./marks.ts";
 import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
-import { deleteNode, insertNode, insertText, makeDelete, replaceStretch } from "./transforms.ts";
+import { deleteNode, deleteRange, insertNode, makeDelete, replaceStretch } from "./transforms.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
 /** What is being looked up in the text itself, at the caret. */
@@ -36,6 +38,8 @@ export interface LookupPopup {
   hasResults(): boolean | undefined;
   /** Offered every key first while it is open: arrows, Enter, Tab. */
   onKeyDown(event: KeyboardEvent): boolean;
+  /** The user has closed the name with a bracket, and means exactly this one. */
+  chooseNamed?(name: string): void;
 }
 
 /** Read at every trigger, since the user may choose others at any time. */
@@ -47,15 +51,30 @@ export interface LookupTriggers {
   blockSlashCommands?: boolean;
 }
 
+/** How a lookup differs from a typed one. */
+export interface LookupPurpose {
+  /** The selected text is what is looked up. It stays when nothing is chosen. */
+  isForSelection?: boolean;
+  /** What is chosen goes below the line, not into or beside it. */
+  isForChild?: boolean;
+}
+
 /** A lookup without results that is typed on for this many characters was ordinary text. */
 const PATIENCE = 3;
+
+/** Selected text that is being looked up. */
+interface Words {
+  text: string;
+  items: readonly LinearItem[];
+}
 
 /** Enough of an address to know it by. */
 const LONGEST_LOOK_BACK = 80;
 
 /** Turns a typed trigger into a lookup, and its result into what was chosen. One for each live line. */
 export class InlineLookup implements LineEditorPlugin {
-  private open?: { trigger: string; elementId: string; missedAt?: number };
+  /** Without words, the lookup began with an empty query. */
+  private open?: LookupPurpose & { trigger: string; elementId: string; words?: Words; missedAt?: number };
 
   constructor(
     private readonly line: LineEditor,
@@ -65,10 +84,11 @@ export class InlineLookup implements LineEditorPlugin {
 
   onBeforeInputText(_: InputEvent, { data }: { data: string }): boolean {
     const { core } = this.line;
-    if (this.open) return this.noticeMiss(data);
+    if (this.open) return this.completeName(data) || this.noticeMiss(data);
     if (!core.selection?.isCollapsed() || isInCode(this.line)) return false;
     const trigger = triggerTyped(core.charBeforeSelection(LONGEST_LOOK_BACK), data, this.triggers());
-    if (!trigger) return false;
+    // In a cloze these brackets begin its hint.
+    if (!trigger || (trigger === "((" && hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE))) return false;
     if (trigger.length > 1) makeDelete(core, -1);
     this.start(trigger);
     return true;
@@ -95,41 +115,48 @@ export class InlineLookup implements LineEditorPlugin {
   }
 
   /** Opens as if the trigger had been typed: for buttons and menus. */
-  start(trigger: string): void {
+  start(trigger: string, purpose: LookupPurpose = {}): void {
+    const { core } = this.line;
     const flag = flagOf(trigger, this.triggers());
     const isCommand = flag === "workInProgressSlashCommand";
-    const item: TextItem = {
-      ...textItem(isCommand ? trigger : EMPTY_ITEM_PLACEHOLDER, this.line.core.activeMarksAtLocation()),
-      [flag]: true,
-    };
-    this.open = { trigger, elementId: item.elementId };
-    insertNode(this.line.core, item);
-    this.popup.show({ trigger, query: "", anchor: this.anchor() });
+    const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
+    const text = words?.text ?? (isCommand ? trigger : EMPTY_ITEM_PLACEHOLDER);
+    const item: TextItem = { ...textItem(text, core.activeMarksAtLocation()), [flag]: true };
+    this.open = { ...purpose, trigger, elementId: item.elementId, words };
+    insertNode(core, item);
+    this.popup.show({ trigger, query: words?.text ?? "", anchor: this.anchor() });
+  }
+
+  get purpose(): LookupPurpose {
+    return this.open ?? {};
+  }
+
+  /** As they were when the lookup began. */
+  get selectedWords(): string | undefined {
+    return this.open?.words?.text;
   }
 
   /** The query becomes a reference with the marks of the text around it. */
-  insertReference(hit: { _id: string; aliasId?: string }): void {
+  insertReference(hit: Omit<ZibElement, "i">): void {
     this.line.endCurrentActiveComposition();
     const item = this.openItem();
     if (!item) return;
     const { core } = this.line;
     const start = pointToOffset(core, { path: core.text.indexOf(item), offset: 0 });
-    const alias = hit.aliasId === undefined ? {} : { aliasId: hit.aliasId };
-    const reference = { i: RichTextElementKind.ZIB, _id: hit._id, ...alias, ...marksOnTextItem(item) };
+    const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
     this.close();
     replaceStretch(core, start, start + item.text.length, [{ ...reference, elementId: nextElementId() }]);
     this.line.focus();
   }
 
   /** The query goes, and the text without it is written, so that a command or a tag can act on the stored line. */
-  async take(replacement = ""): Promise<void> {
+  async take(): Promise<void> {
     this.line.endCurrentActiveComposition();
     const item = this.openItem();
     if (!item) return;
     const { core } = this.line;
     this.close();
     deleteNode(core, core.text.indexOf(item));
-    if (replacement) insertText(core, replacement);
     this.line.focus();
     await this.line.inputs.forceClearSurroundingCaches?.();
   }
@@ -137,13 +164,19 @@ export class InlineLookup implements LineEditorPlugin {
   /** What was typed becomes ordinary text, the trigger included. */
   cancel(): void {
     if (!this.open) return;
-    const { trigger } = this.open;
+    const { trigger, words } = this.open;
     const item = this.openItem();
     this.close();
     if (!item) return;
     const { core } = this.line;
-    const text = item.workInProgressSlashCommand ? item.text : trigger + withoutPlaceholder(item.text);
     const path = core.text.indexOf(item);
+    if (words && item.text === words.text) {
+      const start = pointToOffset(core, { path, offset: 0 });
+      replaceStretch(core, start, start + item.text.length, words.items);
+      return;
+    }
+    const isWhole = words !== undefined || item.workInProgressSlashCommand;
+    const text = isWhole ? item.text : trigger + withoutPlaceholder(item.text);
     const follow = (point: LinearPoint) =>
       point.path === path ? { path, offset: Math.max(0, point.offset + text.length - item.text.length) } : point;
     core.setText(core.text.with(path, { ...withoutWorkInProgress(item), text }), {
@@ -152,9 +185,28 @@ export class InlineLookup implements LineEditorPlugin {
     });
   }
 
+  private takeSelectedWords(): Words {
+    const { core, commands } = this.line;
+    const items = commands.selectedItems;
+    const text = textInSelection(core);
+    deleteRange(core, core.selection!);
+    return { text, items };
+  }
+
   private close(): void {
     this.open = undefined;
     this.popup.show(undefined);
+  }
+
+  /** People write "[[Name]]" without a look at the menu. */
+  private completeName(typed: string): boolean {
+    const item = this.openItem();
+    if (!item || !this.popup.chooseNamed || typed !== closingSigns[this.open!.trigger]) return false;
+    const { query } = this.lookup(item);
+    if (query.length < 2 || !query.endsWith(typed)) return false;
+    makeDelete(this.line.core, -1);
+    this.popup.chooseNamed(query.slice(0, -1));
+    return true;
   }
 
   /** Answers false always: the character is typed, in the lookup or after it. */
@@ -186,6 +238,8 @@ export class InlineLookup implements LineEditorPlugin {
     return this.line.element.children[path].getBoundingClientRect();
   }
 }
+
+const closingSigns: Readonly<Record<string, string>> = { "[[": "]", "((": ")" };
 
 /** Dates, emoji and formulas have popups of their own, but are found like commands. */
 const doubledTriggers: ReadonlySet<string> = new Set(["((", "$$", "!!", "%%"]);

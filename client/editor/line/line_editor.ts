@@ -137,9 +137,12 @@ export class LineEditor {
       return;
     }
     const typed = this.view.readText();
-    this.captureSelection();
-    if (typed === this.core.text) return;
+    const isChanged = typed !== this.core.text;
     this.core.forceSetTextFromExternalState(typed);
+    // Behind the typed character there is a place only now.
+    this.captureSelection();
+    if (!isChanged) return;
+    this.core.onChange();
     this.view.drawDecorationsSoon();
   }
 
@@ -156,11 +159,17 @@ export class LineEditor {
       { signal },
     );
     element.addEventListener("click", (event) => this.offer((plugin) => plugin.onClick?.(event)), { signal });
-    element.addEventListener("focus", () => this.followSelection(), { signal });
+    element.addEventListener("focus", () => this.onFocus(), { signal });
     element.addEventListener("blur", (event) => this.onBlur(event), { signal });
     this.composition.listen(signal);
     listenToClipboard(this, signal);
     if (this.view.hasNativeFocus) this.followSelection();
+  }
+
+  /** The browser begins at the start of the text again, unless the pointer says where. */
+  private onFocus(): void {
+    this.view.drawSelection();
+    this.followSelection();
   }
 
   /** The document announces every selection, so only the focused line listens. */

@@ -67,10 +67,9 @@ export class LinearEditor implements LinearText {
     if (!dontOnChange) this.onChange();
   }
 
-  /** Takes over what the element already shows: the road of ordinary typing. */
+  /** Takes over what the element already shows: the road of ordinary typing. Call `onChange` when the selection is known too. */
   forceSetTextFromExternalState(items: readonly LinearItem[]): void {
     this.text = items;
-    this.onChange();
   }
 
   onChange(): void {

@@ -1,6 +1,6 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { newClozeId } from "./editor_commands.ts";
-import { openClozeHintAtCaret } from "./hints.ts";
+import { hintMarks, openClozeHintAtCaret } from "./hints.ts";
 import { isTextItem, nextElementId, withoutPlaceholder } from "./items.ts";
 import type { LineEditor } from "./line_editor.ts";
 import type { LineEditorPlugin } from "./line_inputs.ts";
@@ -25,6 +25,7 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       if (data === " ") return bringBulletBack(line, inputs);
       const pair = core.charBeforeSelection() + data;
       if (pair === "((") return openHint(line);
+      if ((pair === "))" || pair === "}}") && endHint(line)) return true;
       if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
       return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs);
     },
@@ -44,6 +45,15 @@ function openHint({ core }: LineEditor): boolean {
   if (!hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
   makeDelete(core, -1);
   return openClozeHintAtCaret(core);
+}
+
+/** What is typed next stands behind the hint. */
+function endHint({ core }: LineEditor): boolean {
+  const mark = hintMarks.find((each) => hasMarkAtSelectionAnchor(core, each));
+  if (!mark) return false;
+  makeDelete(core, -1);
+  applyMarkToRange(core, mark, undefined);
+  return true;
 }
 
 function beginOrEndCloze({ core }: LineEditor, begins: boolean): boolean {

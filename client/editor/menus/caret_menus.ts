@@ -2,6 +2,7 @@ import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { SearchHit } from "#client/search/search_hits.ts";
 import { LookupSession, SearchSession } from "#client/search/search_session.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
@@ -9,7 +10,7 @@ import type { InlineLookup, LookupPopup } from "../line/inline_lookup.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { type DayHit, findDays } from "./days.ts";
 import { readTriggers } from "./lookup_triggers.ts";
-import { addTag, insertDay, insertPortal, insertReference, type NoteChoice } from "./note_choices.ts";
+import { addTag, type ChoiceAt, insertDay, insertPortal, insertReference } from "./note_choices.ts";
 import { suggestionOfHit } from "./note_hits.tsx";
 import { SearchMenu } from "./search_menu.ts";
 import { SlashMenu } from "./slash_menu.ts";
@@ -29,7 +30,7 @@ export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup
   return trigger === "!!" ? dayMenu(options) : undefined;
 }
 
-function noteMenu(options: CaretMenuOptions, choose: NoteChoice): LookupPopup {
+function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>): LookupPopup {
   const { lookup, outline } = options;
   const searchContextZibId = outline.focus.focusedZibId;
   return new SearchMenu({
@@ -37,7 +38,7 @@ function noteMenu(options: CaretMenuOptions, choose: NoteChoice): LookupPopup {
     lookup,
     search: new SearchSession({ addNewZibPlaceholder: true, numResults: 8, searchContextZibId }),
     toSuggestion: suggestionOfHit,
-    choose: (hit, typedSince) => choose(options, hit, typedSince),
+    choose: choose(options),
   });
 }
 
@@ -51,6 +52,6 @@ function dayMenu(options: CaretMenuOptions): LookupPopup {
     lookup: options.lookup,
     search: new LookupSession(async (query) => findDays(String(query), today, format)),
     toSuggestion: ({ name, text }) => ({ id: text, label: name, description: text }),
-    choose: (hit, typedSince) => insertDay(options, hit, typedSince),
+    choose: insertDay(options),
   });
 }

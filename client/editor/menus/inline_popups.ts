@@ -28,6 +28,8 @@ class CaretPopup implements LookupPopup {
   lookup!: InlineLookup;
   private shown?: Lookup;
   private menu?: LookupPopup;
+  /** Pressed while the menu was on its way. */
+  private early: KeyboardEvent[] = [];
 
   constructor(private readonly outline: HierarchyEditorTreeController) {}
 
@@ -49,14 +51,23 @@ class CaretPopup implements LookupPopup {
   onKeyDown(event: KeyboardEvent): boolean {
     // The browser announces a typed character late, perhaps after the Enter that follows it.
     this.lookup.onSelectionChange();
-    return this.menu?.onKeyDown(event) ?? false;
+    if (this.menu) return this.menu.onKeyDown(event);
+    const isForMenu = ["Enter", "Tab", "ArrowDown", "ArrowUp"].includes(event.key);
+    if (isForMenu) this.early.push(event);
+    return isForMenu;
+  }
+
+  chooseNamed(name: string): void {
+    this.menu?.chooseNamed?.(name);
   }
 
   private open({ menuFor }: CaretMenus): void {
+    const early = this.early.splice(0);
     if (!this.shown) return;
     this.menu = menuFor(this.shown.trigger, { outline: this.outline, lookup: this.lookup });
     if (this.menu) this.menu.show(this.shown);
     // Nothing answers to these characters.
     else this.lookup.cancel();
+    for (const event of early) this.menu?.onKeyDown(event);
   }
 }

@@ -6,20 +6,25 @@ import type { InlineLookup, Lookup, LookupPopup } from "../line/inline_lookup.ts
 import { hideAtCaret, showAtCaret } from "./caret_popup.tsx";
 import { HitList } from "./hit_list.tsx";
 
-interface SearchMenuOptions<Hit> {
+/**
+ * Called by the key or the click that chooses: what was typed makes way at once, and the user writes on. What it answers is
+ * called as soon as the hit is known, or with nothing when there is none. `likely` is what the list shows already.
+ */
+export type Choice<Hit> = (typed: Lookup, likely?: Hit) => (hit: Hit | undefined) => Promise<void>;
+
+interface SearchMenuOptions<Hit extends { text: string }> {
   label: string;
   lookup: InlineLookup;
   search: LookupSession<Hit>;
   toSuggestion(hit: Hit): Suggestion;
-  /** Puts the hit in place of what was typed to find it. What is typed after the choice stays, also while this waits. */
-  choose(hit: Hit, typedSince: () => string): Promise<void>;
+  choose: Choice<Hit>;
 }
 
 /** What is found by the text that is typed at the caret: notes for references, tags and portals, or days. */
-export class SearchMenu<Hit> implements LookupPopup {
+export class SearchMenu<Hit extends { text: string }> implements LookupPopup {
   private shown?: Lookup;
   private activeIndex = 0;
-  private isChosen = false;
+  private isChoosing = false;
   private readonly drawing: Computation;
 
   constructor(private readonly options: SearchMenuOptions<Hit>) {
@@ -31,9 +36,9 @@ export class SearchMenu<Hit> implements LookupPopup {
     this.shown = lookup;
     if (!lookup) {
       this.drawing.stop();
-      this.options.search.dispose();
+      if (!this.isChoosing) this.options.search.dispose();
       hideAtCaret();
-    } else if (!this.isChosen && before?.query !== lookup.query) {
+    } else if (before?.query !== lookup.query) {
       this.activeIndex = 0;
       this.options.search.setQuery(lookup.query);
     }
@@ -41,16 +46,24 @@ export class SearchMenu<Hit> implements LookupPopup {
 
   hasResults(): boolean | undefined {
     const { hits, isSearching } = this.options.search.state.getNonReactive();
-    return isSearching || this.isChosen ? undefined : hits.length > 0;
+    return isSearching ? undefined : hits.length > 0;
   }
 
   onKeyDown({ key }: KeyboardEvent): boolean {
-    const { hits } = this.options.search.state.getNonReactive();
+    const { hits, isSearching } = this.options.search.state.getNonReactive();
     const next = moveActiveIndex(key, this.activeIndex, hits.length);
+    const { activeIndex } = this;
     if (next !== undefined) this.activate(next);
-    else if ((key === "Enter" || key === "Tab") && this.hasResults() !== false) void this.chooseActive();
-    else return false;
+    else if ((key !== "Enter" && key !== "Tab") || this.hasResults() === false) return false;
+    else if (isSearching) this.choose(undefined, (found) => found[activeIndex]);
+    else this.choose(hits[activeIndex]);
     return true;
+  }
+
+  chooseNamed(name: string): void {
+    const wanted = name.trim().toLowerCase();
+    this.options.search.setQuery(name);
+    this.choose(undefined, (hits) => hits.find(({ text }) => text.trim().toLowerCase() === wanted) ?? hits[0]);
   }
 
   private activate(index: number): void {
@@ -58,24 +71,20 @@ export class SearchMenu<Hit> implements LookupPopup {
     this.draw();
   }
 
-  /** Enter may come before the hits for the last letters. */
-  private async chooseActive(): Promise<void> {
-    if (this.isChosen || !this.shown) return;
-    const { search } = this.options;
-    const { query } = this.shown;
-    const isCurrent = this.hasResults() !== undefined;
-    this.isChosen = true;
-    const hits = isCurrent ? search.state.getNonReactive().hits : await search.settled();
-    const hit = hits[this.activeIndex];
-    if (hit) await this.choose(hit, query);
-    else this.isChosen = false;
-  }
-
-  private async choose(hit: Hit, query = this.shown?.query ?? ""): Promise<void> {
-    this.isChosen = true;
-    await this.options.choose(hit, () => {
-      this.options.lookup.onSelectionChange();
-      return this.shown?.query.slice(query.length) ?? "";
+  /** The hits for the last letters may still be on their way. */
+  private choose(hit: Hit | undefined, pick?: (hits: readonly Hit[]) => Hit | undefined): void {
+    const { choose, search } = this.options;
+    if (!this.shown) return;
+    this.isChoosing = true;
+    const finish = choose(this.shown, hit);
+    if (!pick) {
+      search.dispose();
+      void finish(hit);
+      return;
+    }
+    void search.settled().then((hits) => {
+      search.dispose();
+      return finish(pick(hits));
     });
   }
 
@@ -92,7 +101,7 @@ export class SearchMenu<Hit> implements LookupPopup {
       suggestions: hits.map(toSuggestion),
       activeIndex: this.activeIndex,
       onActivate: (index: number) => this.activate(index),
-      onChoose: (index: number) => void this.choose(hits[index]),
+      onChoose: (index: number) => this.choose(hits[index]),
     });
     showAtCaret(content, { anchor: this.shown.anchor, onClose: () => lookup.cancel(), label });
   }

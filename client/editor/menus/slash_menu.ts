@@ -57,7 +57,7 @@ export class SlashMenu implements LookupPopup {
       if (next !== undefined) this.activeCommand = next;
       else if (key === "ArrowLeft" && !this.query) this.activeCommand = undefined;
       else if (!isChoosing || !shown[activeCommand]) return false;
-      else void this.choose(shown[activeCommand]);
+      else this.choose(shown[activeCommand]);
     }
     this.draw();
     return true;
@@ -74,10 +74,10 @@ export class SlashMenu implements LookupPopup {
     this.activeCategory = 0;
   }
 
-  /** The command acts on the text without what was typed to find it. */
-  private async choose(command: SlashCommand): Promise<void> {
-    await this.options.lookup.take();
-    await command.action();
+  /** The command acts on the text without what was typed to find it. The next key may come right behind this one. */
+  private choose(command: SlashCommand): void {
+    void this.options.lookup.take();
+    void command.action();
   }
 
   private draw(): void {
@@ -90,7 +90,7 @@ export class SlashMenu implements LookupPopup {
         this.activeCommand = index;
         this.draw();
       },
-      onChoose: (command: SlashCommand) => void this.choose(command),
+      onChoose: (command: SlashCommand) => this.choose(command),
     };
     const onActivateCategory = (index: number) => {
       this.activeCategory = index;

@@ -77,6 +77,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   /** Resolves with the first lines in place; `grower.whenDone` tells of the last. `display` is what else must be ready. */
   async open(display?: Promise<unknown>): Promise<void> {
     await Promise.all([this.notes.load(this.tree.rootId, this.tree.rootId), display]);
+    this.sync.start();
     this.grower.grow([this.tree.root]);
   }
 

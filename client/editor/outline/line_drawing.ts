@@ -109,9 +109,11 @@ export class LineDrawing {
     return listMarkerText(listPositions.positionOf(node), listPositions.depthOf(node));
   }
 
-  /** Where the first thing in a portal comes from. */
+  /** Where the first thing in a portal comes from: the document, and the last steps to it. */
   private originOf({ childrenNodes }: EditorTreeNode): string {
-    return childrenNodes.length > 0 ? this.parts.notes.pathTo(childrenNodes[0].zibId).join(" › ") : "";
+    const path = childrenNodes.length > 0 ? this.parts.notes.pathTo(childrenNodes[0].zibId) : [];
+    const steps = path.length > 4 ? [path[0], "…", ...path.slice(-2)] : path;
+    return steps.map((step) => (step.length > 40 ? `${step.slice(0, 40).trimEnd()}…` : step)).join(" › ");
   }
 }
 
@@ -147,8 +149,20 @@ function makeEmptyRow(type: EditorNodeType): HTMLElement {
   bullet.className = "outline-bullet";
   const text = document.createElement("div");
   text.className = type === EditorNodeType.PORTAL ? "outline-portal-origin" : "outline-text linear-editor";
-  row.append(bullet, text);
+  row.append(bullet);
+  if (type === EditorNodeType.PORTAL) row.append(makePortalButton());
+  row.append(text);
   return row;
+}
+
+function makePortalButton(): HTMLElement {
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = "outline-portal-menu";
+  button.textContent = "⋯";
+  button.ariaLabel = translate("Portal");
+  button.tabIndex = -1;
+  return button;
 }
 
 /** At the right end of the line. What counts references adds its own. */

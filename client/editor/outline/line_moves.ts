@@ -57,6 +57,8 @@ export class LineMoves {
     alongWith?: () => Promise<void>,
   ): Promise<void> {
     const { focus, notes, sync, tree, writes } = this.parts;
+    // The root of a list that is stored nowhere holds nothing.
+    if (!notes.exists(parent.zibId)) return;
     const from = { portalId: nodes[0].portalId };
     const caret = focus.caretLine;
     let moved = nodes;

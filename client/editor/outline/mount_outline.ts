@@ -11,6 +11,7 @@ import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller
 import { cutLines } from "./cut_lines.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import { estimateHeight } from "./estimate_height.ts";
+import { lightUp, takeLineToShow } from "./glow.ts";
 import { loadPastedLines } from "./line_clipboard.ts";
 import { dragLines } from "./line_dragging.ts";
 import { LineDrawing } from "./line_drawing.ts";
@@ -28,6 +29,8 @@ import { handleSelectionKey } from "./selection_keys.ts";
 import { StickyLines } from "./sticky_lines.ts";
 import { tagSelectedLines } from "./tag_by_paste.ts";
 
+const BADGES = ".outline-tag, .outline-references, .outline-hidden-children, .outline-for-later, .outline-portal-menu";
+
 export interface MountOutlineOptions {
   notes: NotesPort;
   /** The Zib whose outline it is. */
@@ -38,6 +41,8 @@ export interface MountOutlineOptions {
   readOnly?: boolean;
   /** Shows the title and makes it editable. */
   titleElement?: HTMLElement;
+  /** Another outline in the same scrolling element is the one to write on in. */
+  isPart?: boolean;
   /** A bullet was clicked. */
   openZib?(zibId: string, event: MouseEvent): void;
 }
@@ -108,7 +113,7 @@ export class MountedOutline implements OutlineDisplay {
       header: this.stickyLines.element,
       updated: () => this.onLinesInView(),
     });
-    this.referenceBadges = new ReferenceBadges(this.view, notes);
+    this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
     });
@@ -144,7 +149,7 @@ export class MountedOutline implements OutlineDisplay {
       this.seen = seen;
     });
     await this.controller.open(recalled);
-    void this.returnToSeenPlace();
+    if (!this.options.isPart) void this.returnToSeenPlace();
   }
 
   /** Unless somebody has a better idea by now. */
@@ -248,7 +253,11 @@ export class MountedOutline implements OutlineDisplay {
     const { placeCaret } = this;
     this.placeCaret = undefined;
     // A column can only be found in what is in view.
-    if (line.node.depth > 0) this.view.scrollTo(line.node);
+    if (line.node.depth > 0) {
+      const isJump = takeLineToShow(line.node);
+      this.view.scrollTo(line.node, isJump);
+      if (isJump) lightUp(this.view.lineOf(line.node)!.element);
+    }
     if (placeCaret) placeCaret(line);
     else {
       const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
@@ -288,7 +297,8 @@ export class MountedOutline implements OutlineDisplay {
     element.addEventListener("click", (event) => this.onClick(event), { signal });
     element.addEventListener("pointerover", (event) => this.toggle.showAt(this.view.nodeAt(event.target)), { signal });
     element.addEventListener("pointerleave", () => this.toggle.showAt(undefined), { signal });
-    this.options.scroller.addEventListener("pointerdown", (event) => this.onPointerDownAround(event), { signal });
+    const { scroller, isPart } = this.options;
+    if (!isPart) scroller.addEventListener("pointerdown", (event) => this.onPointerDownAround(event), { signal });
     element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
     element.addEventListener("copy", (event) => this.onCopy(event, false), { signal });
     element.addEventListener("cut", (event) => this.onCopy(event, true), { signal });
@@ -328,8 +338,9 @@ export class MountedOutline implements OutlineDisplay {
   private onClick(event: MouseEvent): void {
     const node = this.view.nodeAt(event.target);
     if (!node || !(event.target instanceof Element)) return;
-    const badge = event.target.closest(".outline-references, .outline-hidden-children, .outline-for-later");
+    const badge = event.target.closest<HTMLElement>(BADGES);
     if (badge) void this.openBadge(badge, node);
+    if (event.target.closest(".outline-portal-origin")) this.openOrigin(node, event);
     if (!event.target.closest(".outline-bullet")) return;
     const { notes, writes, readOnly } = this.controller;
     const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
@@ -337,10 +348,20 @@ export class MountedOutline implements OutlineDisplay {
     else if (!readOnly) void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
   }
 
-  private async openBadge(badge: Element, node: EditorTreeNode): Promise<void> {
-    const { finishEditing, showHiddenChildren, showReferences } = await import("../badges/badge_actions.tsx");
-    if (badge.classList.contains("outline-for-later")) await finishEditing(this.controller, node);
-    else if (badge.classList.contains("outline-references")) await showReferences(node.zibId, badge);
+  /** The place from which a portal shows something. */
+  private openOrigin({ childrenNodes: [first] }: EditorTreeNode, event: MouseEvent): void {
+    const origin = first && this.controller.notes.parentOf(first.zibId);
+    if (origin) this.options.openZib?.(origin, event);
+  }
+
+  private async openBadge(badge: HTMLElement, node: EditorTreeNode): Promise<void> {
+    const { finishEditing, showHiddenChildren, showPortalMenu, showReferences, showTag } = await import(
+      "../badges/badge_actions.tsx"
+    );
+    if (badge.classList.contains("outline-tag")) showTag(this.controller, node, badge);
+    else if (badge.classList.contains("outline-portal-menu")) showPortalMenu(this.controller, node, badge);
+    else if (badge.classList.contains("outline-for-later")) await finishEditing(this.controller, node);
+    else if (badge.classList.contains("outline-references")) await showReferences(this.controller, node, badge);
     else showHiddenChildren(this.controller, node, badge);
   }
 
@@ -352,8 +373,11 @@ export class MountedOutline implements OutlineDisplay {
     if (event.button !== 0 || event.pointerType !== "mouse" || !isAround || isOnScrollBar) return;
     event.preventDefault();
     const isBelow = event.clientY > this.element.getBoundingClientRect().top + this.layout.totalHeight;
+    const isBelowOther = [...scroller.querySelectorAll(".outline")].some(
+      (other) => other !== this.element && other.getBoundingClientRect().top < event.clientY,
+    );
     if (!isBelow) selectLinesByMouse(event, undefined, this.controller, this.view);
-    else if (!this.controller.readOnly) this.controller.edits.openLineAtEdge("last");
+    else if (!this.controller.readOnly && !isBelowOther) this.controller.edits.openLineAtEdge("last");
   }
 
   private onCopy(event: ClipboardEvent, isCut: boolean): void {

@@ -97,8 +97,8 @@ export interface NotesPort {
   showOnly(rootId: string, zibIds: readonly string[] | undefined): void;
   /** Whether a Zib belongs directly between the two, which are its shown siblings. Takes no time. */
   isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
-  /** How many notes name this one. */
-  countReferences(zibId: string): Promise<number>;
+  /** How many notes name this one or are tagged with it, and documents other than this show it in a portal. */
+  countReferences(zibId: string, documentId: string): Promise<number>;
   /** No drawing, no children, no portal: without a text nothing is lost with it. */
   isEmptyApartFromText(zibId: string): boolean;
 

@@ -158,22 +158,23 @@ export class OutlineView {
     for (const [node, line] of this.lineByNode) this.markLine(node, line);
   }
 
-  /** With a little room around it. */
-  scrollTo(node: EditorTreeNode): void {
+  /** With a little room around it, or in the middle of the view if it was outside. */
+  scrollTo(node: EditorTreeNode, toMiddle = false): void {
     const { layout, scroller } = this.parts;
-    const room = layout.height(node.row) ? 28 : 0;
+    const isOutside = layout.top(node.row) < this.viewTop || layout.top(node.row + 1) > this.viewTop + this.viewHeight;
+    const room = toMiddle && isOutside ? this.viewHeight / 2 : layout.height(node.row) ? 28 : 0;
     const covered = STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
     const above = layout.top(node.row) - room - covered - this.viewTop;
     const below = layout.top(node.row) + layout.height(node.row) + room - this.viewTop - this.viewHeight;
-    const by = above < 0 ? above : Math.min(above, Math.max(0, below));
+    const by = Math.max(-this.scrollTop, above < 0 ? above : Math.min(above, Math.max(0, below)));
     if (by === 0) return;
     scroller.scrollTop += by;
+    this.scrollTop += by;
     this.viewTop += by;
     this.update();
   }
 
   private onScroll(): void {
-    this.scrollTop = this.parts.scroller.scrollTop;
     this.measureView();
     this.update();
   }
@@ -183,6 +184,7 @@ export class OutlineView {
     const view = scroller.getBoundingClientRect();
     this.viewTop = view.top - element.getBoundingClientRect().top;
     this.viewHeight = view.height;
+    this.scrollTop = scroller.scrollTop;
   }
 
   /** Comes after the browser's layout and before it paints. */

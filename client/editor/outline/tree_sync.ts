@@ -26,11 +26,17 @@ interface TreeSyncParts {
 export class TreeSync {
   private readonly outdated = new Set<EditorTreeNode>();
   private running: Promise<void> | undefined;
+  private hasStarted = false;
   private isDisposed = false;
   private readonly stopListening: () => void;
 
   constructor(private readonly parts: TreeSyncParts) {
     this.stopListening = parts.notes.onChange((change) => this.onChange(change));
+  }
+
+  /** The tree has its first lines. Before that it would take what comes into memory for changes, one by one. */
+  start(): void {
+    this.hasStarted = true;
   }
 
   dispose(): void {
@@ -40,6 +46,7 @@ export class TreeSync {
 
   /** Reads the children of these nodes again as soon as all writes have come through. */
   recheck(nodes: Iterable<EditorTreeNode | undefined>): void {
+    if (!this.hasStarted) return;
     for (const node of nodes) if (node) this.outdated.add(node);
     if (this.outdated.size > 0) this.running ??= this.run();
   }
@@ -115,6 +122,13 @@ export class TreeSync {
       for (const node of later) this.updateChildren(node, homeless, added);
     });
     grower.grow(added);
+    for (const node of added) if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
+  }
+
+  /** What a new portal shows may stand anywhere, and need not be in memory yet. */
+  private async fill(portal: EditorTreeNode): Promise<void> {
+    await this.parts.notes.load(portal.zibId, portal.zibId);
+    this.recheck([portal]);
   }
 
   /** Answers whether the node was in the tree. */

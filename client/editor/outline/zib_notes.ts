@@ -15,6 +15,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { provide } from "#libs/shared/service.ts";
+import { countBacklinks } from "../badges/line_backlinks.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts } from "../needs.ts";
 import { LineFilter, lineFilters } from "./filtered_lines.ts";
@@ -56,18 +57,24 @@ export class ZibNotes implements NotesPort {
   readonly rewritten = new EventHub<string>("ZibNotes.rewritten");
   private readonly finished = new EventHub<string>("ZibNotes.finished");
   private readonly drafts = new Map<string, Draft>();
+  /** Nothing for those that have been looked for. Some are there no longer. */
+  private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
 
   constructor(private readonly knowledgeBaseId: string) {}
 
-  async load(zibId: string, portalId: string): Promise<void> {
+  async load(zibId: string, portalId: string, seen = new Set<string>()): Promise<void> {
     const zib = await this.collection.findOneAsync(zibId);
-    const shown =
-      (await (zibId === portalId
-        ? zib?.fetchZibForBuildTreeOfZibs()
-        : zib?.portalContext(portalId).getOpenDescendantsSortedAsync())) ?? [];
+    if (!zib || seen.has(zibId)) return;
+    seen.add(zibId);
+    const isDocument = zibId === portalId && zib.type !== ZibType.PORTAL;
+    const shown = await (isDocument
+      ? zib.fetchZibForBuildTreeOfZibs()
+      : zib.portalContext(portalId).getOpenDescendantsSortedAsync());
+    // It says how many lines it leaves out.
+    if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
     // What a portal shows belongs to the portal.
-    const portals = shown.filter((shownZib) => shownZib.type === ZibType.PORTAL && shownZib._id !== zibId);
-    await Promise.all(portals.map((portal) => portal.portalContext(portal._id).visibleChildrenZibAsync()));
+    const portals = shown.filter((line) => line.type === ZibType.PORTAL);
+    await Promise.all(portals.map((portal) => this.load(portal._id, portal._id, seen)));
   }
 
   exists(zibId: string): boolean {
@@ -89,7 +96,20 @@ export class ZibNotes implements NotesPort {
     const draft = this.drafts.get(zibId);
     if (draft) return this.lookOfDraft(draft, portalId);
     const view = this.view(zibId, portalId);
+    if (view) this.fetchTags(view);
     return view ? lookOfZib(view) : { hasChildren: false, isCollapsed: false };
+  }
+
+  /** Tags may stand anywhere, and nobody has read them for this outline. Their names come a moment after the lines. */
+  private fetchTags(zib: ZibObject): void {
+    for (const id of zib.typeParentIds()) {
+      if (this.find(id)) continue;
+      if (!this.tagReads.has(id)) {
+        const read = this.collection.findOneAsync(id).then(() => this.tagReads.set(id, undefined));
+        this.tagReads.set(id, read);
+      }
+      void this.tagReads.get(id)?.then(() => this.finished.dispatchEvent(zib._id));
+    }
   }
 
   isNumbered(zibId: string): boolean {
@@ -125,8 +145,9 @@ export class ZibNotes implements NotesPort {
     return (keyOf(place.afterId) ?? "") <= key && key <= (keyOf(beforeId) ?? "~");
   }
 
-  async countReferences(zibId: string): Promise<number> {
-    return new Set(await this.find(zibId)?.referencedZibIdsAsync()).size;
+  async countReferences(zibId: string, documentId: string): Promise<number> {
+    const zib = this.find(zibId);
+    return zib ? countBacklinks(zib, documentId) : 0;
   }
 
   isEmptyApartFromText(zibId: string): boolean {
@@ -256,8 +277,7 @@ export class ZibNotes implements NotesPort {
     const copied = await this.collection.findOneAsync(tagId);
     // A table stands for the tag whose notes are its rows.
     const tag = copied?.isTableView() ? await copied.getTagForSearchPortalAsync() : copied;
-    if (!tag) return;
-    for (const zib of await this.collection.findManyAsync([...zibIds])) await zib.addTypeParent(tag);
+    await tag?.addTypeChildren(await this.collection.findManyAsync([...zibIds]));
   }
 
   async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {

@@ -7,6 +7,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { marksOnTextItem, textItem } from "../line/items.ts";
 import { drawTextMarks } from "../line/text_marks.ts";
 import type { DrawItem, ItemDrawing } from "../needs.ts";
+import { awaitedNotes } from "./awaited_notes.ts";
 import { followOnClick } from "./follow_reference.ts";
 import { previewOnHover } from "./preview_on_hover.ts";
 import "./reference.css";
@@ -51,12 +52,13 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
 
   private draw(): void {
     const { hasLoaded, host, reference } = this;
+    const awaited = awaitedNotes.get(reference._id);
     const isThere = zibTexts().find(reference._id, CURRENT_KNOWLEDGE_BASE) !== undefined;
     drawTextMarks(host, textItem("", marksOnTextItem({ ...reference, elementId: "" })));
     host.classList.add("reference", "mark-inline-link");
-    host.classList.toggle("is-removed", hasLoaded && !isThere);
+    host.classList.toggle("is-removed", hasLoaded && !isThere && awaited === undefined);
     host.classList.toggle("is-pin", reference.pin === true);
-    const text = reference.pin ? "▸" : richTextToString([reference]).trim();
+    const text = reference.pin ? "▸" : richTextToString([reference]).trim() || awaited;
     host.textContent = text || (hasLoaded ? translate(isThere ? "Untitled" : "Deleted note") : "");
   }
 }

@@ -16,20 +16,23 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   const follow = (event: MouseEvent) => {
     if (event.button > 1) return;
     keepCaret(event);
-    void openReferencedNote(zibId(), {
-      openInNewTab: event.ctrlKey || event.metaKey || event.button === 1,
-      openInNewPane: event.shiftKey,
-    });
+    void openReferencedNote(zibId(), placeToOpen(event));
   };
   host.addEventListener("click", follow, { signal });
   host.addEventListener("auxclick", follow, { signal });
   return () => listening.abort();
 }
 
-async function openReferencedNote(
-  zibId: string,
-  options: { openInNewTab: boolean; openInNewPane: boolean },
-): Promise<void> {
+interface PlaceToOpen {
+  openInNewTab: boolean;
+  openInNewPane: boolean;
+}
+
+export function placeToOpen({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): PlaceToOpen {
+  return { openInNewTab: ctrlKey || metaKey || button === 1, openInNewPane: shiftKey };
+}
+
+export async function openReferencedNote(zibId: string, options?: PlaceToOpen): Promise<void> {
   void recordUsage("clickReference");
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
   await zib?.goToZib(options);

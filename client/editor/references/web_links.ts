@@ -3,17 +3,22 @@ import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { isTextItem } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { openReferencedNote, placeToOpen } from "./follow_reference.ts";
 
-/** A click on a web address opens it. Whoever selects text in it stays. */
-export function webLinks({ core }: LineEditor): LineEditorPlugin {
+/** A click on linked words opens the page or the note that they lead to. Whoever selects text in them stays. */
+export function linkedWords({ core }: LineEditor): LineEditorPlugin {
   return {
-    onClick({ target }) {
+    onClick(event) {
+      const { target } = event;
       const element = target instanceof Element && target.closest<HTMLElement>("[data-linear-editor-element-id]");
       if (!element || (core.selection && !core.selection.isCollapsed())) return false;
       const item = core.text.find(({ elementId }) => elementId === element.dataset.linearEditorElementId);
-      const address = isTextItem(item) ? toWebAddress(item[RichTextMark.INLINE_LINK_URL]) : undefined;
-      if (address) void ipcOpenExternal(address);
-      return address !== undefined;
+      if (!isTextItem(item)) return false;
+      const zibId = item[RichTextMark.INLINE_LINK];
+      const address = toWebAddress(item[RichTextMark.INLINE_LINK_URL]);
+      if (zibId) void openReferencedNote(zibId, placeToOpen(event));
+      else if (address) void ipcOpenExternal(address);
+      return (zibId ?? address) !== undefined;
     },
   };
 }

@@ -38,16 +38,20 @@ async function openNote(entry: OmnibarEntry, options: OpeningOptions): Promise<v
 }
 
 /** Below the chosen note, behind what is there. The top level is a place too. */
-async function moveNotes({ zibIds = [], portalId }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
+async function moveNotes(
+  { zibIds = [], portalId, finishesEditing }: OmnibarRequest,
+  entry: OmnibarEntry,
+): Promise<void> {
   const target = await zibOf(entry);
   // The note was removed meanwhile: that must not send anything to the top level.
   if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
   await writeGuarantee("moveDocuments", async () => {
-    const [first] = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
-    await (target ?? first)?.moveZibs(zibIds, target, Number.POSITIVE_INFINITY, {
+    const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+    await (target ?? zibs[0])?.moveZibs(zibIds, target, Number.POSITIVE_INFINITY, {
       previousPortalId: portalId,
       removeFromPreviousPortal: true,
     });
+    if (finishesEditing) for (const zib of zibs) await zib.setEditLater(false);
   });
 }
 

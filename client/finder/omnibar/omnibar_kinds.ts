@@ -21,6 +21,8 @@ export interface OmnibarRequest {
   /** The document or portal in which they are seen. */
   portalId?: string;
   onlyFolders?: boolean;
+  /** With the move, nothing is left to be done about the notes. */
+  finishesEditing?: boolean;
   /** Only what stands below this note. */
   parentContextId?: string;
 }

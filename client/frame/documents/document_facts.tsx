@@ -1,10 +1,11 @@
 import type { MouseEvent, ReactElement, ReactNode } from "react";
+import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
+import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { useCardCounts } from "./card_counts.ts";
 import { findZib, iconOf, openDocument, titleOf, useZib } from "./documents.ts";
 
@@ -43,29 +44,13 @@ function placesAbove(zibId: string): ZibObject[] {
 }
 
 function References({ zibId }: { zibId: string }): ReactElement | null {
-  const count = useReactive(() => findZib(zibId)?.referencedZibIdsAsyncReactive().length ?? 0, [zibId], "references");
+  const count = useReactive(() => backlinkIds(findZib(zibId)).length, [zibId], "references");
   if (count === 0) return null;
   return (
-    <Fact icon={LinkSourceIcon} onClick={(event) => void showReferences(zibId, event.currentTarget)}>
+    <Fact icon={LinkSourceIcon} onClick={({ currentTarget }) => showBacklinks(currentTarget)}>
       {count === 1 ? translate("1 reference") : translate("{{count, number}} references", { count })}
     </Fact>
   );
-}
-
-const MOST_REFERENCES = 50;
-
-/** The lines that name the document, the last edited first, each with the document around it. */
-async function showReferences(zibId: string, anchor: Element): Promise<void> {
-  const lines = (await findZib(zibId)?.referenceZibsAsync()) ?? [];
-  const shown = lines
-    .sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0))
-    .slice(0, MOST_REFERENCES);
-  await Promise.all(shown.map((line) => line.getAncestorsAsync()));
-  const entries = shown.map((line) => {
-    const around = line.ancestorThatIsADocument();
-    return { label: titleOf(line), description: around && titleOf(around), action: () => void line.goToZib() };
-  });
-  showMenu(anchor, entries);
 }
 
 function CardFact({ zibId }: { zibId: string }): ReactElement | null {

@@ -1,17 +1,18 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
+import { Backlinks } from "#client/editor/backlinks/backlinks.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
+import { focusIdOfOutline, focusIdOfPane, paneOutlines } from "../panes/pane_focus.ts";
 import { DocumentFacts } from "./document_facts.tsx";
 import { openInNewTab } from "./documents.ts";
 import { EmptyDocumentHint } from "./empty_document_hint.tsx";
 import { returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 
-interface DocumentViewProps {
+export interface DocumentViewProps {
   paneId: string;
   zibId: string;
   readOnly?: boolean;
@@ -51,13 +52,21 @@ function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactE
   return (
     <div ref={scroller} id="tile__document" className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11">
       {mounted && <FindBarPlace outline={mounted.controller} />}
-      <div className="mx-auto max-w-[720px]">
+      {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}
+      <div className="mx-auto max-w-[720px] pb-[40vh]">
         {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
         <div ref={title} role="heading" aria-level={1} className="outline-title" />
         <DocumentFacts zibId={zibId} />
         <div ref={outline} className="outline" />
         {mounted && !readOnly && <EmptyDocumentHint zibId={zibId} outline={mounted} />}
-        <div className="h-[40vh]" />
+        <Backlinks
+          key={zibId}
+          zibId={zibId}
+          focusId={focusIdOfPane(paneId)}
+          scroller={scroller}
+          readOnly={readOnly}
+          openZib={(id, event) => void zoomInto(id, event)}
+        />
       </div>
     </div>
   );

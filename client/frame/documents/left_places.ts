@@ -2,7 +2,7 @@ import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { focusIdOfOutline } from "../panes/pane_focus.ts";
-import { tabs } from "../tabs/window_tabs.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
 
 interface LeftPlace {
   scrollTop: number;
@@ -41,7 +41,9 @@ export function returnToLeftPlace(
     scroller.scrollTop = left.scrollTop;
     // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
     scroller.dispatchEvent(new Event("scroll"));
-    if (left.caret) FocusManager.takeFocus([...outlinePath, ...left.caret.path], left.caret.props);
+    // Not away from another pane.
+    if (left.caret && panes.focusedPaneId === paneId)
+      FocusManager.takeFocus([...outlinePath, ...left.caret.path], left.caret.props);
   }
 
   return () => {

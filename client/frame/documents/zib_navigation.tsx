@@ -1,15 +1,18 @@
+import { markLineToShow } from "#client/editor/outline/glow.ts";
 import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
 import { focusLine } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { contentOf, openInNewTab, titleOf } from "./documents.ts";
+import { contentOf, findZib, openInNewTab, titleOf } from "./documents.ts";
 
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
@@ -44,6 +47,7 @@ export function followMergedZibs(): void {
 }
 
 async function showLine({ document, portalId, zib }: LineToShow, options: ShowOptions): Promise<void> {
+  if (zib !== document) markLineToShow(portalId, zib._id);
   if (options.openInNewTab) openInNewTab(document);
   const paneId = options.openInNewTab
     ? panes.findShowing(document._id)
@@ -51,6 +55,17 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
   if (paneId) focusLine(paneId, portalId, zib._id, END_OF_TEXT);
 }
 
+/** The caret stays in the note that has it: that is the title after zooming in, and a line after zooming out. */
 async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOptions): Promise<void> {
-  panes.open(contentOf(zib, pathPrefix), { inNewPane: openInNewPane });
+  const caret = caretInOutline();
+  const left = panes.panes.get(panes.focusedPaneId ?? "")?.zibId;
+  const paneId = panes.open(contentOf(zib, pathPrefix), { inNewPane: openInNewPane });
+  if (!caret || !paneId) return;
+  if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);
+  else if (left && findZib(left)?.parent === zib._id) focusLine(paneId, zib._id, left, END_OF_TEXT);
+}
+
+function caretInOutline(): { zibId: string; offset: number } | undefined {
+  const line = FocusManager.getFocusedElementId()?.findLast(({ type }) => type === FocusContext.HierarchyEditorTreeZib);
+  return line?.key ? { zibId: line.key, offset: FocusManager.getFocusProps()?.focus ?? END_OF_TEXT } : undefined;
 }

@@ -1,53 +1,87 @@
-import { type PointerEvent, type ReactElement, useRef, useState } from "react";
+import { memo, type PointerEvent, type ReactElement, Suspense, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
-import { DocumentView } from "../documents/document_view.tsx";
+import { DocumentView } from "../documents/lazy_document_view.tsx";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { SMALLEST_SHARE } from "./pane_layout.ts";
-import { isSplit, type PaneDescriptor, type Split, type WindowTree } from "./window_tree.ts";
+import { type Area, areasOf, isSplit, type PaneDescriptor, replaceSplit, type Split } from "./window_tree.ts";
 
-/** The panes of the current tab, side by side or one above the other. */
+/**
+ * The panes of the current tab, side by side or one above the other. They lie flat in one element, each on its area: a pane
+ * stays as it is when others come and go, with its scroll position and its caret.
+ */
 export function MultipleWindows(): ReactElement | null {
-  const tree = useReactive(() => panes.tree, [], "currentWindowTree");
+  const { tree, shown } = useReactive(() => ({ tree: panes.tree, shown: panes.panes }), [], "currentWindowTree");
+  // While a border is dragged only areas change; the layout takes the new share at the end.
+  const [drag, setDrag] = useState<{ index: number; share: number }>();
   if (tree === undefined) return null;
-  const form = isSplit(tree) ? "two-panes" : "one-pane";
+  const { splits } = areasOf(tree);
+  const dragged = drag && splits[drag.index]?.split;
+  const shownTree = dragged ? replaceSplit(tree, dragged, { ...dragged, splitPercentage: drag.share }) : tree;
+  const shownAreas = areasOf(shownTree);
+  const drop = () => {
+    if (dragged) panes.resize(dragged, drag.share);
+    setDrag(undefined);
+  };
   return (
-    <div id="multiple-windows" className={`multiple-windows--${form} flex h-full min-h-0 w-full`}>
-      <Part tree={tree} />
+    <div
+      id="multiple-windows"
+      className={`multiple-windows--${isSplit(tree) ? "two-panes" : "one-pane"} relative h-full min-h-0 w-full`}
+    >
+      {shownAreas.leaves.map(({ leaf, area }) => {
+        const pane = shown.get(leaf);
+        return (
+          pane && (
+            <div key={leaf} className="absolute" style={inPercent(area)}>
+              <Pane pane={pane} isOneOfSeveral={shownAreas.leaves.length > 1} />
+            </div>
+          )
+        );
+      })}
+      {shownAreas.splits.map(({ split, area }, index) => (
+        <Border
+          // biome-ignore lint/suspicious/noArrayIndexKey: a split has no name but its place in the tree
+          key={index}
+          split={split}
+          area={area}
+          onDrag={(share) => setDrag({ index, share })}
+          onDrop={drop}
+          onResize={(share) => panes.resize(splits[index].split, share)}
+        />
+      ))}
     </div>
   );
 }
 
-function Part({ tree }: { tree: WindowTree }): ReactElement | null {
-  if (isSplit(tree)) return <SplitView split={tree} />;
-  const pane = panes.panes.get(tree);
-  return pane ? <Pane key={tree} pane={pane} /> : null;
+function inPercent(area: Area): Record<keyof Area, string> {
+  const { left, top, width, height } = area;
+  return { left: `${left}%`, top: `${top}%`, width: `${width}%`, height: `${height}%` };
 }
 
-/** While the bar is dragged only styles change; the layout takes the new share at the end. */
-function SplitView({ split }: { split: Split<string> }): ReactElement {
-  const container = useRef<HTMLDivElement>(null);
-  const [dragged, setDragged] = useState<number>();
-  const share = dragged ?? split.splitPercentage;
-  const isRow = split.direction === "row";
+interface BorderProps {
+  split: Split<string>;
+  /** What it divides. */
+  area: Area;
+  onDrag(share: number): void;
+  onDrop(): void;
+  onResize(share: number): void;
+}
 
+function Border({ split, area, onDrag, onDrop, onResize }: BorderProps): ReactElement {
+  const { direction, splitPercentage: share } = split;
+  const isRow = direction === "row";
   const drag = (event: PointerEvent<HTMLElement>) => {
     if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
-    const box = container.current!.getBoundingClientRect();
+    const box = event.currentTarget.parentElement!.getBoundingClientRect();
     const part = isRow ? (event.clientX - box.left) / box.width : (event.clientY - box.top) / box.height;
-    setDragged(Math.round(Math.min(100 - SMALLEST_SHARE, Math.max(SMALLEST_SHARE, part * 100)) * 10) / 10);
-  };
-  const drop = () => {
-    if (dragged !== undefined) panes.resize(split, dragged);
-    setDragged(undefined);
+    onDrag(Math.round(Math.min(100 - SMALLEST_SHARE, Math.max(SMALLEST_SHARE, part * 100)) * 10) / 10);
   };
   return (
-    <div ref={container} className={`flex min-h-0 min-w-0 flex-1 ${isRow ? "flex-row" : "flex-col"}`}>
-      <div className="flex min-h-0 min-w-0" style={{ flex: `${share} 1 0` }}>
-        <Part tree={split.first} />
-      </div>
+    <div className="pointer-events-none absolute" style={inPercent(area)}>
       {/* biome-ignore lint/a11y/useSemanticElements: a bar that can be dragged is no rule in a text */}
       <div
         role="separator"
@@ -55,28 +89,29 @@ function SplitView({ split }: { split: Split<string> }): ReactElement {
         aria-orientation={isRow ? "vertical" : "horizontal"}
         aria-valuenow={Math.round(share)}
         aria-label={translate("Size of the panes")}
-        className={`relative z-1 shrink-0 touch-none bg-(--border) transition-colors after:absolute hover:bg-(--border-accent) active:bg-(--border-accent) ${isRow ? "w-px cursor-col-resize after:inset-y-0 after:-inset-x-1" : "h-px cursor-row-resize after:inset-x-0 after:-inset-y-1"}`}
+        className={`pointer-events-auto absolute z-1 touch-none bg-(--border) transition-colors after:absolute hover:bg-(--border-accent) active:bg-(--border-accent) ${isRow ? "inset-y-0 w-px cursor-col-resize after:inset-y-0 after:-inset-x-1" : "inset-x-0 h-px cursor-row-resize after:inset-x-0 after:-inset-y-1"}`}
+        style={{ [isRow ? "left" : "top"]: `${share}%` }}
         onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
         onPointerMove={drag}
-        onPointerUp={drop}
-        onDoubleClick={() => panes.resize(split, 50)}
+        onPointerUp={onDrop}
+        onDoubleClick={() => onResize(50)}
         onKeyDown={({ key }) => {
           const step = { ArrowLeft: -5, ArrowUp: -5, ArrowRight: 5, ArrowDown: 5 }[key];
-          if (step) panes.resize(split, split.splitPercentage + step);
+          if (step) onResize(share + step);
         }}
       />
-      <div className="flex min-h-0 min-w-0" style={{ flex: `${100 - share} 1 0` }}>
-        <Part tree={split.second} />
-      </div>
     </div>
   );
 }
 
-function Pane({ pane: { paneId, zibId } }: { pane: PaneDescriptor }): ReactElement {
-  const isOneOfSeveral = useReactive(() => isSplit(panes.tree), [], "isOneOfSeveral");
+const FloatingToolbar = lazyComponent(async () => (await import("../toolbar/floating_toolbar.tsx")).FloatingToolbar);
+
+/** Not drawn again while only its area changes. */
+const Pane = memo(function Pane({ pane, isOneOfSeveral }: { pane: PaneDescriptor; isOneOfSeveral: boolean }) {
+  const { paneId, zibId } = pane;
   return (
     <section
-      className="group/pane relative min-w-0 flex-1"
+      className="group/pane relative h-full"
       onPointerDownCapture={() => panes.focus(paneId)}
       onFocusCapture={() => panes.focus(paneId)}
     >
@@ -90,7 +125,12 @@ function Pane({ pane: { paneId, zibId } }: { pane: PaneDescriptor }): ReactEleme
           />
         </div>
       )}
-      <DocumentView key={zibId} paneId={paneId} zibId={zibId} />
+      <ErrorBoundary key={zibId}>
+        <DocumentView paneId={paneId} zibId={zibId} />
+      </ErrorBoundary>
+      <Suspense>
+        <FloatingToolbar paneId={paneId} />
+      </Suspense>
     </section>
   );
-}
+});

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { PaneLayout } from "./pane_layout.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
-import { leavesOf, type Split } from "./window_tree.ts";
+import { areasOf, leavesOf, type Split } from "./window_tree.ts";
 
 const doc = (zibId: string, slug = "", prefix?: string): PaneContent => ({ zibId, slug, ...(prefix && { prefix }) });
 
@@ -41,6 +41,15 @@ test("a layout survives its way through an address", () => {
 
 test.each(["", "-", "notes-", "(r500_a~b", "(r500_a)", "a~b", "(x500_a~b)", "editor!"])("%j is no layout", (text) => {
   expect(fromWindowString(text)).toBeUndefined();
+});
+
+test("the areas of the panes cover the window", () => {
+  const tree = fromWindowString("(r400_a~(c250_b~c))")!;
+  expect(areasOf(tree).leaves.map(({ area }) => Object.values(area))).toEqual([
+    [0, 0, 40, 100],
+    [40, 0, 60, 25],
+    [40, 25, 60, 75],
+  ]);
 });
 
 test("panes keep their ids while others come and go", () => {

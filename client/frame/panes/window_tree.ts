@@ -94,3 +94,32 @@ export function replaceSplit<Leaf>(tree: WindowTree<Leaf>, split: Split<Leaf>, b
   if (tree === split) return by;
   return { ...tree, first: replaceSplit(tree.first, split, by), second: replaceSplit(tree.second, split, by) };
 }
+
+/** A part of the window, in percent of all of it. */
+export interface Area {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+interface Areas<Leaf> {
+  /** In the order of the screen. */
+  leaves: { leaf: Leaf; area: Area }[];
+  splits: { split: Split<Leaf>; area: Area }[];
+}
+
+export function areasOf<Leaf>(
+  tree: WindowTree<Leaf>,
+  area = { left: 0, top: 0, width: 100, height: 100 },
+): Areas<Leaf> {
+  if (!isSplit(tree)) return { leaves: [{ leaf: tree, area }], splits: [] };
+  const [start, size] = tree.direction === "row" ? (["left", "width"] as const) : (["top", "height"] as const);
+  const share = (area[size] * tree.splitPercentage) / 100;
+  const first = areasOf(tree.first, { ...area, [size]: share });
+  const second = areasOf(tree.second, { ...area, [start]: area[start] + share, [size]: area[size] - share });
+  return {
+    leaves: [...first.leaves, ...second.leaves],
+    splits: [{ split: tree, area }, ...first.splits, ...second.splits],
+  };
+}

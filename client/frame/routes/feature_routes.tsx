@@ -1,7 +1,10 @@
 import { Suspense } from "react";
-import { QueueActions, QueuePage } from "#client/queue/lazy_queue.tsx";
+import { QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import { checkRedirects } from "./required_pages.tsx";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
@@ -20,7 +23,27 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
         </Suspense>,
       ),
   })
-  .route({ name: "Flashcards", path: "/flashcards", title: "Flashcards", action: () => practise({}) });
+  .route({ name: "Flashcards", path: "/flashcards", title: "Flashcards", action: () => practise({}) })
+  .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
+  .route({
+    name: "FlashcardsClose",
+    path: "/flashcards/close",
+    action: () => router.redirect(router.pathFor("Notes")),
+  })
+  .route({
+    name: "Flashcards.standalone",
+    path: "/flashcards/standalone",
+    title: "Flashcards",
+    action: () => {
+      if (!checkRedirects()) mount(StandaloneQueue, {});
+    },
+  })
+  .route({
+    name: "Flashcards.streak",
+    path: "/flashcards/streak",
+    title: "Streak",
+    action: () => showScreen(<StreakHistoryPage />),
+  });
 
 /** Ways to practise: one deck, or the cards that were chosen elsewhere. Names and flags belong together. */
 const decks: Record<string, QueuePageProps> = {

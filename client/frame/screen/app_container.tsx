@@ -1,6 +1,9 @@
 import type { ReactElement, ReactNode } from "react";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { ErrorBoundary } from "./error_boundary.tsx";
 import { PageNotices } from "./page_notices.tsx";
 import { TopBar } from "./top_bar.tsx";
 
@@ -21,13 +24,16 @@ export function AppContainer({
   hideTopToolbarNavigation,
 }: AppContainerProps): ReactElement {
   const isCollapsed = LocalReactiveDataStore.sidebar.leftSidebarCollapsed.useValue();
+  const visit = useReactive(() => router.current().context, [], "visit");
   return (
     <div className="flex h-full overflow-hidden">
       {!hideLeftSidebar && !isCollapsed && <LeftSidebar />}
       <div className="flex min-w-0 flex-1 flex-col">
         <TopBar actions={actions} hideNavigation={hideTopToolbarNavigation} hasSidebarToggle={isCollapsed} />
         <PageNotices />
-        <main className="min-h-0 flex-1">{main}</main>
+        <main data-window-region className="min-h-0 flex-1">
+          <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
+        </main>
       </div>
     </div>
   );

@@ -7,6 +7,7 @@ import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/ico
 import { router } from "../routes/page_router.ts";
 import { TabRow } from "../tabs/tab_row.tsx";
 import { keepFocus } from "./keep_focus.ts";
+import { WriteLockIndicator } from "./write_lock_indicator.tsx";
 
 interface TopBarProps {
   actions?: ReactNode;
@@ -24,6 +25,7 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the buttons in it from taking the focus
     <header
+      data-window-region
       className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary"
       onMouseDown={keepFocus}
     >
@@ -54,6 +56,7 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
         </>
       )}
       <span className="flex-1" />
+      <WriteLockIndicator />
       {actions}
     </header>
   );

@@ -32,7 +32,7 @@ const INDENT = 18;
 export function DocumentList(): ReactElement {
   const sections = useGraphAnswer(documentSections);
   const rows = useMemo(() => rowsOf(sections), [sections]);
-  const openIds = useReactive(() => new Set(panes.openDocumentIds), [], "openDocumentIds");
+  const { openIds, currentId } = useReactive(openDocuments, [], "openDocuments");
   const list = useRef<HTMLDivElement>(null);
   const [drop, setDrop] = useState<DropPlace>();
 
@@ -66,7 +66,8 @@ export function DocumentList(): ReactElement {
       <DocumentRow
         key={`${zibId}.${row.isPinned}`}
         {...row}
-        isCurrent={openIds.has(zibId)}
+        isCurrent={zibId === currentId}
+        isOpen={openIds.has(zibId)}
         isDropTarget={drop?.isInto === true && drop.row === index}
         onPress={(event) => drag(event, zibId)}
       />
@@ -83,6 +84,11 @@ export function DocumentList(): ReactElement {
       )}
     </div>
   );
+}
+
+function openDocuments() {
+  const focused = panes.panes.get(panes.focusedPaneId ?? "");
+  return { openIds: new Set(panes.openDocumentIds), currentId: focused?.zibId };
 }
 
 function Heading({ text, children }: { text: string; children?: ReactNode }): ReactElement {
@@ -118,12 +124,15 @@ function CreateMenu(): ReactElement {
 }
 
 interface DocumentRowProps extends ListedDocument {
+  /** In the focused pane. */
   isCurrent: boolean;
+  /** In any pane. */
+  isOpen: boolean;
   isDropTarget: boolean;
   onPress(event: PointerEvent): void;
 }
 
-function DocumentRow({ document, depth, isCurrent, isDropTarget, onPress }: DocumentRowProps): ReactElement {
+function DocumentRow({ document, depth, isCurrent, isOpen, isDropTarget, onPress }: DocumentRowProps): ReactElement {
   const zib = useZib(document.zibId);
   const DocumentIcon = iconOf(zib, document.isFolder);
   const Chevron = document.toggledOpen ? ChevronDownIcon : ChevronRightIcon;
@@ -140,7 +149,7 @@ function DocumentRow({ document, depth, isCurrent, isDropTarget, onPress }: Docu
         data-sidebar-row
         aria-current={isCurrent ? "page" : undefined}
         aria-expanded={document.isFolder ? document.toggledOpen : undefined}
-        className={`${rowLook(isCurrent)} ${isDropTarget ? "outline-(--border-accent) outline-2 -outline-offset-2" : ""}`}
+        className={`${rowLook(isCurrent, isOpen)} ${isDropTarget ? "outline-(--border-accent) outline-2 -outline-offset-2" : ""}`}
         style={{ paddingLeft: 8 + depth * INDENT + (document.isFolder ? 22 : 0) }}
         onPointerDown={onPress}
         onClick={open}

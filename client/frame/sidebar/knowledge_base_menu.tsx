@@ -6,10 +6,18 @@ import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { KeyboardV2Icon, MoonIcon, PlusIcon, TranslateIcon } from "#client/ui/icons/icons.ts";
+import {
+  KeyboardV2Icon,
+  MoonIcon,
+  PlusIcon,
+  RefreshIcon,
+  SparklesOneIcon,
+  TranslateIcon,
+} from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { InterfaceLanguages } from "../language/interface_languages.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
@@ -59,9 +67,23 @@ function menuEntries(): MenuEntry[] {
       shortcut: "F1",
       action: () => void showKeyboardShortcuts(),
     },
+    {
+      label: translate("MCP Server"),
+      artwork: SparklesOneIcon,
+      action: async () => (await import("../assistant/assistant_settings.tsx")).openAssistantSettings(),
+    },
+    ...(launchFacts.canUpdate ? [updateCheck()] : []),
     // Translations come from the web application.
     ...(webAppBaseUrl ? [languageMenu()] : []),
   ];
+}
+
+function updateCheck(): MenuEntry {
+  return {
+    label: translate("Check for updates"),
+    artwork: RefreshIcon,
+    action: async () => (await import("../updates/update_check.ts")).checkForDesktopUpdateWithToasts(),
+  };
 }
 
 async function showKeyboardShortcuts(): Promise<void> {

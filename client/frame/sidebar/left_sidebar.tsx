@@ -29,6 +29,7 @@ export function LeftSidebar(): ReactElement {
   const routeName = useReactive(() => router.current().name, [], "routeName");
   return (
     <aside
+      data-window-region
       className="relative flex shrink-0 flex-col gap-0.5 border-r zq-clr-background-secondary py-2.5 text-ui"
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}

@@ -15,12 +15,13 @@ export interface SidebarRowProps {
   dataTest?: string;
 }
 
-export const rowLook = (isCurrent = false) =>
-  `flex h-[30px] w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left font-medium transition-colors ${
-    isCurrent
-      ? "zq-clr-background-tertiary zq-clr-content-primary"
-      : "zq-clr-content-secondary hover:zq-clr-background-tertiary"
-  }`;
+/** The current row is where the user works; what else is open stands out only a little. */
+export function rowLook(isCurrent = false, isOpen = false): string {
+  const color = isCurrent
+    ? "zq-clr-background-tertiary zq-clr-content-primary"
+    : `${isOpen ? "zq-clr-content-primary" : "zq-clr-content-secondary"} hover:zq-clr-background-tertiary`;
+  return `flex h-[30px] w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left font-medium transition-colors ${color}`;
+}
 
 export function SidebarRow({
   icon: RowIcon,

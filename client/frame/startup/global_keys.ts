@@ -1,8 +1,11 @@
+import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
 import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import { paneOutlines } from "../panes/pane_focus.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { tabs } from "../tabs/window_tabs.ts";
+import { focusNextRegion } from "../screen/window_regions.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
 
 type KeyAction = [key: ShortcutActionId, run: () => void];
 
@@ -19,11 +22,29 @@ export function listenToGlobalKeys(): void {
   addEventListener("keydown", (event) => {
     if (!event.defaultPrevented && run(event)) event.preventDefault();
   });
+  keepBrowserKeysAway();
+}
+
+const WITH_UNDO_OF_THEIR_OWN = "input, textarea, [contenteditable=true], [role=dialog]";
+
+/** While nobody writes anywhere, the document in front takes back what was done in it. */
+function undoOrRedo({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent): boolean {
+  const letter = key.toLowerCase();
+  if (altKey || !(ctrlKey || metaKey) || (letter !== "z" && letter !== "y")) return false;
+  if (target instanceof Element && target.closest(WITH_UNDO_OF_THEIR_OWN)) return false;
+  const outline = paneOutlines.getNonReactive(panes.focusedPaneId ?? "")?.controller;
+  void (letter === "y" || shiftKey ? outline?.redo() : outline?.undo());
+  return outline !== undefined;
 }
 
 function run(event: KeyboardEvent): boolean {
+  if (undoOrRedo(event)) return true;
   if ((event.ctrlKey || event.metaKey) && !event.shiftKey && event.key === "r") {
     reloadPage("mod+r");
+    return true;
+  }
+  if (event.key === "F6") {
+    focusNextRegion(event.shiftKey ? -1 : 1);
     return true;
   }
   const tabKey = tabKeys.find(([action]) => matchesShortcutAction(event, action));

@@ -1,7 +1,5 @@
 import { featureCommands } from "#client/editor/commands/needs.ts";
 import { notices } from "#client/editor/needs.ts";
-import { provideOutline } from "#client/editor/outline/provide_outline.ts";
-import { provideCommands } from "#client/editor/provide_commands.ts";
 import { loadFinderAtIdle } from "#client/finder/finder_commands.ts";
 import { openDocuments } from "#client/finder/needs.ts";
 import { callMethodInHeavyWorker } from "#client/model/decks/heavy_worker_methods.ts";
@@ -35,8 +33,6 @@ export function providePageServices(): void {
   provide(troubledPage, { showDatabaseErrorPage: () => mount(StorageTrouble, {}) });
   provide(undoRecorder, undoHistory);
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
-  provideOutline();
-  provideCommands();
   loadFinderAtIdle();
   provide(featureCommands, { actions: windowCommands });
   provideNoteQuestions();

@@ -5,6 +5,7 @@ import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
+import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
@@ -12,6 +13,8 @@ import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
 import { registerRoutes } from "../routes/routes.tsx";
 import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
 import { followDueCards } from "../screen/due_cards_badge.ts";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
@@ -29,7 +32,8 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   setUpErrorReports();
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
-  // They load while the store opens. Without them the browser's own keys would work.
+  // Both load while the store opens. Without the keys the browser's own would work.
+  const editor = loadEditor();
   const globalKeys = import("./global_keys.ts");
 
   await openLastKnowledgeBase();
@@ -38,6 +42,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   registerRoutes();
   installRequiredPageRedirects();
   router.start();
+  if (router.current().name !== "Notes") await editor;
   followWindowTitle();
   followMergedZibs();
   (await globalKeys).listenToGlobalKeys();
@@ -47,7 +52,9 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   flushSync(() =>
     root.render(
       <>
-        <MountedScreen />
+        <ErrorBoundary>
+          <MountedScreen />
+        </ErrorBoundary>
         <PopupLayer />
       </>,
     ),
@@ -55,7 +62,10 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   removeLoader();
   listenToMainProcess();
   keepPageOnFileDrop();
+  keepQuietWhileTyping();
   followDueCards();
+  await editor;
+  void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored());
   void import("../language/interface_language.ts").then((language) => language.applyStoredInterfaceLanguage());
   void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId()));
 }

@@ -1,4 +1,6 @@
+import { recordDeviceNameForGoals } from "#client/cards/goals/device_names.ts";
 import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
+import { watchForFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { parkOrphans } from "#client/model/repairs/orphans.ts";
 import { runUpgradeMigration } from "#client/model/upgrades/upgrade_runner.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -6,6 +8,8 @@ import { prepSearchCache } from "#client/search/search_cache.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
+import { answerAssistants } from "../assistant/answer_assistants.ts";
+import { followUpdates } from "../updates/follow_updates.ts";
 import { defineConsoleGlobals } from "./console_globals.ts";
 import { afterFirstTicks } from "./first_ticks.ts";
 
@@ -14,6 +18,10 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
   startKnowledgeBase(knowledgeBaseId);
   void recordDesktopAppVersion();
+  void recordDeviceNameForGoals();
+  watchForFreeStreakDay();
+  followUpdates();
+  answerAssistants();
 }
 
 /** What a knowledge base needs when it opens. */

@@ -55,6 +55,17 @@ test.each([
   expect(zib("p").value ?? undefined).toEqual(value);
 });
 
+test.each([
+  ["leaves its card is an answer no longer", "a1", "p", ["a", "a1", "b"]],
+  ["comes to answers becomes one", "b", "a", ["a1*", "b*", "a2*"]],
+  ["goes below another answer is none", "a1", "a2", ["a1"]],
+])("a line that %s", async (_, id, to, after) => {
+  const zib = await openOutline("p\n  a\n    a1\n    a2\n  b", { a1: item(), a2: item() });
+  await zib("p").moveZibs([id], zib(to), 1, { matchNewParentCardItemState: true });
+  const children = zib(to).childrenZibLazy();
+  expect(children.map((child) => `${child.key}${child.getIsCardItem() ? "*" : ""}`)).toEqual(after);
+});
+
 test("one option of a multiple-choice card is always right", async () => {
   const zib = await openOutline("p\n  a\n  b", { a: item(), b: item() });
   await zib("b").setIsMultipleChoiceCardItem(true);

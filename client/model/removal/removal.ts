@@ -13,6 +13,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { cardUpkeep } from "../card_settings/needs.ts";
 import { removalDialogs, searchPortals, toasts } from "../needs.ts";
 import { inSlices, TimeSlices } from "../time_slices.ts";
 import { undoHistory } from "../undo/undo_history.ts";
@@ -59,7 +60,7 @@ export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
 }
 
 const LARGE_REMOVAL = 100;
-const CHILDREN_AT_ONCE = 500;
+const READ_AT_ONCE = 500;
 const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
 
@@ -137,6 +138,8 @@ function runRemoval(
     await removeFromCollection(removed, reason);
     await keepNewcomers(zib, numberIds, parent);
 
+    // Its last answer may be gone.
+    if (parent && zib.getIsCardItem()) await cardUpkeep().ensureCardsExistForZib(parent);
     if (template) await template.update({ [LAST_TIME_TEMPLATE_DESCENDANT_DELETED]: currentTimeMs() });
     if (slot && parent) propertiesChanged.dispatchEvent({ owner: zib.owner, zibId: parent._id });
     if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: zib.owner });
@@ -152,7 +155,7 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
   const rest = [zib];
   const collection = getZibCollection(zib.owner);
   const slices = new TimeSlices();
-  await zib.getTinyGraphAsync();
+  await loadSubtree(zib);
   while (rest.length > 0) {
     await slices.pause();
     const next = rest.pop()!;
@@ -163,14 +166,24 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
       continue;
     }
     removed.push(next);
-    const children = next.childrenZibUnsortedNumberIds();
-    for (let i = 0; i < children.length; i += CHILDREN_AT_ONCE) {
-      const some = await collection.findManyFromNumberIdsAsync(children.slice(i, i + CHILDREN_AT_ONCE));
-      rest.push(...some.filter((child) => child.parent === next._id));
-      await slices.pause();
-    }
+    const children = await collection.findManyFromNumberIdsAsync(next.childrenZibUnsortedNumberIds());
+    for (const child of children) if (child.parent === next._id) rest.push(child);
   }
   return removed;
+}
+
+/** In a few large reads. One for each Zib with children would take seconds. */
+async function loadSubtree(zib: ZibObject): Promise<void> {
+  const graph = await zib.getTinyGraphAsync();
+  const numberIds = new Set([zib[X_NUMBER_ID] ?? 0]);
+  // A set also visits what is added on the way.
+  for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
+  const all = [...numberIds];
+  const slices = new TimeSlices();
+  for (let i = 0; i < all.length; i += READ_AT_ONCE) {
+    await getZibCollection(zib.owner).findManyFromNumberIdsAsync(all.slice(i, i + READ_AT_ONCE));
+    await slices.pause();
+  }
 }
 
 /** What somebody put below the removed Zibs while they were on their way out was not meant to go. */

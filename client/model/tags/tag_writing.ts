@@ -6,6 +6,7 @@ import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { searchPortals, toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";
 import { powerupOnlyProgrammaticTagging } from "../powerups/registry.ts";
+import { TimeSlices } from "../time_slices.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -22,6 +23,8 @@ export interface TagWriting {
     aliasId?: string,
     maxTypeChildren?: number,
   ): Promise<void>;
+  /** Called on a tag, for many Zibs: the page goes on answering meanwhile. */
+  addTypeChildren(zibs: readonly ZibObject[]): Promise<void>;
   /** With `removeProperties`, the Zib also loses its values of the properties that only this tag gives it. */
   removeTypeParent(
     tag: ZibObject | null | undefined,
@@ -48,7 +51,7 @@ const {
 } = ZibFieldKeys;
 
 defineZibMethods<TagWriting>(
-  { write: ["addTypeParent", "removeTypeParent", "removeUsedAsTagPowerupIfNoTypeChildren"] },
+  { write: ["addTypeParent", "addTypeChildren", "removeTypeParent", "removeUsedAsTagPowerupIfNoTypeChildren"] },
   {
     async addTypeParent(tag, isProgrammatic = false, aliasId, maxTypeChildren = MAX_INSTANCES) {
       if (!tag || this.typeParentsInclude(tag._id)) return;
@@ -63,6 +66,14 @@ defineZibMethods<TagWriting>(
       await this.inferSlotsOnCreation(tag);
       await applyTemplateOf(tag, this);
       tellOthers(this, tag);
+    },
+
+    async addTypeChildren(zibs) {
+      const slices = new TimeSlices();
+      for (const zib of zibs) {
+        await slices.pause();
+        await zib.addTypeParent(this);
+      }
     },
 
     async removeTypeParent(tag, force = false, clearPowerupSlots = true, removeProperties = false) {

@@ -26,7 +26,7 @@ interface Step {
   focusAfter?: unknown;
 }
 
-const MAX_STEPS = 200;
+const MAX_STEPS = 1000;
 
 /**
  * What the user can take back. Everything that is written from the beginning of one write guarantee until none is open

@@ -15,6 +15,8 @@ export interface MoveOptions {
   forceNewOrder?: boolean;
   /** Leave the new parent closed if it is. */
   dontUncollapse?: boolean;
+  /** Among the answers of a card the lines become answers, elsewhere they cease to be some. */
+  matchNewParentCardItemState?: boolean;
 }
 
 /**
@@ -45,7 +47,7 @@ declare module "./zib_object.ts" {
 }
 
 const { PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, PORTAL_TYPE, VIEW_TYPE } = ZibFieldKeys;
-const { Document, PDFPageNumber, SingleColumn } = BuiltInPowerupCode;
+const { Document, MultiLineCard, PDFPageNumber, SingleColumn } = BuiltInPowerupCode;
 const { EXPLICITLY_INCLUDED, HIDDEN, NONE, ROOT_INCLUDED_IN_FLAT_LIST } = PortalHiddenState;
 
 defineZibMethods<OutlineMoves>(
@@ -64,6 +66,7 @@ defineZibMethods<OutlineMoves>(
       const oldParent = await first.parentZibAsync();
       const oldParentShowedChosen = !!oldParent && showsChosenChildren(oldParent, this);
       const newParentShowsChosen = !!newParent && showsChosenChildren(newParent, this);
+      const areAnswers = !!options.matchNewParentCardItemState && (await holdsOtherAnswers(newParent, moved));
 
       if (isIntoPortal) await placeAmongItems(newParent, moved, { position, placeAmongItems: true });
       else {
@@ -80,6 +83,9 @@ defineZibMethods<OutlineMoves>(
       const newParentView = newParent?.portalContext(this._id);
       if (newParentView?.getIsCollapsed() && !options.dontUncollapse) await newParentView.setIsCollapsed(false);
       if (newParent && newParent._id !== oldParent?._id) await closeDocumentsInFolder(newParent, moved);
+      if (options.matchNewParentCardItemState) {
+        for (const zib of moved) await zib.setIsCardItem(areAnswers, { dontAllowMoveZib: true });
+      }
       return new Map(moved.map((zib, i) => [zib._id, position + i]));
     },
 
@@ -147,6 +153,11 @@ async function makeRows(list: ZibObject, moved: readonly ZibObject[], row: ZibOb
 }
 
 const idsOf = (zibs: readonly ZibObject[]) => zibs.map((zib) => zib._id);
+
+async function holdsOtherAnswers(parent: ZibObject | null | undefined, moved: readonly ZibObject[]): Promise<boolean> {
+  if (!parent?.anyChildHasPowerup(MultiLineCard)) return false;
+  return (await parent.childrenZibAsync()).some((child) => child.getIsCardItem() && !moved.includes(child));
+}
 
 /** Selections can be made upwards. */
 export function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {

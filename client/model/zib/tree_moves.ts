@@ -2,6 +2,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert, type Sibling } from "../order_keys.ts";
 import { getZibCollection } from "./zib_lookup.ts";
@@ -40,23 +41,10 @@ defineZibMethods<TreeMoves>(
     async setParent(newParent, position = Number.POSITIVE_INFINITY, options = {}) {
       const moved = [this, ...(options.extraFollowingSiblings ?? [])];
       if (!(await canMoveTo(newParent, moved, options))) return;
-      if (!newParent) {
-        await Promise.all(moved.map((zib) => zib.update({ [PARENT]: null })));
-        return;
-      }
-      const [first, ...more] = moved.map((zib) => zib._id);
-      const keys = fractionalPositionsForInsert(first!, newParent.getChildrenWithFractionalIndices(), position, more);
-      const collection = getZibCollection(this.owner);
-      await Promise.all(
-        keys.map(async ([id, key]) => {
-          const zib = await collection.findOneAsync(id);
-          await zib?.update({ [PARENT]: newParent._id, [PARENT_FRACTIONAL_INDEX]: key });
-        }),
-      );
-      // It may have been removed since it was looked at.
-      if (!newParent.refind({ reactive: false })) {
-        await Promise.all(moved.map((zib) => zib.update({ [PARENT]: null })));
-      }
+      const answers = moved.filter((zib) => zib.getIsCardItem() && zib.parent !== newParent?._id);
+      const lostCards = await Promise.all(answers.map((answer) => answer.parentZibAsync()));
+      await placeBelow(newParent, moved, position);
+      for (const zib of new Set(lostCards)) if (zib) await cardUpkeep().ensureCardsExistForZib(zib);
     },
     getChildrenWithFractionalIndices() {
       const numberId = this[X_NUMBER_ID];
@@ -70,6 +58,29 @@ defineZibMethods<TreeMoves>(
     },
   },
 );
+
+async function placeBelow(
+  newParent: ZibObject | null | undefined,
+  moved: readonly ZibObject[],
+  position: number,
+): Promise<void> {
+  const toTopLevel = () => Promise.all(moved.map((zib) => zib.update({ [PARENT]: null })));
+  if (!newParent) {
+    await toTopLevel();
+    return;
+  }
+  const [first, ...more] = moved.map((zib) => zib._id);
+  const keys = fractionalPositionsForInsert(first!, newParent.getChildrenWithFractionalIndices(), position, more);
+  const collection = getZibCollection(newParent.owner);
+  await Promise.all(
+    keys.map(async ([id, key]) => {
+      const zib = await collection.findOneAsync(id);
+      await zib?.update({ [PARENT]: newParent._id, [PARENT_FRACTIONAL_INDEX]: key });
+    }),
+  );
+  // It may have been removed since it was looked at.
+  if (!newParent.refind({ reactive: false })) await toTopLevel();
+}
 
 /** Says why not, to the user or the log. */
 export async function canMoveTo(

@@ -1,5 +1,6 @@
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -9,6 +10,7 @@ import {
   EditBoxIcon,
   FolderOneIcon,
   InfoIcon,
+  ListIcon,
   MarkAsEditLaterIcon,
   MarkAsEditLaterWithMessageIcon,
   OpenInEditorIcon,
@@ -29,6 +31,8 @@ export interface CardAction {
 interface PracticeOfCard {
   queue: QueueController;
   edit(): void;
+  /** Resolves when the user is done with it. */
+  viewAncestors(zib: ZibObject): Promise<void>;
   /** Resolves to nothing when the user writes none. */
   askForNote(): Promise<string | undefined>;
 }
@@ -36,7 +40,7 @@ interface PracticeOfCard {
 const { DISABLED_CLOZE_IDS, FORGET } = ZibFieldKeys;
 
 /** What can be done with the card on screen besides answering it. What takes it out of practice takes it out of the queue. */
-export function cardActions(item: CardItem, { askForNote, edit, queue }: PracticeOfCard): CardAction[] {
+export function cardActions(item: CardItem, { askForNote, edit, queue, viewAncestors }: PracticeOfCard): CardAction[] {
   const { q } = item;
   const document = q.ancestorThatIsADocument();
   return [
@@ -57,6 +61,15 @@ export function cardActions(item: CardItem, { askForNote, edit, queue }: Practic
       },
     },
     { label: translate("Open in its document"), icon: OpenInEditorIcon, key: "QueueGoToZib", run: () => q.goToZib() },
+    {
+      label: translate("Where it stands…"),
+      icon: ListIcon,
+      key: "QueueViewAncestors",
+      run: async () => {
+        await viewAncestors(q);
+        queue.removeDoneCards();
+      },
+    },
     { label: translate("Information"), icon: InfoIcon, key: "QueueViewMetadata", run: () => q.viewZibMetadata() },
     {
       label: translate("Don't practise this card"),

@@ -92,6 +92,16 @@ export class OutlineQueueCard extends QueueCard {
     this.revealed.set(false);
   }
 
+  /** While the items of a list are asked: those that are left are forgotten too, and so is the card. */
+  get canForgetAll(): boolean {
+    return this.asksOneByOne && this.isRevealed && this.askedLines.length > 1;
+  }
+
+  forgetAll(): void {
+    const scores = this.askedLines.map((line, i) => ({ zibId: line._id, score: this.stepScores[i] ?? AGAIN }));
+    this.finish(this.answerWith(AGAIN, scores));
+  }
+
   override back(): boolean {
     if (this.stepScores.length === 0) return false;
     this.stepScores.pop();

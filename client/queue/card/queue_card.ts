@@ -77,7 +77,7 @@ export class QueueCard {
     else this.finish({ score: TOO_EARLY });
   }
 
-  private finish(answer: CardAnswer): void {
+  protected finish(answer: CardAnswer): void {
     if (this.isLeft) return;
     const { revealTime } = this;
     const responseTime = currentTimeMs() - this.startTime;

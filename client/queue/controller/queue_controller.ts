@@ -162,7 +162,11 @@ export class QueueController {
   /** Another window or device has answered them, or their time was changed. */
   removeDoneCards(): void {
     const isDone = (item: CardItem) => this.ports.isGone(item) || !this.ports.isStillDue(item);
-    for (const item of this.head.allCards().filter(isDone)) this.head.removeCard(item);
+    for (const item of this.head.allCards().filter(isDone)) {
+      this.head.removeCard(item);
+      // It may come to be due again, when a change is undone.
+      this.usedCardIds.delete(item.cardId);
+    }
     const current = this.current.getNonReactive();
     if (isCardItem(current) && !current.inLookbackMode && isDone(current)) this.showNext();
     else this.updateCounts();

@@ -60,10 +60,11 @@ interface AnswerLineProps {
 
 export function AnswerLine(props: AnswerLineProps): ReactElement {
   const { isAsked, isShown, isWrong, label, line, onToggleWrong } = props;
-  const { details, text } = useReactive(
+  const { details, isCode, text } = useReactive(
     () => {
       const current = line.reactOnUpdates() ?? line;
-      return { text: current.getText(), details: isShown ? current.childrenZibAsyncReactive() : [] };
+      const details = isShown ? current.childrenZibAsyncReactive() : [];
+      return { text: current.getText(), isCode: current.getIsCode(), details };
     },
     [line, isShown],
     "answerLine",
@@ -79,7 +80,7 @@ export function AnswerLine(props: AnswerLineProps): ReactElement {
       </span>
       <span className={`min-w-0 flex-1 text-left ${isWrong ? "zq-clr-content-danger line-through" : ""}`}>
         {isShown ? (
-          <RichTextViewer richText={withoutLineHint(text)} className="animate-appear" />
+          <RichTextViewer richText={withoutLineHint(text)} className={`animate-appear ${isCode ? "queue-code" : ""}`} />
         ) : (
           <RichTextViewer richText={[isAsked ? blank(lineHintOf(text)) : hiddenLine]} />
         )}

@@ -10,6 +10,7 @@ import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import { TypedAnswerCard } from "../card/typed_answer_card.ts";
+import { nameOf, placesAbove } from "./ancestors_popup.tsx";
 import { AnswerLine, AnswerLines } from "./answer_lines.tsx";
 import { ExtraDetails, ExtraSlots } from "./extra_lines.tsx";
 import { grades } from "./grading_buttons.tsx";
@@ -97,12 +98,7 @@ function QuestionLines({ zib }: { zib: ZibObject }): ReactElement {
 /** The document and the lines above the note. */
 function Places({ zib }: { zib: ZibObject }): ReactElement {
   const places = useReactive(
-    () =>
-      zib
-        .getAncestorsAsyncReactive()
-        .slice(0, -1)
-        .filter((place) => !place.isPowerup())
-        .map((place) => ({ id: place._id, name: place.getKeyAsStringAsyncReactive() || translate("Untitled") })),
+    () => placesAbove(zib).map((place) => ({ id: place._id, name: nameOf(place) })),
     [zib],
     "placesOfCard",
   );

@@ -1,7 +1,9 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { getCurrentStreakDays } from "#client/cards/practice.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
-import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { featureCommands } from "#client/editor/commands/needs.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -38,19 +40,22 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
   const nextText =
     next && next > 0 ? translate("The next card comes in {{time}}.", { time: formatIntervalDuration(next) }) : "";
   const leftText = numLeft > 0 ? translate("Left for later: {{count, number}}.", { count: numLeft }) : "";
-  const streakText = streakDays > 1 ? translate("{{days, number}} days in a row.", { days: streakDays }) : "";
   return (
     <QueueSlide
       picture={<SlidePicture icon={CheckIcon} isSuccess />}
       title={titleFor(numDone, !!scope.subQueueId)}
-      text={[streakText, leftText, nextText].filter(Boolean).join(" ")}
+      text={
+        <>
+          {streakDays > 1 && <StreakLink days={streakDays} />} {leftText} {nextText}
+        </>
+      }
       onContinue={
         scope.subQueueId
           ? {
               label: translate("Back to the document"),
               run: () => void openZib(scope.knowledgeBaseId, scope.subQueueId!),
             }
-          : { label: translate("Back to my notes"), run: () => pages().open("Notes", {}) }
+          : { label: translate("Back to my notes"), run: () => pages().open("FlashcardsClose", {}) }
       }
       onOther={
         scope.subQueueId && !scope.subQueueAllMode
@@ -61,6 +66,18 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
           : undefined
       }
     />
+  );
+}
+
+function StreakLink({ days }: { days: number }): ReactElement {
+  return (
+    <button
+      type="button"
+      className="hover:zq-clr-content-primary hover:underline"
+      onClick={() => pages().open("Flashcards.streak", {})}
+    >
+      {translate("{{days, number}} days in a row.", { days })}
+    </button>
   );
 }
 
@@ -76,14 +93,14 @@ function NoCards(): ReactElement {
       picture={<SlidePicture icon={LayersIcon} />}
       title={translate("Begin practicing by creating your first flashcard!")}
       text={translate("In any note, type a question, then >> and the answer. It comes back here on the right day.")}
-      onContinue={{ label: translate("Create a Flashcard"), run: () => void writeFirstCard() }}
+      onContinue={{ label: translate("Create a Flashcard"), run: writeOnTodaysPage }}
     />
   );
 }
 
-async function writeFirstCard(): Promise<void> {
-  const today = await getTodaysDocument();
-  await today?.zoomIntoZib();
+/** With the caret in a line. */
+function writeOnTodaysPage(): void {
+  void featureCommands().actions.todaysNote?.run(new CommandLookup());
 }
 
 async function openZib(knowledgeBaseId: string, zibId: string): Promise<void> {
@@ -94,6 +111,7 @@ function useOutlook({ scope }: Practice): Outlook | undefined {
   const [outlook, setOutlook] = useState<Outlook>();
   useEffect(() => {
     let isOver = false;
+    if (!scope.subQueueId) void checkFreeStreakDay(scope.knowledgeBaseId);
     void outlookFor(scope.knowledgeBaseId, scope.subQueueId).then((next) => !isOver && setOutlook(next));
     return () => {
       isOver = true;

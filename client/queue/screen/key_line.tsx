@@ -4,6 +4,7 @@ import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import { grades } from "./grading_buttons.tsx";
 import type { Practice } from "./practice.ts";
@@ -16,8 +17,9 @@ interface KeyLineProps {
 
 /** The keys that help now. */
 export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElement {
-  const { canGoBack, keys, proposed } = useReactive(
+  const { canForgetAll, canGoBack, keys, proposed } = useReactive(
     () => ({
+      canForgetAll: card instanceof OutlineQueueCard && card.canForgetAll,
       canGoBack: practice.queue.canGoBack.get(),
       proposed: grades.find(({ score }) => score === card.proposedGrade)!.label,
       keys: (action: ShortcutActionId) => keyHintOf(action) ?? "",
@@ -37,6 +39,7 @@ export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElem
           <Key keys="Space">{isLookingBack ? translate("leave it so") : translate(proposed).toLocaleLowerCase()}</Key>
         </>
       )}
+      {canForgetAll && <Key keys={keys("QueueListCardForgotAll")}>{translate("forgot them all")}</Key>}
       {!isRevealed && <Key keys={keys("QueueSkip")}>{translate("skip")}</Key>}
       <Key keys={keys("QueueEditNow")}>{translate("edit")}</Key>
       {canGoBack && <Key keys={keys("QueueGoBackCard")}>{translate("go back")}</Key>}

@@ -6,19 +6,21 @@ import type { PracticeScope } from "../controller/due_cards.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import { openStoredQueue } from "../controller/stored_queue.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
-import { getQueueGoalDisplay, renewGoalBeforePractice } from "../goal/queue_goal.ts";
-import { cardsInOpenQueue } from "../queue_count.ts";
+import { findMissingGoal, getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { tellCardsInOpenQueue } from "../queue_count.ts";
 import { isCardItem, type QueueItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
+import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
 import { askForNote } from "./ask_for_note.tsx";
 
-/** Who has reached a goal of a card or two has only begun. */
-const SMALLEST_GOAL = 5;
+/** Neither a goal of a card or two is worth a pause, nor one right before the end. */
+const A_HANDFUL = 5;
 
 /** What one queue on screen has in common with the bar above it. */
 export class Practice {
   readonly queue: QueueController;
   readonly askForNote = askForNote;
+  readonly viewAncestors = viewOrDisableAncestors;
   private readonly closeQueue: () => void;
   private readonly computations: Computation[];
   private readonly edited = new ReactiveVar<QueueCard | undefined>(undefined, Object.is, "editedCard");
@@ -34,7 +36,7 @@ export class Practice {
 
   close(): void {
     for (const computation of this.computations) computation.stop("closed");
-    cardsInOpenQueue.set(undefined);
+    tellCardsInOpenQueue(undefined);
     this.closeQueue();
   }
 
@@ -64,24 +66,24 @@ export class Practice {
   private watchGoal(): Computation {
     let wasReached: boolean | undefined;
     return Tracker.autorun(() => {
-      const { firstGoalTarget, isFirstGoalDone } = this.goal;
+      const { firstGoalTarget, isFirstGoalDone, totalDue } = this.goal;
       const hasAnswered = this.queue.numDone.get() > 0;
-      const isCardLeft = isCardItem(this.queue.currentCard);
-      if (wasReached === false && isFirstGoalDone && hasAnswered && isCardLeft && firstGoalTarget >= SMALLEST_GOAL) {
+      const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && isCardItem(this.queue.currentCard);
+      if (wasReached === false && isFirstGoalDone && hasAnswered && isWorthIt) {
         Tracker.nonreactive(() => this.queue.interrupt({ QueueType: "GoalReached", id: "slide" }));
       }
       wasReached = isFirstGoalDone;
     }, "watchGoal");
   }
 
-  /** For the sidebar, and for a goal that may be older than the cards. */
+  /** For the sidebar. */
   private tellCount(): Computation {
     let isFirst = true;
     return Tracker.autorun(() => {
       const count = this.queue.numRemaining.get();
       if (!this.queue.loader.hasLoaded) return;
-      cardsInOpenQueue.set(count);
-      if (isFirst) void renewGoalBeforePractice(this.scope.knowledgeBaseId, count);
+      tellCardsInOpenQueue(count);
+      if (isFirst && count > 0) findMissingGoal(this.scope.knowledgeBaseId);
       isFirst = false;
     }, "tellCount");
   }

@@ -1,9 +1,10 @@
 import type { ReactElement } from "react";
 import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, FireStreakIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { cardActions } from "../card/card_actions.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
@@ -26,7 +27,7 @@ function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
   );
   return (
     <>
-      <Progress goal={goal} />
+      {item && <Progress goal={goal} />}
       <IconButton
         icon={UndoIcon}
         label={translate("Back to the last card")}
@@ -52,6 +53,11 @@ function menuFor(item: CardItem, practice: Practice): MenuEntry[] {
   return [
     ...actions,
     "divider",
+    {
+      label: translate("Streak and practice history"),
+      artwork: FireStreakIcon,
+      action: () => pages().open("Flashcards.streak", {}),
+    },
     { label: translate("Type my answers"), isSelected: isTyping, action: () => void queueTypeAnswer.set(!isTyping) },
   ];
 }

@@ -14,6 +14,7 @@ import { TypedAnswerCard } from "../card/typed_answer_card.ts";
 import type { PracticeScope } from "../controller/due_cards.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { isCardItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 import { CardEditor } from "./card_editor.tsx";
 import { CardView } from "./card_view.tsx";
 import { FinishedQueue } from "./finished_queue.tsx";
@@ -44,6 +45,7 @@ function Queue(props: QueuePageProps): ReactElement | null {
     const cardIds = filtered ? (JSON.parse(localStorage.getItem(FILTERED_CARDS_KEY) ?? "[]") as string[]) : undefined;
     const owner = resolveKnowledgeBaseId(knowledgeBaseId);
     const opened = new Practice({ knowledgeBaseId: owner, subQueueId, cardIds, subQueueAllMode, showInOrder, noSRS });
+    if (subQueueId && showInOrder) void queueSettings.numTimesUsedPracticeInOrder.set((count) => count + 1);
     setPractice(opened);
     openPractices.set([...openPractices.getNonReactive(), opened]);
     return () => {

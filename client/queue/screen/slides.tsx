@@ -5,7 +5,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { TrophyIcon } from "#client/ui/icons/icons.ts";
+import { LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { LoadingItem, SlideItem } from "../queue_items.ts";
 import type { Practice } from "./practice.ts";
@@ -17,6 +17,7 @@ export function Slide({ item, practice }: { item: SlideItem; practice: Practice 
   const { numBuriedCards: count } = item;
   return (
     <QueueSlide
+      picture={<SlidePicture icon={LayersIcon} />}
       title={
         count === 1
           ? translate("One card is left whose answer you have just seen")

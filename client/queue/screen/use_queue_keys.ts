@@ -5,6 +5,7 @@ import { type Grade, RepetitionScore } from "#client/records/repetition_scores.t
 import { Tracker } from "#client/runtime/tracker.ts";
 import { cardActions } from "../card/card_actions.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { QueueCard } from "../card/queue_card.ts";
 import type { Practice } from "./practice.ts";
 
@@ -73,8 +74,13 @@ function run(event: KeyboardEvent, practice: Practice): boolean {
   if (card instanceof MultipleChoiceCard && !isRevealed) {
     const option = isPlain ? card.options[Number(event.key) - 1] : undefined;
     if (option) card.choose(option);
+    else if (matchesShortcutAction(event, "QueueCheckMultipleChoiceAnswer")) card.reveal();
     else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.giveUp();
     if (option || card.isRevealed) return true;
+  }
+  if (card instanceof OutlineQueueCard && card.canForgetAll && matchesShortcutAction(event, "QueueListCardForgotAll")) {
+    card.forgetAll();
+    return true;
   }
   const grade = gradeKeys.find(([action]) => matchesShortcutAction(event, action));
   if (grade) {

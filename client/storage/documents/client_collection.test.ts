@@ -162,11 +162,10 @@ test("memory lets go of what is stored and nobody needs, and reads it again when
 });
 
 test("a long import is stored as a whole or not at all, and does not fill the memory", async () => {
-  const storage = await openStorage(server);
-  const notes = storage.notes("imported");
-  const { database } = notes;
-  const importNotes = (count: number, fails: boolean) =>
-    database.withLongRunningImportTransaction(() =>
+  const importNotes = async (count: number, fails: boolean) => {
+    const storage = await openStorage(server);
+    const notes = storage.notes("imported");
+    const result = notes.database.withLongRunningImportTransaction(() =>
       storage.writeGuarantee("import", { allowClearingDocsFromMemoryStoreDuringRun: true }, async () => {
         for (let i = 0; i < count; i++) {
           await notes.insert({ _id: `${fails}${i}` });
@@ -176,6 +175,11 @@ test("a long import is stored as a whole or not at all, and does not fill the me
         return notes.ReactiveStore.numDocs();
       }),
     );
+    await result.catch(() => {});
+    // What is left in memory must not follow.
+    await storage.flush();
+    return result;
+  };
   await expect(importNotes(25, true)).rejects.toThrow("unreadable file");
   expect(await rows("imported")).toEqual({});
   expect(await importNotes(25, false)).toBeLessThan(25);

@@ -54,7 +54,9 @@ export class CollectionExchange {
   async applyMadeChanges({ clientId, counter, whole, changed, removed }: MadeChanges): Promise<void> {
     const { collection } = this;
     await this.receivingLock.withLock(async () => {
-      await Promise.all(changed.map(({ _id }) => collection.findOneRawAsync(_id)));
+      await collection.tinyGraphLoadedFlag.waitUntilTrue();
+      // The graph also needs what a removed document named, and the number that it has here.
+      await Promise.all([...changed, ...removed].map(({ _id }) => collection.findOneRawAsync(_id)));
       await this.makeLinkable(whole, changed);
       for (const document of whole) this.take(document);
       for (const change of changed) this.merge(change._id, change.set);

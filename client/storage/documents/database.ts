@@ -68,6 +68,9 @@ export class Database {
   /** While true, what was flushed is not committed yet, or was undone: then another heavy worker takes over from this one. */
   isImporting = false;
 
+  /** An import was undone: memory holds documents that must never be written. */
+  hasFailedImport = false;
+
   /** Set once all collections that existed at the start have loaded. */
   readonly initializedDatabaseStoreFlag = new WaitableFlag("initializedDatabaseStoreFlag");
 
@@ -182,10 +185,17 @@ export class Database {
     const client = await this.openSqlite("withLongRunningImportTransaction");
     this.isImporting = true;
     try {
-      const result = await client.runInAmbientTransaction(() => this.importWhileKeepingAlive(client, run));
+      const result = await client.runInAmbientTransaction(() =>
+        this.importWhileKeepingAlive(client, run).catch((failure) => {
+          // Before all of it is undone, which may take long.
+          this.hasFailedImport = true;
+          throw failure;
+        }),
+      );
       this.isImporting = false;
       return result;
     } catch (failure) {
+      this.hasFailedImport = true;
       workerLife().restartHeavyWorker(`The import into ${this.databaseName} failed`, { restartSource: "import" });
       throw failure;
     }

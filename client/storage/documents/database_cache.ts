@@ -7,6 +7,7 @@ import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { getDatabaseErrorText, hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob, type SetDebugState } from "../jobs/run_job.ts";
+import { isRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { canClearZibFromReactiveStore, getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
 import { storageRole } from "../needs.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
@@ -107,9 +108,8 @@ class DatabaseCache {
   private async waitForQuietMoment(): Promise<void> {
     const giveUpAt = performance.now() + LONGEST_WAIT_FOR_WRITES_MS;
     // An urgent flush may be called for inside a write, which would wait for itself.
-    while (getNumOngoingWriteGuarantees() > 0 && this.urgentFlushes === 0 && performance.now() < giveUpAt) {
-      await waitOneTick();
-    }
+    const isWriting = () => getNumOngoingWriteGuarantees() > 0 && this.urgentFlushes === 0;
+    while ((isWriting() || isRunningWindowReceivers()) && performance.now() < giveUpAt) await waitOneTick();
   }
 
   /** Changes may come before the first start of their collection has reached its stores. */
@@ -124,7 +124,9 @@ class DatabaseCache {
   /** Takes the changes of all knowledge bases at one moment and writes each in a transaction of its own. */
   private async flushAll(): Promise<void> {
     if (hasDatabaseError()) throw new Error(getDatabaseErrorText());
-    const databases = [...this.storedDatabases()].filter((database) => database.numItemsInDatabaseStoreQueue() > 0);
+    const databases = [...this.storedDatabases()].filter(
+      (database) => !database.hasFailedImport && database.numItemsInDatabaseStoreQueue() > 0,
+    );
     if (databases.length === 0) return;
     const flushTime = currentTimeMs();
     beginSavingToDatabase();

@@ -48,6 +48,12 @@ test.each<[string, (mine: StoredDocument) => StoredDocument, (theirs: StoredDocu
     { map: { z: { v: 3 }, x: { v: 9, ",u": 6 } } },
   ],
   ["a field that is cleared", (d) => edit(d, 5, { parent: undefined }), (d) => d, { parent: null }],
+  [
+    "a field that is cleared and written in the same moment",
+    (d) => edit(d, 5, { parent: null }),
+    (d) => edit(d, 5, { parent: "q" }),
+    { parent: "q" },
+  ],
   ["what belongs to one device", (d) => d, (d) => ({ ...d, x: 8, y: 99 }), { x: 7 }],
 ])("both edits stay where they can: %s", (_, mine, theirs, expected) => {
   const [own, other] = [mine(made), theirs(made)];

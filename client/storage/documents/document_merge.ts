@@ -97,10 +97,10 @@ function mergeEntries(
   return merged;
 }
 
-/** A value that one side has never had is older than any. Of equally old ones both sides must choose the same. */
+/** Of equally old values both sides must choose the same, and any rather than none. */
 function isLater(value: unknown, time: number, thanValue: unknown, thanTime: number): boolean {
   if (time !== thanTime) return time > thanTime;
-  if (value === undefined || thanValue === undefined) return thanValue === undefined;
+  if ((value ?? null) === null || (thanValue ?? null) === null) return (thanValue ?? null) === null;
   return JSON.stringify(value) > JSON.stringify(thanValue);
 }
 

@@ -2,12 +2,17 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { JobCategory } from "./job_categories.ts";
 import {
   debugJobsAsString,
+  forceUpdateActiveJobs,
   getActiveJobs__SLOW__,
   JobTracker,
   shouldDisplayLongJobsIndicatorDelayed,
 } from "./job_tracker.ts";
 
-beforeAll(() => void vi.useFakeTimers());
+beforeAll(() => {
+  vi.useFakeTimers();
+  // A job counts from the last refresh before it.
+  forceUpdateActiveJobs();
+});
 afterAll(() => void vi.useRealTimers());
 
 test("jobs are listed by category, equal ones counted", () => {

@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
-import type { QueryRunnerDebugInfo, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
 import { assertDatabaseStoreEnabled, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
@@ -9,18 +9,18 @@ import { type Migration, runMigrations } from "../local_store/migrations.ts";
 import { localSchemaMigrations } from "../local_store/schema.ts";
 import { runAllInTransaction } from "../local_store/transaction.ts";
 import { openSQLiteDatabaseLock } from "../locks/storage_locks.ts";
+import { type DatabaseConnection, databaseBackends } from "./needs.ts";
 import { type Statement, toQuery } from "./sql.ts";
 import { SqliteDatabase } from "./sqlite_database.ts";
 import { type RetentionOptions, SqliteServerBackend } from "./sqlite_server_backend.ts";
 
-export interface SqliteDatabaseHandle {
+/** What the database's backend cannot do only logs. */
+export interface SqliteDatabaseHandle extends Pick<DatabaseConnection, "getDebugInfo" | "getMemUsage"> {
   db: SqliteDatabase;
   makeBackup(retention?: RetentionOptions): Promise<void>;
   loadChineseFTSTokenizer(): Promise<void>;
   replaceAndLoadDBFromURL(signedURL: string): Promise<void>;
-  /** No backend deletes a database: this only logs. */
   deleteDatabase(): Promise<void>;
-  getDebugInfo(): Promise<QueryRunnerDebugInfo>;
 }
 
 const handlesByName = new Map<string, SqliteDatabaseHandle>();
@@ -74,20 +74,23 @@ async function databaseOfOwner(owner: string): Promise<SqliteDatabase> {
 }
 
 async function open(databaseName: string, extraMigrations: Migration[]): Promise<SqliteDatabaseHandle> {
-  const backend = new SqliteServerBackend(databaseName);
+  const backend: DatabaseConnection =
+    databaseBackends.slot.value?.connect(databaseName) ?? new SqliteServerBackend(databaseName);
   const db = new SqliteDatabase(databaseName, backend);
   await runMigrations(db, [...localSchemaMigrations, ...extraMigrations], {
     lockFn: (run) => openSQLiteDatabaseLock.withLock(run),
     onMigrationError: reportMigrationError,
     allowSqrt: true,
   });
+  const isMissing = (operation: string) => async () => console.error(`${operation} not supported for such backend`);
   return {
     db,
-    makeBackup: (retention) => backend.makeBackup(retention),
-    loadChineseFTSTokenizer: () => backend.loadChineseFTSTokenizer(),
-    replaceAndLoadDBFromURL: (signedURL) => backend.replaceAndLoadDBFromURL(signedURL),
-    deleteDatabase: async () => console.error("Deleting is not supported for such backend"),
-    getDebugInfo: () => backend.getDebugInfo(),
+    makeBackup: backend.makeBackup?.bind(backend) ?? isMissing("Backup"),
+    loadChineseFTSTokenizer: backend.loadChineseFTSTokenizer?.bind(backend) ?? isMissing("loadChineseFTSTokenizer"),
+    replaceAndLoadDBFromURL: backend.replaceAndLoadDBFromURL?.bind(backend) ?? isMissing("replaceAndLoadDBFromURL"),
+    deleteDatabase: isMissing("Deleting a database is"),
+    getDebugInfo: backend.getDebugInfo?.bind(backend),
+    getMemUsage: backend.getMemUsage?.bind(backend),
   };
 }
 

@@ -10,12 +10,15 @@ import type {
 import { getOpenDatabases, type SqliteDatabaseHandle } from "./databases.ts";
 
 const MAX_LAST_RUN_JOBS = 25;
+const MEGABYTE = 1024 * 1024;
+const MUCH_MEMORY_MB = 600;
 
 /** What all open databases are doing and did lately, as lines of a debug report. */
 export async function sqliteDebugInfo(): Promise<string[]> {
   const descriptions = [...getOpenDatabases()].map(async ([name, handle]) => {
+    if (!handle.getDebugInfo) return [`Debug info for db=${name} is not supported`, ""];
     try {
-      return describeDatabase(name, await handle.getDebugInfo());
+      return describeDatabase(name, await handle.getDebugInfo(), await memoryOf(handle));
     } catch {
       return [`Debug info for db=${name} is not available`, ""];
     }
@@ -36,9 +39,10 @@ export interface FlamegraphRow {
 export async function getSqlLastRunJobsForFlamegraph(): Promise<FlamegraphRow[]> {
   const failed: string[] = [];
   const rows = await Promise.all(
-    [...getOpenDatabases()].map(async ([name, handle]) => {
+    [...getOpenDatabases()].map(async ([name, { getDebugInfo }]) => {
+      if (!getDebugInfo) return [];
       try {
-        return await toFlamegraphRows(name, handle);
+        return toFlamegraphRows(name, await getDebugInfo());
       } catch (error) {
         failed.push(name);
         captureException(error, { extra: { dbName: name } });
@@ -53,8 +57,7 @@ export async function getSqlLastRunJobsForFlamegraph(): Promise<FlamegraphRow[]>
   return rows.flat();
 }
 
-async function toFlamegraphRows(dbName: string, handle: SqliteDatabaseHandle): Promise<FlamegraphRow[]> {
-  const { lastRunJobs } = await handle.getDebugInfo();
+function toFlamegraphRows(dbName: string, { lastRunJobs }: QueryRunnerDebugInfo): FlamegraphRow[] {
   return lastRunJobs.map(({ startedAt, runDuration, hasWriteQueries, queries }, index) => {
     const texts =
       queries.type === "usual" ? queries.values.map(({ text }) => onOneLine(text, 200)) : [queries.query.text];
@@ -64,17 +67,35 @@ async function toFlamegraphRows(dbName: string, handle: SqliteDatabaseHandle): P
   });
 }
 
-function describeDatabase(name: string, info: QueryRunnerDebugInfo): string[] {
+async function memoryOf(handle: SqliteDatabaseHandle): Promise<Record<string, number>> {
+  try {
+    return (await handle.getMemUsage?.()) ?? {};
+  } catch (error) {
+    console.error("Failed to get mem usage", error);
+    return {};
+  }
+}
+
+function describeDatabase(name: string, info: QueryRunnerDebugInfo, memory: Record<string, number>): string[] {
   const { currentlyRunningJobs: running, jobsList: waiting, recentQueries } = info;
   const lastRun = info.lastRunJobs.slice(0, MAX_LAST_RUN_JOBS);
   return [
     `========== SQLite DB: ${name} (running) ==========`,
     "",
+    ...section("Mem usage", describeMemory(memory)),
     ...section(`Running jobs (${running.length})`, running.map(describeJob)),
     ...section(`Jobs waiting in queue (${waiting.length})`, waiting.map(describeJob)),
     ...section(`Last run jobs (newest first, showing ${lastRun.length})`, lastRun.map(describeFinishedJob)),
     ...section(`Recent queries (newest first, ${recentQueries.length} entries)`, recentQueries.map(describeQuery)),
   ];
+}
+
+function describeMemory(memory: Record<string, number>): string[] {
+  const figures = Object.entries(memory).map(([use, bytes]) => {
+    const megabytes = bytes / MEGABYTE;
+    return `${use}: ${megabytes.toFixed(1)} MB${Math.floor(megabytes) > MUCH_MEMORY_MB ? ` 🚨 (>${MUCH_MEMORY_MB} MB)` : ""}`;
+  });
+  return figures.length > 0 ? figures : ["not supported"];
 }
 
 function section(title: string, entries: string[]): string[] {

@@ -5,14 +5,15 @@ import { ZibMark } from "./core/zib_kinds.ts";
 import { DeckQuestions, type Time, toSeconds } from "./deck_questions.ts";
 import { CardFlag, DeckActiveStatus, LinkType } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
+import { CardCensus, CardFact } from "./queries/card_census.ts";
 import {
   cardsWhere,
   countCards,
   countDeck,
+  type DueTimes,
   isDue,
   type MasteryCounts,
   nextPracticeTime,
-  wasPractisedOn,
 } from "./queries/cards.ts";
 import { type DeckRow, flashcardsHome } from "./queries/flashcards_home.ts";
 import { hasMark } from "./queries/kind_tests.ts";
@@ -63,10 +64,7 @@ export class CardQuestions extends DeckQuestions {
   }
 
   todaysQueueCounts(date: Time, nowSeconds: number) {
-    const cutoff = toSeconds(date);
-    return this.cacheValueUntilModify(`todaysQueueCounts-${cutoff}-${minuteOf(nowSeconds)}`, () =>
-      todaysQueueCounts(this.graph, this.deckStatuses(), { cutoff, now: nowSeconds }, this.endOfDay()),
-    );
+    return todaysQueueCounts(this.census({ cutoff: toSeconds(date), now: nowSeconds }));
   }
 
   async getTodaysExamDeckCards(examDeck: number, date: Time = currentTimeMs()): Promise<string[]> {
@@ -86,7 +84,7 @@ export class CardQuestions extends DeckQuestions {
   todaysCardsMasteryLevels(): MasteryCounts {
     if (!storageRole().ownsLocalStore) throw new Error("todaysCardsMasteryLevels only in worker");
     const times = this.dueNow();
-    return this.cacheValueUntilModify(`todaysCardsMasteryLevels-${minuteOf(times.now)}`, () => {
+    return this.cacheValueUntilModifyZibOrCards(`todaysCardsMasteryLevels-${minuteOf(times.now)}`, () => {
       const test = (card: number) => isDue(this.graph, card, times);
       return countDeck(this.graph, undefined, times, test).mastery;
     });
@@ -106,13 +104,12 @@ export class CardQuestions extends DeckQuestions {
 
   /** As it stood when the learning day began: what was practised since still counts. */
   activeNonExamCardsInQueueSinceStartOfDayCount(until: Time): number {
-    const times = this.dueUntil(until);
-    const endOfDay = this.endOfDay();
-    const statuses = this.deckStatuses();
-    return countCards(this.graph, undefined, (card) => {
-      const wasDue = isDue(this.graph, card, times) || wasPractisedOn(this.graph, card, endOfDay);
-      return wasDue && this.graph.cards.isActive(card) && statuses.ofCard(card) === DeckActiveStatus.InAnyActive;
-    });
+    return this.census(this.dueUntil(until)).count(
+      (has, status) =>
+        has(CardFact.ACTIVE) &&
+        (has(CardFact.DUE) || has(CardFact.PRACTISED_TODAY)) &&
+        status === DeckActiveStatus.InAnyActive,
+    );
   }
 
   nonExamCardsCreatedSinceCount(date: Time): number {
@@ -131,7 +128,7 @@ export class CardQuestions extends DeckQuestions {
   }
 
   getDailyGoalScopeData(): ReturnType<typeof goalScopeCounts> {
-    return this.cacheValueUntilModify("getDailyGoalScopeData", () => goalScopeCounts(this.graph, this.deckStatuses()));
+    return goalScopeCounts(this.census(this.dueNow()), this.deckStatuses());
   }
 
   /** The decks by their status. The number is not used. */
@@ -169,6 +166,11 @@ export class CardQuestions extends DeckQuestions {
     const times = this.dueNow();
     const cards = zibs.flatMap((zib) => this.graph.cards.ofZib(zib)).filter((card) => isDue(this.graph, card, times));
     return this.cardIds(cards, "E");
+  }
+
+  /** For many Zibs at once: reading documents by these needs no question to the database for each Zib. */
+  cardNumberIdsInZib(zib: number): number[] {
+    return this.graph.cards.ofZib(zib);
   }
 
   getCardsInZib(zib: number): Promise<string[]> {
@@ -238,9 +240,16 @@ export class CardQuestions extends DeckQuestions {
     return this.graph.cards.ofZib(zib).filter((card) => this.graph.cards.isActive(card));
   }
 
+  private census(times: DueTimes): CardCensus {
+    const key = `census-${minuteOf(times.cutoff)}-${minuteOf(times.now)}`;
+    return this.cacheValueUntilModifyZibOrCards(
+      key,
+      () => new CardCensus(this.graph, this.deckStatuses(), times, this.endOfDay()),
+    );
+  }
+
   private countDueUntil(until: Time, newCardLimit: number, test: (status: DeckActiveStatus) => boolean): number {
-    const statuses = this.deckStatuses();
-    return countDueWithFewNew(this.graph, this.dueUntil(until), newCardLimit, (card) => test(statuses.ofCard(card)));
+    return countDueWithFewNew(this.census(this.dueUntil(until)), newCardLimit, test);
   }
 
   private countDueWithStatus(until: Time, wanted: DeckActiveStatus): number {

@@ -2,7 +2,6 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { surroundings } from "../locks/needs.ts";
 import { storageRole } from "../needs.ts";
-import type { Graph } from "./core/graph.ts";
 import { CardFlag, DeckActiveStatus } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
 import { NoteQuestions } from "./note_questions.ts";
@@ -19,12 +18,13 @@ import {
   practisedPerDay,
   wasPractisedOn,
 } from "./queries/cards.ts";
-import { type DeckScope, DeckScopes } from "./queries/deck_scope.ts";
-import { DeckStatuses } from "./queries/deck_statuses.ts";
+import type { DeckScope, DeckScopes } from "./queries/deck_scope.ts";
+import type { DeckStatuses } from "./queries/deck_statuses.ts";
+import { KeptDecks } from "./queries/kept_decks.ts";
 import { hasPowerup } from "./queries/kind_tests.ts";
 import { learningContentSources, learningProjectDocuments, lessonCardDocuments } from "./queries/learning_project.ts";
 import { descendantsInOrder } from "./queries/tree.ts";
-import { minuteOf } from "./query_cache.ts";
+import { minuteOf, QueryCache } from "./query_cache.ts";
 
 /** Callers give times in milliseconds, the graph keeps seconds. */
 export type Time = number | Date;
@@ -36,27 +36,23 @@ interface LearningProject {
   documents: { documentZibId: string; pathZibIds: string[]; cards: { cardId: string; isLearned: boolean }[] }[];
 }
 
-/** What was worked out about decks, and for which state of the graph. */
-interface KeptDecks {
-  graph: Graph;
-  structureVersion: number;
-  numbering: number;
-  scopes: DeckScopes;
-  statuses?: DeckStatuses;
-}
-
 /** The questions about decks. A deck is named by its Zib's number id, whatever its status: any Zib can be practised as a deck. */
 export class DeckQuestions extends NoteQuestions {
   /** Starts building the graph anew. Set by whoever keeps the graphs. */
   requestRebuild: (reason: string) => void = (reason) => console.error(reason);
 
   private decks?: KeptDecks;
+  private decksVersion = 0;
+  private readonly cardAnswers = new QueryCache(() => {
+    this.keptDecks();
+    return this.decksVersion + this.graph.cardVersion;
+  });
 
   /** With the cards of documents that lessons made for the deck, if their numbers are given. */
   computeActiveDueAndMasteryCountsForDeck(deck: number, extraDocuments: readonly number[] = []) {
     const times = { cutoff: this.endOfDay(), now: practiceTimes().queueCutoffSeconds() };
     const key = `deckCounts-${deck}-${times.cutoff}-${minuteOf(times.now)}-${extraDocuments.join()}`;
-    return this.cacheValueUntilModify(key, () => {
+    return this.cacheValueUntilModifyZibOrCards(key, () => {
       const { active, due, mastery } = countDeck(this.graph, this.scopeWith(deck, extraDocuments), times);
       return { activeCardsCount: active, dueCardsCount: due, masteryLevelCounts: mastery };
     });
@@ -71,7 +67,7 @@ export class DeckQuestions extends NoteQuestions {
       throw new Error("todaysPracticeCountsForDeck only in worker");
     const times = this.dueNow();
     const endOfDay = this.endOfDay();
-    return this.cacheValueUntilModify(`todaysPracticeCountsForDeck-${deck}-${minuteOf(times.now)}`, () => {
+    return this.cacheValueUntilModifyZibOrCards(`todaysPracticeCountsForDeck-${deck}-${minuteOf(times.now)}`, () => {
       const scope = this.scopeOf(deck);
       const practiced = countCards(this.graph, scope, (card) => wasPractisedOn(this.graph, card, endOfDay));
       const total = countCards(
@@ -184,17 +180,20 @@ export class DeckQuestions extends NoteQuestions {
   /** The earlier learning day on which most cards were practised, and the last three days against the goal. */
   mostPracticedPriorDayForCardsInDeck(deck: number, goal: number, date: Time = practiceTimes().endOfDay()) {
     const endOfToday = toSeconds(date);
-    return this.cacheValueUntilModify(`mostPracticedPriorDayForCardsInDeck-${deck}-${goal}-${endOfToday}`, () => {
-      const perDay = practisedPerDay(this.graph, this.scopeOf(deck), endOfToday);
-      const best = [...perDay].reduce((most, day) => (day[1] > most[1] ? day : most), [0, 0]);
-      const missed = [1, 2, 3].filter((daysAgo) => (perDay.get(daysAgo) ?? 0) < goal);
-      const dayOf = (daysAgo: number) => toDate(endOfToday - daysAgo * DAY_SECONDS);
-      return {
-        mostPracticedPriorDay: best[1] > 0 ? { date: dayOf(best[0]), count: best[1] } : undefined,
-        didHitGoalEachDayLastThreeDays: missed.length === 0,
-        datesUserDidNotHitGoalInTime: perDay.size === 0 ? [] : missed.map(dayOf),
-      };
-    });
+    return this.cacheValueUntilModifyZibOrCards(
+      `mostPracticedPriorDayForCardsInDeck-${deck}-${goal}-${endOfToday}`,
+      () => {
+        const perDay = practisedPerDay(this.graph, this.scopeOf(deck), endOfToday);
+        const best = [...perDay].reduce((most, day) => (day[1] > most[1] ? day : most), [0, 0]);
+        const missed = [1, 2, 3].filter((daysAgo) => (perDay.get(daysAgo) ?? 0) < goal);
+        const dayOf = (daysAgo: number) => toDate(endOfToday - daysAgo * DAY_SECONDS);
+        return {
+          mostPracticedPriorDay: best[1] > 0 ? { date: dayOf(best[0]), count: best[1] } : undefined,
+          didHitGoalEachDayLastThreeDays: missed.length === 0,
+          datesUserDidNotHitGoalInTime: perDay.size === 0 ? [] : missed.map(dayOf),
+        };
+      },
+    );
   }
 
   /** For the card cache of the phone. An entry is empty where the card has gone meanwhile. */
@@ -292,29 +291,25 @@ export class DeckQuestions extends NoteQuestions {
     return { documents };
   }
 
+  /** Keeps an answer until a card changes, or what decks hold. A new line changes neither. */
+  protected cacheValueUntilModifyZibOrCards<T>(key: string, compute: () => T): T {
+    return this.cardAnswers.get(key, compute);
+  }
+
   private deckScopes(): DeckScopes {
     return this.keptDecks().scopes;
   }
 
   protected deckStatuses(): DeckStatuses {
-    const decks = this.keptDecks();
-    decks.statuses ??= new DeckStatuses(this.graph, decks.scopes);
-    return decks.statuses;
+    return this.keptDecks().statuses;
   }
 
   private keptDecks(): KeptDecks {
-    const { graph } = this;
-    const isCurrent =
-      this.decks?.graph === graph &&
-      this.decks.structureVersion === graph.structureVersion &&
-      this.decks.numbering === graph.preorder.numbering;
-    if (!isCurrent) {
-      // Making the scopes may number the forest anew.
-      const scopes = new DeckScopes(graph);
-      const { structureVersion, preorder } = graph;
-      this.decks = { graph, structureVersion, numbering: preorder.numbering, scopes };
+    if (this.decks?.graph !== this.graph || !this.decks.isCurrent()) {
+      this.decks = new KeptDecks(this.graph);
+      this.decksVersion++;
     }
-    return this.decks!;
+    return this.decks;
   }
 
   protected scopeOf(deck: number): DeckScope {

@@ -16,6 +16,8 @@ afterAll(() => {
   return server.stop();
 });
 const HOUR = 3_600_000;
+/** A longer run: KESSARO_TEST_RUNS=5000 */
+const RUNS = Number(process.env.KESSARO_TEST_RUNS ?? 15);
 
 type Thread = Awaited<ReturnType<typeof startThread>>;
 const ZIBS = 6;
@@ -92,45 +94,48 @@ async function openThreads() {
   };
 }
 
-test("whatever windows do at once, all threads end with one graph, also when the worker dies", async () => {
-  const { windows, worker, startWindow, handOver, receive, store, storeGraph, killWorker } = await openThreads();
-  let run = 0;
-  await fc.assert(
-    fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 40 }), async (steps) => {
-      const prefix = `run ${++run} zib `;
-      for (const { by, do: what, zib, other } of steps) {
-        const { zibs, cards, insertZib, insertCard } = windows[by]!;
-        const id = prefix + zib;
-        const cardId = `${id} card`;
-        const otherId = prefix + other;
-        const setTag = (t: boolean) => zibs.update(id, { $set: { [`${Z.TYPE_PARENT_DICT}.${otherId}`]: { t } } });
-        if (what === "insert" && !zibs.findOne(id)) await insertZib(id, { parent: otherId });
-        else if (what === "remove") await zibs.remove(id);
-        else if (what === "move") await zibs.update(id, { $set: { [Z.PARENT]: otherId } });
-        else if (what === "tag") await setTag(true);
-        else if (what === "untag") await setTag(false);
-        else if (what === "insert card" && !cards.findOne(cardId)) await insertCard(cardId, { zibId: id });
-        else if (what === "move card") await cards.update(cardId, { $set: { zibId: otherId } });
-        else if (what === "remove card") await cards.remove(cardId);
-        else if (what === "hand over") await handOver(by);
-        else if (what === "receive") await receive(by);
-        else if (what === "store") await store();
-        else if (what === "store the graph") await storeGraph();
-        else if (what === "kill the worker") await killWorker();
-      }
-      for (const name of ["A", "B"]) await handOver(name);
-      for (const name of ["A", "B"]) await receive(name);
-      await store();
+test(
+  "whatever windows do at once, all threads end with one graph, also when the worker dies",
+  async () => {
+    const { windows, worker, startWindow, handOver, receive, store, storeGraph, killWorker } = await openThreads();
+    let run = 0;
+    await fc.assert(
+      fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 40 }), async (steps) => {
+        const prefix = `run ${++run} zib `;
+        for (const { by, do: what, zib, other } of steps) {
+          const { zibs, cards, insertZib, insertCard } = windows[by]!;
+          const id = prefix + zib;
+          const cardId = `${id} card`;
+          const otherId = prefix + other;
+          const setTag = (t: boolean) => zibs.update(id, { $set: { [`${Z.TYPE_PARENT_DICT}.${otherId}`]: { t } } });
+          if (what === "insert" && !zibs.findOne(id)) await insertZib(id, { parent: otherId });
+          else if (what === "remove") await zibs.remove(id);
+          else if (what === "move") await zibs.update(id, { $set: { [Z.PARENT]: otherId } });
+          else if (what === "tag") await setTag(true);
+          else if (what === "untag") await setTag(false);
+          else if (what === "insert card" && !cards.findOne(cardId)) await insertCard(cardId, { zibId: id });
+          else if (what === "move card") await cards.update(cardId, { $set: { zibId: otherId } });
+          else if (what === "remove card") await cards.remove(cardId);
+          else if (what === "hand over") await handOver(by);
+          else if (what === "receive") await receive(by);
+          else if (what === "store") await store();
+          else if (what === "store the graph") await storeGraph();
+          else if (what === "kill the worker") await killWorker();
+        }
+        for (const name of ["A", "B"]) await handOver(name);
+        for (const name of ["A", "B"]) await receive(name);
+        await store();
 
-      const expected = await graphOf(worker(), prefix);
-      expect(await graphOf(windows.A!, prefix), "window A").toEqual(expected);
-      expect(await graphOf(windows.B!, prefix), "window B").toEqual(expected);
-      if (run % 10 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
-    }),
-    // To search for rare cases: thousands of runs without the seed.
-    { numRuns: 15, seed: 1 },
-  );
-});
+        const expected = await graphOf(worker(), prefix);
+        expect(await graphOf(windows.A!, prefix), "window A").toEqual(expected);
+        expect(await graphOf(windows.B!, prefix), "window B").toEqual(expected);
+        if (run % 10 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
+      }),
+      { numRuns: RUNS },
+    );
+  },
+  Math.max(60_000, RUNS * 1000),
+);
 
 test("a document from a window whose number belongs to another Zib gets one of its own", async () => {
   const { windows, worker, handOver, receive } = await openThreads();

@@ -2,6 +2,7 @@ import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_field
 import { type LazyCacheField, LazyCacheFields, lazyCacheFieldForLinkType } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { NodeLoadStatus, RemoveLinkOptions } from "../documents/linker.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
@@ -20,6 +21,8 @@ import { zibChanges } from "./needs.ts";
 import { QueryCache } from "./query_cache.ts";
 import { getZibOutgoingLinkedIds, zibAttributes, zibLinks } from "./zib_document.ts";
 
+/** After the removal of very many notes the page gets its turn in between. */
+const HOLE_CHECKS_AT_ONCE = 1000;
 const statusNames: readonly NodeLoadStatus[] = ["Hole", "Missing", "Present"];
 
 /** The readers to wake on a Zib that gained or lost a link of a type. Sources are read together with references. */
@@ -315,14 +318,20 @@ export class GraphUpdates {
 
   private async checkForHolesAfterWrites(): Promise<void> {
     this.isHoleCheckScheduled = true;
-    do {
+    const removed = this.removedIdsToCheckToTurnIntoHoleAfterWriteGuarantee;
+    while (removed.size > 0) {
       await waitUntilFinishedAllWriteGuarantees("checkForHoles");
       await waitUntilDoneRunningWindowReceivers();
-    } while (getNumOngoingWriteGuarantees() > 0 || isRunningWindowReceivers());
+      if (getNumOngoingWriteGuarantees() > 0 || isRunningWindowReceivers()) continue;
+      const slice: number[] = [];
+      for (const numberId of removed) {
+        removed.delete(numberId);
+        if (slice.push(numberId) === HOLE_CHECKS_AT_ONCE) break;
+      }
+      this.turnUnusedIntoHoles(slice);
+      if (removed.size > 0) await waitOneTick();
+    }
     this.isHoleCheckScheduled = false;
-    const removed = [...this.removedIdsToCheckToTurnIntoHoleAfterWriteGuarantee];
-    this.removedIdsToCheckToTurnIntoHoleAfterWriteGuarantee.clear();
-    this.turnUnusedIntoHoles(removed);
   }
 
   private turnUnusedIntoHoles(numberIds: readonly number[], options?: RemoveLinkOptions): void {

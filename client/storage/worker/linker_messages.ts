@@ -1,4 +1,6 @@
 export const HEAVY_WORKER_NAME = "heavy-worker";
+/** The worker with the databases, where no SQLite server runs. */
+export const DATABASE_WORKER_NAME = "crazy-sql";
 
 /** What windows and shared workers say to each other: the names are part of the protocol. */
 export type LinkMessage =

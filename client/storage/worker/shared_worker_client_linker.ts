@@ -26,6 +26,12 @@ export interface ClientLinkerOptions {
   onConnected?(): void;
 }
 
+/** A shared worker, or what leads to one. */
+export interface WorkerConnection {
+  port: MessagePort;
+  addEventListener(type: "error", listener: (event: Event) => void): void;
+}
+
 /** What a command fails with that was under way when its worker ended. Nobody knows whether it ran. */
 export class WorkerGoneError extends Error {}
 
@@ -56,7 +62,7 @@ export class SharedWorkerClientLinker implements Linker {
 
   constructor(
     private readonly workerName: string,
-    private readonly startWorker: () => SharedWorker,
+    private readonly startWorker: () => WorkerConnection,
     private readonly options: ClientLinkerOptions = {},
   ) {}
 

@@ -54,4 +54,5 @@ const consoleHelpers = {
   runJob,
   setDatabaseError,
   tabWriteLock: tabWriteSharedLock,
+  waitUntilChangesAreStored,
 };

@@ -12,8 +12,8 @@ export async function reportWorkerError(
   console.error(`[${workerName}]`, message, ...optionalParams);
   addInMemoryLog("recent_worker_errors", message, { source: "worker_log", workerName, optionalParams });
   const original = error && fromSentError(error);
-  const { isIgnoredError } = await import("#client/diagnostics/ignored_errors.ts");
-  if ([message, original, ...optionalParams].some((value) => isIgnoredError(value))) return;
+  const { isIgnorableWorkerError } = await import("./ignorable_worker_error.ts");
+  if (isIgnorableWorkerError([message, original, ...optionalParams])) return;
   const reported = new Error(`[Heavy Worker Error] ${message}`);
   if (original?.stack) reported.stack = original.stack;
   captureException(reported, {

@@ -6,10 +6,12 @@ import { createRequire } from "node:module";
 import os from "node:os";
 import path from "node:path";
 import { build, root } from "../../../scripts/prepare.mjs";
+import { common, flavour, linux } from "./settings.mjs";
 
-const CHANNELS = ["latest", "beta", "alpha"];
 /** The database engine's sources, and maps. */
 const NOT_TO_RUN = /\/better-sqlite3\/(deps|src|build\/Release\/(obj|obj\.target|\.deps))(\/|$)|\.map$/;
+/** Packages that others need only while they are installed. */
+const BUILD_TOOLS = ["prebuild-install"];
 
 const { version, dependencies } = JSON.parse(readFileSync(path.join(root, "package.json"), "utf8"));
 const folder = path.join(root, "dist", "packed");
@@ -42,17 +44,20 @@ function copyPackages() {
   const copied = new Set();
   for (const { name, from } of waiting) {
     const source = findPackage(name, from);
-    if (!source || copied.has(source)) continue;
+    if (!source) throw new Error(`The package "${name}" is missing`);
+    if (copied.has(source)) continue;
     copied.add(source);
     const isNeeded = (file) => !NOT_TO_RUN.test(file) && path.basename(file) !== "node_modules";
     cpSync(source, path.join(stage, path.relative(root, source)), { recursive: true, filter: isNeeded });
     const description = JSON.parse(readFileSync(path.join(source, "package.json"), "utf8"));
-    for (const needed of Object.keys(description.dependencies ?? {})) waiting.push({ name: needed, from: source });
+    for (const needed of Object.keys(description.dependencies ?? {})) {
+      if (!BUILD_TOOLS.includes(needed)) waiting.push({ name: needed, from: source });
+    }
   }
 }
 
 function findPackage(name, from) {
-  const places = createRequire(path.join(from, "package.json")).resolve.paths(name) ?? [];
+  const places = createRequire(path.join(from, "package.json")).resolve.paths(`${name}/package.json`);
   return places.map((place) => path.join(place, name)).find((place) => existsSync(path.join(place, "package.json")));
 }
 
@@ -61,10 +66,11 @@ function writeProgram() {
   if (status !== 0) throw new Error("Packing failed: tar");
   const id = `${version}-${createHash("sha256").update(stdout).digest("hex").slice(0, 12)}`;
   const content = Buffer.concat([Buffer.from(starter(id)), stdout]);
-  const file = `Kessaro-${version}-${process.platform}-${process.arch}`;
+  const file = linux.programFile(version, process.arch);
   writeFileSync(path.join(folder, file), content, { mode: 0o755 });
   const release = JSON.stringify({ version, file, sha512: createHash("sha512").update(content).digest("base64") });
-  for (const channel of CHANNELS) writeFileSync(path.join(folder, `${channel}-${process.platform}.json`), release);
+  for (const channel of common.channels)
+    writeFileSync(path.join(folder, `${channel}-${process.platform}.json`), release);
   console.log(path.join(folder, file));
 }
 
@@ -72,6 +78,7 @@ function writeProgram() {
 function starter(id) {
   const lines = `#!/bin/sh
 set -e
+export KESSARO_RELEASE_FEED="\${KESSARO_RELEASE_FEED-${flavour.releaseFeed}}" KESSARO_STAGING=${!flavour.isProduction}
 versions="\${XDG_CACHE_HOME:-$HOME/.cache}/kessaro"
 folder="$versions/${id}"
 if [ ! -d "$folder" ]; then

@@ -68,7 +68,9 @@ export class JsBundleUpdater {
   /** For people who have just changed their release channel: takes its version of the application itself, and restarts. */
   async switchNativeVersion(): Promise<void> {
     try {
-      if (!(await this.downloadNativeUpdate())) return;
+      if (!(await this.downloadNativeUpdate())) {
+        return this.options.windows.broadcast("ipcListenOnUpdateNotAvailable");
+      }
       this.options.builds.removeDownloads();
       await this.quitAndInstall();
     } catch (error) {
@@ -85,7 +87,7 @@ export class JsBundleUpdater {
       if (settings.get("nativeUpdateAvailable")) {
         await native.install();
         settings.delete("nativeUpdateAvailable");
-        return shell.app.relaunch();
+        return shell.app.restart();
       }
       this.chooseBuild();
       await this.log.tell("QUITING_AND_UPDATING_JS_BUNDLE");
@@ -110,6 +112,11 @@ export class JsBundleUpdater {
     this.removeDownloadsAndRestart();
   }
 
+  /** Whether anybody could offer an update. */
+  get isOffered(): boolean {
+    return this.backendUrl !== "" || this.options.native.isOffered;
+  }
+
   isEnabled(): boolean {
     return this.options.settings.get("jsUpdaterEnabledByUser") ?? true;
   }
@@ -121,7 +128,8 @@ export class JsBundleUpdater {
 
   private async check(): Promise<UpdateCheck> {
     const { builds, settings, windows } = this.options;
-    if (!this.backendUrl) throw new Error("There is no backend that could offer updates");
+    // An application that works alone has only the makers' feed to ask.
+    if (!this.backendUrl) return (await this.downloadNativeUpdate()) ? "available" : "none";
     void this.log.tell("CHECKING_FOR_UPDATE");
     const { major, version, url } = await this.askBackend();
     if (major && version) {
@@ -170,6 +178,7 @@ export class JsBundleUpdater {
     this.hasGivenUpDownloads = true;
     if (!this.options.builds.removeDownloads()) return;
     void this.log.tell("CLEAR_BUNDLES");
-    void this.options.shell.app.relaunch();
+    // Later: whoever has asked for a build may be about to load a window from it.
+    setImmediate(() => this.options.shell.app.restart());
   }
 }

@@ -26,35 +26,41 @@ export interface NativeUpdaterOptions {
 export class NativeUpdater {
   channel: ReleaseChannel = "latest";
   private readonly lock = new SimpleFlag("nativeUpdateLock");
-  private downloadedFile?: string;
+  private downloaded?: { file: string; version: string };
 
   constructor(private readonly options: NativeUpdaterOptions) {}
 
-  /** Downloads what the channel offers and answers whether it did. The channel may also offer an older version. */
+  /** Whether new versions can come to this installation at all. */
+  get isOffered(): boolean {
+    return Boolean(this.options.feedUrl && this.options.programFile);
+  }
+
+  /** Downloads what the channel offers; answers whether there is something to install. It may also be an older version. */
   async download(): Promise<boolean> {
     // One that has to wait must not look into a channel that was chosen meanwhile.
     const { channel } = this;
     return this.lock.withLock(async () => {
       const { feedUrl, currentVersion, programFile } = this.options;
-      if (!feedUrl || !programFile) throw new Error("This installation cannot update itself");
+      if (!this.isOffered) throw new Error("This installation cannot update itself");
       const release: Release = await (await request(`${feedUrl}${channel}-${process.platform}.json`)).json();
       if (release.version === currentVersion) return false;
+      if (release.version === this.downloaded?.version) return true;
       const content = Buffer.from(await (await request(new URL(release.file, feedUrl).href)).arrayBuffer());
       const checksum = createHash("sha512").update(content).digest("base64");
       if (checksum !== release.sha512) throw new Error("The downloaded update is damaged");
-      const file = path.join(path.dirname(programFile), `.${path.basename(programFile)}.update`);
+      const file = path.join(path.dirname(programFile!), `.${path.basename(programFile!)}.update`);
       await writeFile(file, content);
       await chmod(file, 0o755);
-      this.downloadedFile = file;
+      this.downloaded = { file, version: release.version };
       return true;
     });
   }
 
   /** Puts the downloaded program in place of the running one. The next start runs it. */
   async install(): Promise<void> {
-    if (!this.downloadedFile) throw new Error("No update has been downloaded");
-    await rename(this.downloadedFile, this.options.programFile!);
-    this.downloadedFile = undefined;
+    if (!this.downloaded) throw new Error("No update has been downloaded");
+    await rename(this.downloaded.file, this.options.programFile!);
+    this.downloaded = undefined;
   }
 }
 

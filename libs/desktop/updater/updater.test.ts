@@ -110,12 +110,13 @@ test.each([
   expect(broadcast).not.toHaveBeenCalled();
 });
 
-test("a build that cannot be read is given up, with one restart", () => {
+test("a build that cannot be read is given up, with one restart", async () => {
   plantBuild("2.0.0", '{"curr');
-  const relaunch = vi.spyOn(shell.app, "relaunch");
+  const restart = vi.spyOn(shell.app, "restart");
   answerWith({});
   const { updater } = makeUpdater();
   updater.chooseBuild();
   updater.giveUpDownloadedBundle();
-  expect([relaunch.mock.calls.length, existsSync(downloadsFolder)]).toEqual([1, false]);
+  await vi.waitFor(() => expect(restart).toHaveBeenCalled());
+  expect([restart.mock.calls.length, existsSync(downloadsFolder)]).toEqual([1, false]);
 });

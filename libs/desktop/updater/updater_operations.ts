@@ -1,4 +1,5 @@
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import type { SettingsStore } from "../settings_store.ts";
@@ -32,7 +33,7 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
   ipc.on("requestQuitAndInstall", () => updater.quitAndInstall());
   ipc.on("setJsUpdaterEnabled", (_sender, isEnabled) => {
     updater.setEnabled(isEnabled);
-    void shell.app.relaunch();
+    shell.app.restart();
   });
 
   // Only on macOS can a program have been made for another processor than the computer's.
@@ -41,11 +42,12 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
   ipc.on("applyDesktopAppChannel", async (_sender, betaSwitch, channel, isForced, userId, userCreatedAt) => {
     storeUpdaterUser(settings, userId, userCreatedAt);
     await updater.log.tellPending();
-    const isBeta = channel === "Beta" || betaSwitch === "true";
+    const isBeta = !launchFacts.isStaging && (channel === "Beta" || betaSwitch === "true");
+    const isAlpha = !launchFacts.isStaging && channel === "Alpha";
     updater.setBackendUrl(isBeta ? betaBackendUrl : backendBaseUrl);
-    native.channel = channel === "Alpha" ? "alpha" : isBeta ? "beta" : "latest";
+    native.channel = isAlpha ? "alpha" : isBeta ? "beta" : "latest";
     // Forced when the user has just changed the channel and wants to see it.
     if (isForced) await updater.switchNativeVersion();
-    else if (backendBaseUrl) await updater.checkForUpdates();
+    else if (updater.isOffered) await updater.checkForUpdates();
   });
 }

@@ -24,7 +24,7 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
   ipc.handle("MINIMIZE", ({ window }) => window.minimize());
   ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
   // A page that had something to write has interrupted the quitting; its own closing resumes it.
-  ipc.handle("CLOSE", ({ window }) => (isQuitting() ? shell.app.quit() : window.close()));
+  ipc.handle("CLOSE", ({ window }) => (isQuitting() ? shell.app.quit() : window.resumeLeaving()));
   ipc.on("closeAppWindow", ({ window }) => window.close());
   ipc.on("openNewAppWindow", () => void windows.create());
   ipc.on("requestWindowFocusState", ({ window }) => {

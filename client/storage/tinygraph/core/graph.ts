@@ -16,6 +16,14 @@ export interface ZibAttributes {
   updatedMinutes: number;
 }
 
+const MAX_CHANGED_ALONE = 1000;
+const farReachingTypes: ReadonlySet<number> = new Set([
+  LinkType.TAG,
+  LinkType.SOURCE,
+  LinkType.PORTAL_ITEM,
+  LinkType.PORTAL_ENTRY,
+]);
+
 /**
  * The notes and cards of one knowledge base as numbers in plain columns: no object for a node or a link. It knows no
  * string ids, no documents and no page. Ids come from outside and must be within `reserveZib` and `reserveCard`.
@@ -34,8 +42,12 @@ export class Graph {
   updatedMinutes: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   /** Rises with every change: answers that were kept for an older version are worthless. */
   version = 0;
-  /** The same without cards and times: who is where, of which kind, and linked to whom. */
+  /** Rises when a card changes, or the place or presence of a Zib with cards. */
+  cardVersion = 0;
+  /** Rises with changes that may concern many Zibs: moved subtrees, tags, sources, what portals show. */
   structureVersion = 0;
+  /** Zibs that have changed by themselves, in kind, presence, references or place. `KeptDecks` looks at them and empties it. */
+  readonly changedAlone = new Set<number>();
 
   reserveZib(id: number): void {
     const length = this.zibs.reserve(id);
@@ -54,21 +66,22 @@ export class Graph {
 
   setZibStatus(id: number, status: NodeStatus): void {
     if (this.zibs.status[id] === status) return;
-    this.structureChanged();
+    this.zibChanged(id);
+    if (this.cards.hasCards(id)) this.cardVersion++;
     this.zibs.set(id, status);
     this.forest.statusChanged(id);
   }
 
   setCardStatus(id: number, status: NodeStatus): void {
     if (this.cards.ids.status[id] === status) return;
-    this.version++;
+    this.cardsChanged();
     this.cards.ids.set(id, status);
   }
 
   setZibAttributes(id: number, attributes: ZibAttributes): void {
     this.version++;
     const kind = this.kinds.numberOf(attributes.kind);
-    if (kind !== this.kindOf[id]) this.structureChanged();
+    if (kind !== this.kindOf[id]) this.zibChanged(id);
     this.kindOf[id] = kind;
     this.createdMinutes[id] = attributes.createdMinutes;
     this.updatedMinutes[id] = attributes.updatedMinutes;
@@ -77,11 +90,12 @@ export class Graph {
 
   /** Replaces the links of one forward type. Gained and lost targets are told apart; both are empty if nothing changed. */
   setLinks(source: number, type: number, targets: ArrayLike<number>, data?: ArrayLike<number>): LinkChange {
-    const change =
-      type === LinkType.PARENT
-        ? this.setParent(source, targets[0] ?? 0)
-        : this.links.replace(source, type, targets, data);
-    if (change.gained.length > 0 || change.lost.length > 0 || data?.length) this.structureChanged();
+    if (type === LinkType.PARENT) return this.setParent(source, targets[0] ?? 0);
+    const change = this.links.replace(source, type, targets, data);
+    if (change.gained.length > 0 || change.lost.length > 0 || data?.length) {
+      if (farReachingTypes.has(type)) this.structureChanged();
+      else this.zibChanged(source);
+    }
     return change;
   }
 
@@ -96,7 +110,7 @@ export class Graph {
   /** Answers the Zib that the card belonged to before, 0 for none. */
   setCard(id: number, node: CardNode): number {
     const before = this.cards.zib[id]!;
-    this.version++;
+    this.cardsChanged();
     this.cards.setZib(id, node.zib);
     this.cards.write(id, node);
     return before;
@@ -105,6 +119,7 @@ export class Graph {
   /** Makes everything that points at one Zib point at another. */
   redirect(from: number, to: number): void {
     this.structureChanged();
+    this.cardsChanged();
     this.links.redirect(from, to);
     for (let child = this.forest.firstChild[from]!; child !== 0; child = this.forest.firstChild[from]!)
       this.setParent(child, to);
@@ -152,6 +167,19 @@ export class Graph {
   private structureChanged(): void {
     this.version++;
     this.structureVersion++;
+    this.changedAlone.clear();
+  }
+
+  private zibChanged(id: number): void {
+    this.version++;
+    // So many are not worth looking at one by one.
+    if (this.changedAlone.size < MAX_CHANGED_ALONE) this.changedAlone.add(id);
+    else this.structureChanged();
+  }
+
+  private cardsChanged(): void {
+    this.version++;
+    this.cardVersion++;
   }
 
   private setParent(zib: number, parent: number): LinkChange {
@@ -159,6 +187,9 @@ export class Graph {
     if (before === parent) return noLinkChange;
     this.forest.setParent(zib, parent);
     this.preorder.parentChanged(zib);
+    if (this.forest.hasChildren(zib)) this.structureChanged();
+    for (const changed of [zib, before]) if (changed !== 0) this.zibChanged(changed);
+    if (this.cards.hasCards(zib)) this.cardVersion++;
     return { gained: parent === 0 ? [] : [parent], lost: before === 0 ? [] : [before] };
   }
 }

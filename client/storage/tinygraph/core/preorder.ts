@@ -59,8 +59,13 @@ export class Preorder {
     this.loose = [];
   }
 
+  /** Whether every node has a position. */
+  get isComplete(): boolean {
+    return this.isCurrent && this.position.length >= this.forest.parent.length;
+  }
+
   ensure(): void {
-    if (!this.isCurrent || this.position.length < this.forest.parent.length) this.number();
+    if (!this.isComplete) this.number();
   }
 
   /** Placed since the last numbering, so that it has no range of its own. */

@@ -60,6 +60,7 @@ export class ZibKinds {
   private readonly selections = new Map<KindTest, Uint8Array<ArrayBuffer>>();
 
   numberOf(kind: ZibKind): number {
+    if (kind === plainKind) return 0;
     const text = textOf(kind);
     let number = this.numbers.get(text);
     if (number === undefined) {

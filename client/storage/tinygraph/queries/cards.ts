@@ -10,8 +10,8 @@ export interface DueTimes {
 }
 
 /** A card that comes back this soon was just answered: it waits for its own time, not for its day. */
-const SAME_DAY_SECONDS = 12 * 3600;
-const DAY_SECONDS = 24 * 3600;
+export const SAME_DAY_SECONDS = 12 * 3600;
+export const DAY_SECONDS = 24 * 3600;
 
 export function isDue(graph: Graph, card: number, { cutoff, now }: DueTimes): boolean {
   const { cards } = graph;

@@ -76,10 +76,12 @@ const isSpecial: KindTest = (kind) => isPortal(kind) || canBeClosed(kind);
 export class DeckScopes {
   private readonly scopes = new Map<number, DeckScope>();
   private readonly specials: { zib: number; position: number }[];
+  private readonly specialZibs: ReadonlySet<number>;
 
   constructor(private readonly graph: Graph) {
     graph.preorder.ensure();
     const specials = graph.zibsOfKind(isSpecial);
+    this.specialZibs = new Set(specials);
     // Only a Zib with a range of its own can be left out of another one.
     const closable = specials.find((zib) => canBeClosed(graph.kind(zib)) && graph.preorder.isLoose(zib));
     if (closable !== undefined) graph.preorder.rangeOf(closable);
@@ -95,6 +97,18 @@ export class DeckScopes {
       this.scopes.set(deck, scope);
     }
     return scope;
+  }
+
+  /** Whether a change of this Zib alone may change what a deck holds. */
+  dependOn(zib: number): boolean {
+    if (this.scopes.has(zib) || this.specialZibs.has(zib) || isSpecial(this.graph.kind(zib))) return true;
+    const { links, forest } = this.graph;
+    if (links.linked(zib, LinkType.TAG).length > 0) return true;
+    if ([LinkType.PORTAL_ITEM, LinkType.SOURCE].some((type) => links.sourcesOf(zib, [type]).length > 0)) return true;
+    const parent = forest.parent[zib]!;
+    // Shown in a portal, or placed too lately to be part of a range.
+    for (const { single } of this.scopes.values()) if (single.has(zib) || single.has(parent)) return true;
+    return false;
   }
 
   private computeScope(deck: number): DeckScope {

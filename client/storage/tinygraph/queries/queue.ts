@@ -1,6 +1,7 @@
 import type { Graph } from "../core/graph.ts";
 import { DeckActiveStatus } from "../graph_codes.ts";
-import { cardsWhere, type DueTimes, forEachCard, isDue, isNew, isStale, wasPractisedOn } from "./cards.ts";
+import { type CardCensus, CardFact } from "./card_census.ts";
+import { type DueTimes, forEachCard, isDue, isNew, isStale } from "./cards.ts";
 import type { DeckStatuses } from "./deck_statuses.ts";
 
 /** Where new or stale cards come among the others. Any other text mixes them in. */
@@ -78,67 +79,42 @@ export interface TodaysQueueCounts {
   stale: number;
 }
 
-export function todaysQueueCounts(
-  graph: Graph,
-  statuses: DeckStatuses,
-  times: DueTimes,
-  endOfDay: number,
-): TodaysQueueCounts {
-  const counts: TodaysQueueCounts = {
-    nonNew: 0,
-    newCards: 0,
-    nonExamNonNew: 0,
-    nonExamNew: 0,
-    active: 0,
-    exam: 0,
-    activeNonExamPracticedTodayNotInQueue: 0,
-    stale: 0,
+export function todaysQueueCounts(census: CardCensus): TodaysQueueCounts {
+  const { ACTIVE, DUE, NEW, PRACTISED_TODAY, STALE } = CardFact;
+  const { InAnyActive, InAnyExam } = DeckActiveStatus;
+  return {
+    nonNew: census.count((has) => has(DUE) && !has(NEW)),
+    newCards: census.count((has) => has(DUE) && has(NEW)),
+    nonExamNonNew: census.count((has, status) => has(DUE) && !has(NEW) && status !== InAnyExam),
+    nonExamNew: census.count((has, status) => has(DUE) && has(NEW) && status !== InAnyExam),
+    active: census.count((has, status) => has(DUE) && status === InAnyActive),
+    exam: census.count((has, status) => has(DUE) && status === InAnyExam),
+    activeNonExamPracticedTodayNotInQueue: census.count(
+      (has, status) => has(ACTIVE) && has(PRACTISED_TODAY) && !has(DUE) && status === InAnyActive,
+    ),
+    stale: census.count((has) => has(DUE) && has(STALE)),
   };
-  forEachCard(graph, undefined, (card) => {
-    if (!graph.cards.isActive(card)) return;
-    const status = statuses.ofCard(card);
-    if (!isDue(graph, card, times)) {
-      if (status === DeckActiveStatus.InAnyActive && wasPractisedOn(graph, card, endOfDay))
-        counts.activeNonExamPracticedTodayNotInQueue++;
-      return;
-    }
-    const isNewCard = isNew(graph, card);
-    if (isNewCard) counts.newCards++;
-    else counts.nonNew++;
-    if (isStale(graph, card, times.now)) counts.stale++;
-    if (status === DeckActiveStatus.InAnyExam) {
-      counts.exam++;
-      return;
-    }
-    if (isNewCard) counts.nonExamNew++;
-    else counts.nonExamNonNew++;
-    if (status === DeckActiveStatus.InAnyActive) counts.active++;
-  });
-  return counts;
 }
 
-/** The due cards that pass the test, with no more than that many new ones among them. */
+/** The due cards of decks that pass the test, with no more than that many new ones among them. */
 export function countDueWithFewNew(
-  graph: Graph,
-  times: DueTimes,
+  census: CardCensus,
   newCardLimit: number,
-  test: (card: number) => boolean,
+  test: (status: DeckActiveStatus) => boolean,
 ): number {
-  const due = cardsWhere(graph, undefined, (card) => isDue(graph, card, times) && test(card));
-  const fresh = due.filter((card) => isNew(graph, card)).length;
-  return due.length - Math.max(0, fresh - newCardLimit);
+  const { DUE, NEW } = CardFact;
+  const fresh = census.count((has, status) => has(DUE) && has(NEW) && test(status));
+  return census.count((has, status) => has(DUE) && !has(NEW) && test(status)) + Math.min(fresh, newCardLimit);
 }
 
 /** Active cards by what their decks say of them. Those of exams count nowhere here. */
-export function goalScopeCounts(graph: Graph, statuses: DeckStatuses) {
-  const byStatus = Object.values(DeckActiveStatus).map(() => 0);
-  forEachCard(graph, undefined, (card) => {
-    if (graph.cards.isActive(card)) byStatus[statuses.ofCard(card)]!++;
-  });
+export function goalScopeCounts(census: CardCensus, statuses: DeckStatuses) {
+  const countOf = (wanted: DeckActiveStatus) =>
+    census.count((has, status) => has(CardFact.ACTIVE) && status === wanted);
   return {
-    currentlyStudyingCardCount: byStatus[DeckActiveStatus.InAnyActive]!,
-    maintainingCardCount: byStatus[DeckActiveStatus.InMaintaining]!,
-    noPriorityCardCount: byStatus[DeckActiveStatus.NoPriority]!,
+    currentlyStudyingCardCount: countOf(DeckActiveStatus.InAnyActive),
+    maintainingCardCount: countOf(DeckActiveStatus.InMaintaining),
+    noPriorityCardCount: countOf(DeckActiveStatus.NoPriority),
     hasCurrentlyStudyingDecks: statuses.decks.some((deck) => deck.status === DeckActiveStatus.InAnyActive),
   };
 }

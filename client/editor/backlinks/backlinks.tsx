@@ -1,0 +1,77 @@
+import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { type MountOutlineOptions, mountOutline } from "../outline/mount_outline.ts";
+import { getZibNotes } from "../outline/zib_notes.ts";
+import { BacklinkNotes, backlinkIds } from "./backlink_notes.ts";
+
+/** More of them are a list to search, not to read: they start folded. */
+const MOST_UNFOLDED = 100;
+
+interface BacklinksProps {
+  zibId: string;
+  /** Of the place that shows the document. */
+  focusId: FocusId;
+  scroller: RefObject<HTMLElement | null>;
+  readOnly?: boolean;
+  openZib: MountOutlineOptions["openZib"];
+}
+
+/** Scrolls the document around an element down to what refers to it. */
+export function showBacklinks(inDocument: Element): void {
+  const section = inDocument.closest(".tile__document")?.querySelector("[data-test=Backlinks]");
+  section?.scrollIntoView({ block: "start", behavior: "smooth" });
+}
+
+/** The lines of other documents that name this one, below its own. */
+export function Backlinks(props: BacklinksProps): ReactElement | null {
+  const { zibId } = props;
+  const count = useReactive(
+    () => backlinkIds(getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)).length,
+    [zibId],
+    "Backlinks",
+  );
+  const [isUnfolded, setUnfolded] = useState<boolean>();
+  if (count === 0) return null;
+  const isOpen = isUnfolded ?? count <= MOST_UNFOLDED;
+  return (
+    <section data-test="Backlinks" aria-label={translate("References")} className="mt-12 border-t zq-clr-border pt-3">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="-ml-0.5 flex h-7 items-center gap-1.5 rounded-xs text-ui zq-clr-content-tertiary hover:zq-clr-content-primary"
+        onClick={() => setUnfolded(!isOpen)}
+      >
+        <ChevronRightIcon size={14} className={isOpen ? "rotate-90" : ""} />
+        {count === 1 ? translate("1 reference") : translate("{{count, number}} references", { count })}
+      </button>
+      {isOpen && <BacklinkLines key={zibId} {...props} />}
+    </section>
+  );
+}
+
+function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib }: BacklinksProps): ReactElement {
+  const element = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
+  useEffect(() => {
+    const notes = new BacklinkNotes(getZibNotes(CURRENT_KNOWLEDGE_BASE), zibId);
+    const mounted = mountOutline(element.current!, {
+      notes: notes.port,
+      rootId: notes.rootId,
+      scroller: scroller.current!,
+      focusId: [...focusId, { type: FocusContext.ZibHierarchyEditorTree }],
+      readOnly,
+      isPart: true,
+      openZib,
+    });
+    return () => {
+      notes.dispose();
+      mounted.dispose();
+    };
+  }, [zibId, readOnly]);
+  return <div ref={element} className="outline -ml-6" />;
+}

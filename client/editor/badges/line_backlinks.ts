@@ -1,0 +1,36 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { LazyCacheFields } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+
+/** Where a note is met besides its own place. */
+interface Backlinks {
+  /** They name it or are tagged with it. */
+  lines: ZibObject[];
+  /** Documents elsewhere that show it in a portal. */
+  documents: { zib: ZibObject; portal: ZibObject }[];
+}
+
+/** Leaves out the document from which somebody asks. */
+export async function findBacklinks(zib: ZibObject, documentId: string): Promise<Backlinks> {
+  const [lineIds, documents] = await Promise.all([lineIdsOf(zib), documentsShowing(zib, documentId)]);
+  return { lines: await getZibCollection(zib.owner).findManyAsync(lineIds), documents };
+}
+
+export async function countBacklinks(zib: ZibObject, documentId: string): Promise<number> {
+  const [lineIds, documents] = await Promise.all([lineIdsOf(zib), documentsShowing(zib, documentId)]);
+  return lineIds.length + documents.length;
+}
+
+async function lineIdsOf(zib: ZibObject): Promise<string[]> {
+  return [...new Set([...(await zib.referencedZibIdsAsync()), ...(await zib.typeChildrenZibIdsAsync())])];
+}
+
+async function documentsShowing(zib: ZibObject, documentId: string): Promise<Backlinks["documents"]> {
+  const portalIds = zib[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE];
+  if (portalIds.length === 0) return [];
+  const portals = await getZibCollection(zib.owner).findManyAsync(portalIds);
+  await Promise.all([zib, ...portals].map((each) => each.getAncestorsAsync()));
+  const documents = Tracker.nonreactive(() => zib.documentsInBacklinkIndicatorAsyncReactive());
+  return documents.filter((document) => document.zib._id !== documentId);
+}

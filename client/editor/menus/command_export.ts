@@ -1,0 +1,46 @@
+import type { SlashCommand } from "../commands/slash_command.ts";
+import { iconOfCommand } from "./command_icons.ts";
+
+/** Tools read the list by these names. Not every command has all of them. */
+const columns = [
+  "name",
+  "quickCode",
+  "getName",
+  "description",
+  "getDescription",
+  "keywords",
+  "keycode",
+  "iconElement",
+  "icon",
+  "enabled",
+  "enabledFn",
+  "needsDelay",
+  "category",
+  "subCategory",
+  "disableInHierarchyEditor",
+  "dontCloseOmnibar",
+] as const;
+
+type ExportedCommand = Omit<SlashCommand, "action">;
+
+export function getAllCommandsCSV(commands: readonly ExportedCommand[]): string {
+  const rows = commands.map((command) => {
+    const values: Partial<Record<string, unknown>> = { ...command, icon: iconOfCommand(command)?.iconName };
+    return columns.map((column) => toCell(String(values[column] ?? ""), column));
+  });
+  return [columns, ...rows].map((cells) => cells.join(",")).join("\n");
+}
+
+export function downloadCommandList(commands: readonly ExportedCommand[]): void {
+  const link = document.createElement("a");
+  link.download = "commands.csv";
+  link.href = URL.createObjectURL(new Blob([getAllCommandsCSV(commands)], { type: "text/plain;charset=utf-8" }));
+  link.click();
+  // The browser reads it after this.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+function toCell(text: string, column: string): string {
+  const isQuoted = column === "description" || column === "keycode" || /[",\n]/.test(text);
+  return isQuoted ? `"${text.replaceAll('"', '""')}"` : text;
+}

@@ -1,0 +1,72 @@
+import { createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
+import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { type RichTextElement, RichTextElementKind, type ZibElement } from "#client/records/rich_text.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { LinearItem } from "../line/items.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import { remapElements } from "../line/zib_text_cache.ts";
+import { awaitedNotes } from "../references/awaited_notes.ts";
+import type { CaretMenuOptions } from "./caret_menus.ts";
+
+/**
+ * Stands in the text from the moment in which a note was chosen until it is known which one, and holds the words meanwhile.
+ * The user writes on behind it, perhaps in another line already.
+ */
+export class PendingReference {
+  private readonly _id = generateId();
+  private readonly line: LineEditor | undefined;
+  private readonly zibId: string | undefined;
+
+  constructor(
+    private readonly options: CaretMenuOptions,
+    words: string,
+  ) {
+    const { focus } = options.outline;
+    this.line = focus.editor;
+    this.zibId = focus.focusedZibId;
+    awaitedNotes.set(this._id, words);
+    options.lookup.insertReference({ _id: this._id, textOfDeletedZib: [words] });
+  }
+
+  async settle(reference: Pick<ZibElement, "_id" | "aliasId">): Promise<void> {
+    await this.replace(({ textOfDeletedZib: _, ...element }) => ({ ...element, ...reference }));
+    if (reference._id !== this._id) awaitedNotes.delete(this._id);
+  }
+
+  async becomeText(text: string): Promise<void> {
+    await this.replace(() => ({ i: RichTextElementKind.TEXT, text }));
+  }
+
+  /** The note and the text that refers to it are one step for undo. */
+  async makeNote(title: string): Promise<void> {
+    const { _id, zibId } = this;
+    const written = this.settle({ _id });
+    await writeGuarantee("makeReferencedNote", async () => {
+      await written;
+      if (zibId) await this.options.outline.texts.flush(zibId);
+      // It may have been made so shortly before that searches don't know it yet.
+      const existing = await findZibWithKey([title], undefined);
+      if (existing) await this.settle({ _id: existing._id });
+      else await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
+    });
+    awaitedNotes.delete(_id);
+  }
+
+  private async replace(change: (element: ZibElement) => RichTextElement): Promise<void> {
+    const { line, options, zibId, _id } = this;
+    const isThis = (item: LinearItem | RichTextElement): item is ZibElement & LinearItem =>
+      item.i === RichTextElementKind.ZIB && item._id === _id;
+    if (line && options.outline.focus.editor === line) {
+      line.endCurrentActiveComposition();
+      const { text } = line.core;
+      const path = text.findIndex(isThis);
+      const item = text[path];
+      if (isThis(item))
+        line.core.setText(text.with(path, { ...change(item), elementId: item.elementId } as LinearItem));
+    } else if (zibId) {
+      await remapElements(zibId, (element) => (isThis(element) ? change(element) : element));
+    }
+  }
+}

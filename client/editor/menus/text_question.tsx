@@ -1,0 +1,62 @@
+import { type ReactElement, useState } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { Popup } from "#client/ui/popups/popup.tsx";
+
+interface TextQuestion {
+  /** Where the text stands that it is about. */
+  anchor: DOMRect;
+  label: string;
+  icon?: Icon;
+  placeholder?: string;
+  /** Selected, so that the first key replaces it. */
+  before?: string;
+  /** What is wrong with an answer that cannot be taken. */
+  problemOf?(text: string): string | undefined;
+}
+
+let root: Root | undefined;
+
+/** Asks for a few words beside the line that they belong to. Nothing when the user gives up. */
+export function askForText(question: TextQuestion): Promise<string | undefined> {
+  root ??= createRoot(document.createElement("div"));
+  return new Promise((resolve) => {
+    const answer = (text?: string) => {
+      root!.render(null);
+      resolve(text);
+    };
+    root!.render(<TextQuestionPopup {...question} onAnswer={answer} />);
+  });
+}
+
+function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
+  const { anchor, label, icon, placeholder, before = "", problemOf, onAnswer } = props;
+  const [text, setText] = useState(before);
+  const problem = problemOf?.(text.trim());
+  return (
+    <Popup
+      anchor={{ getBoundingClientRect: () => anchor }}
+      onClose={() => onAnswer()}
+      aria-label={label}
+      className="w-[360px] p-2"
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.nativeEvent.isComposing || problem) return;
+        event.preventDefault();
+        onAnswer(text.trim());
+      }}
+    >
+      <TextField
+        icon={icon}
+        aria-label={label}
+        placeholder={placeholder ?? label}
+        value={text}
+        onChange={setText}
+        onFocus={(event) => event.target.select()}
+        error={problem}
+        // Otherwise the line would take the caret back.
+        data-prevent-editor-refocus="true"
+      />
+    </Popup>
+  );
+}

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+/** The same numbers in every run, from 0 up to the limit. */
+function randomNumbers(seed: number): (limit: number) => number {
+  let state = seed;
+  return (limit) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * limit);
+  };
+}
+
+async function openOutline() {
+  const model = await openModel(server);
+  const { provide } = await import("#libs/shared/service.ts");
+  const { undoFocus } = await import("#client/model/needs.ts");
+  const { provideCards } = await import("#client/cards/provide_cards.ts");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  const { HierarchyEditorTreeController } = await import("./controller.ts");
+  const { getZibNotes, provideLineTexts } = await import("./zib_notes.ts");
+  const { undoFocusOfOutlines } = await import("./undo_focus.ts");
+  const { flushAllTextCaches } = await import("../line/zib_text_cache.ts");
+  provideCards();
+  provideLineTexts();
+  provide(undoFocus, undoFocusOfOutlines);
+  const document = await model.createZib("userA", { key: ["doc"] });
+  const tag = await model.createZib("userA", { key: ["tag"] });
+  const outline = new HierarchyEditorTreeController({
+    notes: getZibNotes("userA"),
+    rootId: document._id,
+    focusId: [{ type: FocusContext.HierarchyEditorTree }],
+  });
+  await outline.open();
+  return { ...model, outline, tag, flushAllTextCaches, followUp: waitUntilFinishedAllConsumerJobs };
+}
+
+/** The times of writes, and the number of a note: it gets another one when it comes back. */
+const isPassing = (name: string, value: unknown) => name === ",u" || name === "x" || Number(value) > 1e12;
+
+test("300 edits are taken back to the beginning, and made again", async () => {
+  const { outline, tag, undoHistory, flushAllTextCaches, followUp, flush } = await openOutline();
+  const random = randomNumbers(7);
+
+  const stored = async () => {
+    await flushAllTextCaches();
+    await outline.sync.whenDone();
+    await followUp();
+    await flush();
+    const rows = await server.query("kessaro-userA", "SELECT doc FROM quanta ORDER BY _id");
+    return rows.map(({ doc }) =>
+      JSON.parse(String(doc), (name, value) => (isPassing(name, value) ? undefined : value)),
+    );
+  };
+
+  const edits: ((id: string) => unknown)[] = [
+    (id) => outline.texts.edit(id, [`text ${random(1000)}`]),
+    (id) => outline.texts.edit(id, [`front ${random(1000)} `, { i: "s" }, " back"]),
+    () => outline.onPressedEnter(),
+    () => outline.onPressedEnter(),
+    () => outline.indent(),
+    () => outline.indent(),
+    () => outline.outdent(),
+    () => outline.shift(1),
+    () => outline.shift(-1),
+    () => outline.mergeOnBackspace(-1),
+    () => outline.removeSelectedLines(),
+    () => outline.toggleCollapse(),
+    (id) => outline.writes.add("tag", () => outline.notes.tag([id], tag._id)),
+    (id) => outline.edits.markAsCard(outline.tree.nodesOf(id)[0], ">>"),
+    (id) =>
+      outline.clipboard.insertAt(outline.tree.nodesOf(id)[0], [
+        { key: ["pasted"], kind: { todo: "open" }, children: [{ key: ["below"], value: ["answer"], children: [] }] },
+      ]),
+  ];
+
+  const atFirst = await stored();
+  undoHistory.clear();
+  for (let i = 0; i < 300; i++) {
+    if (outline.nodesAsList.length < 10) outline.edits.openLineAtEdge("first");
+    const node = outline.nodesAsList[1 + random(outline.nodesAsList.length - 1)];
+    outline.focus.focusOn(node, random(8));
+    edits[random(edits.length)](node.zibId);
+    if (random(3) === 0) await outline.sync.whenDone();
+  }
+  const afterAll = await stored();
+  while (undoHistory.canUndo.getNonReactive()) await outline.undo();
+  expect(await stored()).toEqual(atFirst);
+  while (undoHistory.canRedo.getNonReactive()) await outline.redo();
+  expect(await stored()).toEqual(afterAll);
+}, 60_000);

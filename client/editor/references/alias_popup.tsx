@@ -1,0 +1,77 @@
+import { type ReactElement, useState } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { ZibAlias } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { Popup } from "#client/ui/popups/popup.tsx";
+
+let root: Root | undefined;
+
+/** The further names of a note, with a place for a new one. What is emptied goes. */
+export function editAliases(zib: ZibObject, anchor: Element): void {
+  root ??= createRoot(document.createElement("div"));
+  root.render(<AliasPopup zib={zib} anchor={anchor} onClose={() => root!.render(null)} />);
+}
+
+function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void }): ReactElement {
+  const { zib, anchor, onClose } = props;
+  const [before] = useState(() => zib.getAliases());
+  const [names, setNames] = useState(() => [...before.map(nameOf), ""]);
+
+  const finish = () => {
+    onClose();
+    void writeAliases(zib, before, names);
+  };
+  return (
+    <Popup
+      anchor={anchor}
+      onClose={finish}
+      aria-label={translate("Aliases")}
+      className="w-[360px] p-2"
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        finish();
+      }}
+    >
+      <p className="px-1 pb-2 text-sm zq-clr-content-tertiary">
+        {translate("Other names of “{{name}}”", { name: zib.getKeyAsString() })}
+      </p>
+      <div className="flex flex-col gap-1.5">
+        {names.map((name, index) => (
+          <TextField
+            // biome-ignore lint/suspicious/noArrayIndexKey: no name changes its place
+            key={index}
+            aria-label={translate("Alias")}
+            placeholder={translate("Another name")}
+            value={name}
+            onChange={(next) => setNames(names.with(index, next))}
+            // Otherwise the line would take the caret back.
+            data-prevent-editor-refocus="true"
+            data-autofocus={index === before.length || undefined}
+          />
+        ))}
+      </div>
+    </Popup>
+  );
+}
+
+async function writeAliases(zib: ZibObject, before: readonly ZibAlias[], names: readonly string[]): Promise<void> {
+  const typed = names.map((name) => name.trim());
+  const added = typed[before.length];
+  if (!added && before.every((alias, index) => nameOf(alias) === typed[index])) return;
+  await writeGuarantee("editAliases", async () => {
+    for (const [index, alias] of before.entries()) {
+      if (!typed[index]) await zib.deleteAlias(alias.aliasId);
+      else if (typed[index] !== nameOf(alias)) await zib.setAlias(alias.aliasId, typed[index]);
+    }
+    if (added) await zib.getOrCreateAliasWithText([added]);
+  });
+}
+
+function nameOf({ alias }: ZibAlias): string {
+  return typeof alias === "string" ? alias : richTextToString(alias);
+}

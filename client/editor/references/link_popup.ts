@@ -1,0 +1,27 @@
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { LinkV2Icon } from "#client/ui/icons/icons.ts";
+import { isTextItem } from "../line/items.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import { applyMarkToRange } from "../line/marks.ts";
+import { askForText } from "../menus/text_question.tsx";
+import { toWebAddress } from "./web_links.ts";
+
+/** Asks where the selected words lead. Without an address they lead nowhere any more. */
+export async function openLinkPopup(line: LineEditor): Promise<void> {
+  const { core, commands } = line;
+  const { selection } = core;
+  const anchor = getSelection()?.getRangeAt(0).getBoundingClientRect();
+  if (!selection || !anchor) return;
+  const linked = commands.selectedItems.find((item) => isTextItem(item) && item[RichTextMark.INLINE_LINK_URL]);
+  const text = await askForText({
+    anchor,
+    label: translate("Address"),
+    icon: LinkV2Icon,
+    placeholder: "https://",
+    before: isTextItem(linked) ? linked[RichTextMark.INLINE_LINK_URL] : "",
+    problemOf: (typed) => (typed && !toWebAddress(typed) ? translate("This is no web address.") : undefined),
+  });
+  if (text !== undefined) applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toWebAddress(text), selection);
+  line.focus();
+}

@@ -1,0 +1,144 @@
+import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { pasteInsertText } from "#client/editor/clipboard/paste_into_zib.ts";
+import { textToLineTree } from "#client/editor/clipboard/text_lines.ts";
+import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
+import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { searchRows } from "#client/search/search.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+
+/** What an assistant can do with the notes of the current knowledge base. */
+export interface NoteTool {
+  name: string;
+  /** For the assistant, as are the texts about the parameters. */
+  description: string;
+  /** All of them are texts. */
+  parameters: Record<string, { about: string; isOptional?: true }>;
+  /** Offered only where the user lets assistants write. */
+  writes?: "adds" | "changes";
+  /** Answers what the assistant reads. A failure's message goes there too. */
+  run(given: Record<string, string>): Promise<string>;
+}
+
+const FOUND_AT_ONCE = 30;
+const LISTED_DOCUMENTS = 200;
+/** A longer note is read in parts. */
+const MOST_LINES = 2000;
+
+const id = { about: "The id of a note or of any line" };
+const text = { about: "Markdown. Lines that begin with '- ' and are indented make an outline." };
+
+export const noteTools: readonly NoteTool[] = [
+  {
+    name: "search_notes",
+    description: "Finds notes and lines by their words, the best match first.",
+    parameters: { query: { about: "Words, or beginnings of words" } },
+    async run({ query }) {
+      const hits = await searchRows(query, { numResults: FOUND_AT_ONCE });
+      const lines = hits.flatMap((hit) => {
+        if (hit.type !== "zib") return [];
+        const path = hit.path.map((above) => above.text).join(" / ");
+        const value = hit.valueText && ` >> ${hit.valueText}`;
+        return `- ${hit.text}${value}${path && ` (in ${path})`} ${idTag(hit.zibId)}`;
+      });
+      return lines.join("\n") || "Nothing was found.";
+    },
+  },
+  {
+    name: "list_documents",
+    description: `The ${LISTED_DOCUMENTS} documents that were edited last.`,
+    parameters: {},
+    async run() {
+      const graph = getTinygraphForCurrentKB();
+      await graph.waitUntilLoaded();
+      const documents = graph.getAlzIvado().filter((note) => note.is_document);
+      documents.sort((a, b) => b.updated_at_estimate - a.updated_at_estimate);
+      const shown = documents.slice(0, LISTED_DOCUMENTS).map((note) => note.number_id);
+      const zibs = await notes().findManyFromNumberIdsAsync(shown);
+      return zibs.map((zib) => `- ${zib.getKeyAsString()} ${idTag(zib._id)}`).join("\n") || "There are no documents.";
+    },
+  },
+  {
+    name: "read_note",
+    description: "A note with everything below it, as Markdown. Each line ends with its id.",
+    parameters: { id },
+    async run(given) {
+      await flushAllTextCaches();
+      const zib = await findNote(given.id);
+      const above = (await zib.getAncestorsAsync()).slice(0, -1).map((each) => each.getKeyAsString());
+      const path = above.length > 0 ? `In ${above.join(" / ")}\n\n` : "";
+      return path + (await readOutline(zib));
+    },
+  },
+  {
+    name: "add_notes",
+    description: "Adds lines at the end of a note. Without an id they are added to today's page.",
+    parameters: { id: { ...id, isOptional: true }, text },
+    writes: "adds",
+    async run(given) {
+      const target = given.id ? await findNote(given.id) : await getTodaysDocument();
+      if (!target) throw new Error("Today's page could not be made.");
+      const added = await pasteInsertText(given.text, target);
+      return `Added below "${target.getKeyAsString()}": ${(added ?? []).map(idTag).join(" ")}`;
+    },
+  },
+  {
+    name: "create_document",
+    description: "Makes a new document.",
+    parameters: { title: { about: "Its name" }, text: { ...text, isOptional: true } },
+    writes: "adds",
+    async run(given) {
+      const document = await createDocument(CURRENT_KNOWLEDGE_BASE, { fields: { [ZibFieldKeys.KEY]: [given.title] } });
+      if (given.text) await pasteInsertText(given.text, document);
+      return `Created "${given.title}" ${idTag(document._id)}`;
+    },
+  },
+  {
+    name: "change_line",
+    description: "Gives one line another text. What is below the line stays.",
+    parameters: { id, text: { about: "One line of Markdown, without the id" } },
+    writes: "changes",
+    async run(given) {
+      const zib = await findNote(given.id);
+      if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
+      const lines = await textToLineTree(given.text);
+      const [line] = lines;
+      if (!line || lines.length > 1 || line.children.length > 0) throw new Error("The text must be one line.");
+      await findNamedNotes(namesIn(lines), zib.owner);
+      const settled = await writeGuarantee("assistant.changeLine", () => settleLineText(line, zib.owner));
+      await replaceZibText(zib._id, () => settled);
+      return `Changed ${idTag(zib._id)}`;
+    },
+  },
+];
+
+const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+
+/** As `buildCopyMarkdown` writes it. */
+const idTag = (zibId: string) => `<ZibId>${zibId}</ZibId>`;
+
+async function findNote(zibId: string): Promise<ZibObject> {
+  const zib = await notes().findOneAsync(zibId);
+  if (!zib) throw new Error(`There is no note with the id "${zibId}".`);
+  return zib;
+}
+
+async function readOutline(zib: ZibObject): Promise<string> {
+  await zib.getTinyGraphAsync();
+  const count = zib.numDescendants();
+  if (count > MOST_LINES) {
+    const parts = (await zib.childrenZibAsync()).slice(0, MOST_LINES);
+    const lines = parts.map((part) => `- ${part.getKeyAsString()} ${idTag(part._id)}`);
+    return `There are ${count} lines below this note. Read them in parts:\n${lines.join("\n")}`;
+  }
+  const shown = [zib, ...(await zib.allDescendantsAndZibInDescendantPortalsAsync())];
+  await notes().findManyAsync(shown.flatMap((each) => RichTextStore.getZibIdsFromRichText(each.getText())));
+  return zib.portalContext(zib._id).buildCopyMarkdown({ appendZibIdTagToEachBullet: true }).text;
+}

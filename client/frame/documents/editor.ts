@@ -1,0 +1,10 @@
+import { provideOutline } from "#client/editor/outline/provide_outline.ts";
+import { provideCommands } from "#client/editor/provide_commands.ts";
+
+export { DocumentView } from "./document_view.tsx";
+
+/** All that draws and edits lines, behind one import. */
+export function provideEditor(): void {
+  provideOutline();
+  provideCommands();
+}

@@ -1,0 +1,20 @@
+import type { ReactElement } from "react";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { DocumentViewProps } from "./document_view.tsx";
+
+type Editor = typeof import("./editor.ts");
+
+const loaded = new ReactiveVar<Editor | undefined>(undefined, undefined, "editor");
+
+/** Called once, at start-up. The list of all notes does without the editor; every other screen draws lines. */
+export async function loadEditor(): Promise<void> {
+  const editor = await import("./editor.ts");
+  editor.provideEditor();
+  loaded.set(editor);
+}
+
+/** Shows at once when the editor is there, which a suspended component would not. */
+export function DocumentView(props: DocumentViewProps): ReactElement | null {
+  const editor = loaded.useHook("editor");
+  return editor ? <editor.DocumentView {...props} /> : null;
+}

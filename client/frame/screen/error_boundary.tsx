@@ -1,0 +1,31 @@
+import { Component, type ReactNode } from "react";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { ErrorScreen } from "./error_screen.tsx";
+
+interface ErrorBoundaryProps {
+  /** With another value what stands inside gets a new chance. */
+  resetKey?: unknown;
+  children: ReactNode;
+}
+
+/** Keeps a part of the window that cannot be drawn from taking the rest with it. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, { failure?: { error: unknown } }> {
+  override state: { failure?: { error: unknown } } = {};
+
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    captureException(error, { tags: { where: "screen" } });
+  }
+
+  override componentDidUpdate(before: ErrorBoundaryProps): void {
+    if (this.state.failure && before.resetKey !== this.props.resetKey) this.setState({ failure: undefined });
+  }
+
+  override render(): ReactNode {
+    const { failure } = this.state;
+    return failure ? <ErrorScreen error={failure.error} /> : this.props.children;
+  }
+}

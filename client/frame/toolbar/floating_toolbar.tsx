@@ -1,0 +1,109 @@
+import { type MouseEvent, type ReactElement, useMemo } from "react";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
+import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { actionOfCommand } from "#client/editor/commands/slash_command_controller.ts";
+import { iconOfCommand } from "#client/editor/menus/command_icons.ts";
+import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronDownIcon, PlusIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { type InsertAction, insertActions } from "./insert_actions.ts";
+import { floatingToolbarCollapsed, useIsToolbarCollapsed } from "./toolbar_collapsed.ts";
+
+/** At the foot of the pane that has the caret: what can be put below the line, for the pointer. It keeps out of the way of typing. */
+export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | null {
+  const outline = useReactive(() => writtenOutline(paneId), [paneId], "floatingToolbar");
+  const isCollapsed = useIsToolbarCollapsed();
+  if (!outline) return null;
+  return (
+    <div
+      role="toolbar"
+      aria-label={translate("Insert")}
+      className="absolute bottom-4 left-1/2 z-2 flex max-w-[calc(100%-32px)] -translate-x-1/2 animate-appear items-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
+      // The caret stays in its line.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      {isCollapsed ? (
+        <IconButton
+          icon={PlusIcon}
+          label={translate("Expand floating toolbar")}
+          onClick={() => floatingToolbarCollapsed.set(false)}
+        />
+      ) : (
+        <Buttons outline={outline} />
+      )}
+    </div>
+  );
+}
+
+/** The outline of the pane, while the user is in it and has a hand on the pointer. */
+function writtenOutline(paneId: string): HierarchyEditorTreeController | undefined {
+  if (!FastSession.showUI.get() || panes.focusedPaneId !== paneId) return undefined;
+  FocusManager.getFocusedElementId();
+  const controller = paneOutlines.get(paneId)?.controller;
+  const isWritten = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId)) && !controller?.readOnly;
+  return isWritten ? controller : undefined;
+}
+
+function Buttons({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
+  const canUndo = undoHistory.canUndo.useHook("floatingToolbarUndo");
+  const actions = useMemo(() => insertActions().filter(({ command }) => actionOfCommand(command)), []);
+  return (
+    <>
+      <IconButton
+        icon={UndoIcon}
+        label={translate("Undo")}
+        shortcut="Mod+Z"
+        disabled={!canUndo}
+        onClick={() => void outline.undo()}
+      />
+      <Gap />
+      {actions.map((action) => (
+        <InsertButton key={action.command} action={action} outline={outline} />
+      ))}
+      <Gap />
+      <IconButton
+        icon={SidebarMoreIcon}
+        label={translate("All commands")}
+        shortcut={keyHintOf("OpenOmnibarSlashCommands")}
+        onClick={() => openCommandPalette(new CommandLookup(outline))}
+      />
+      <IconButton
+        icon={ChevronDownIcon}
+        label={translate("Collapse floating toolbar")}
+        onClick={() => floatingToolbarCollapsed.set(true)}
+      />
+    </>
+  );
+}
+
+function InsertButton({ action, outline }: { action: InsertAction; outline: HierarchyEditorTreeController }) {
+  const run = (event: MouseEvent) => {
+    event.stopPropagation();
+    void action.insert(outline);
+  };
+  return (
+    <IconButton icon={iconOf(action.command)} label={action.title} shortcut={keysOf(action.command)} onClick={run} />
+  );
+}
+
+function iconOf(id: CommandId) {
+  return iconOfCommand({ id, category: commandTable[id].category }) ?? PlusIcon;
+}
+
+function keysOf(id: CommandId): string | undefined {
+  const { keycode } = commandTable[id];
+  return keycode && keyHintOf(keycode);
+}
+
+function Gap(): ReactElement {
+  return <span className="mx-0.5 h-4 w-px shrink-0 bg-(--border)" />;
+}

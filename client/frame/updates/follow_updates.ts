@@ -1,0 +1,25 @@
+import { listenToHost, sendToHost } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
+import { readLocalStorage } from "#libs/shared/local_storage.ts";
+
+/** Says whose application this is and from which channel its updates come, and offers each update that is ready. */
+export function followUpdates(): void {
+  const { _id, createdAt } = Accounts.user() ?? {};
+  sendToHost("reportSignedInUser", _id, createdAt?.getTime());
+  if (!launchFacts.canUpdate) return;
+  listenToHost("ipcListenOnUpdateAvailable", offerUpdate);
+  const [betaSwitch, channel] = ["desktopAppBetaChannel", "desktopAppChannel"].map((key) => readLocalStorage(key));
+  sendToHost("applyDesktopAppChannel", betaSwitch ?? undefined, channel ?? undefined, false, _id, createdAt?.getTime());
+}
+
+/** Nothing is installed unasked: the person may be in the middle of something. */
+function offerUpdate(): void {
+  toast.info(translate("A new version of Kessaro is ready."), {
+    id: "updateAvailable",
+    autoClose: false,
+    action: { label: translate("Update now"), run: () => sendToHost("requestQuitAndInstall") },
+  });
+}

@@ -1,0 +1,49 @@
+import { listenToHost, sendToHost } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { shownToasts, toast } from "#client/ui/popups/toast.ts";
+
+type UpdateOutcome = "update-available" | "update-not-available" | "update-error" | "timeout";
+
+/** What is found is downloaded before the answer comes. */
+const TIMEOUT_MS = 10 * 60_000;
+
+/** Asks the main process whether there is something to install. */
+function awaitDesktopUpdateCheck(): Promise<UpdateOutcome> {
+  return new Promise((resolve) => {
+    const finish = (outcome: UpdateOutcome) => {
+      clearTimeout(timer);
+      for (const stop of listeners) stop();
+      resolve(outcome);
+    };
+    const timer = setTimeout(() => finish("timeout"), TIMEOUT_MS);
+    const listeners = [
+      listenToHost("ipcListenOnUpdateAvailable", () => finish("update-available")),
+      listenToHost("ipcListenOnUpdateNotAvailable", () => finish("update-not-available")),
+      listenToHost("ipcListenOnUpdateError", () => finish("update-error")),
+    ];
+    sendToHost("requestUpdateCheck");
+  });
+}
+
+const CHECKING = "checkingForUpdates";
+let lastRun = 0;
+
+/** Closing the first message gives the check up. An update that is found says so itself, in every window. */
+export async function checkForDesktopUpdateWithToasts(): Promise<void> {
+  const isChecking = () => shownToasts.getNonReactive().some(({ id }) => id === CHECKING);
+  if (isChecking()) return;
+  const run = ++lastRun;
+  toast.info(translate("Checking for updates…"), { id: CHECKING, autoClose: false });
+  const outcome = await awaitDesktopUpdateCheck();
+  if (run !== lastRun || !isChecking()) return;
+  toast.dismiss(CHECKING);
+  if (outcome === "update-not-available") toast.success(translate("You're already up to date!"));
+  if (outcome === "update-error") toast.error(translate("Failed to check for updates. Please try again."));
+  if (outcome === "timeout") {
+    toast.error(
+      translate(
+        "Unable to successfully check for updates. Restart the app and attempt the update again. If the problem persists, please contact our support team for additional assistance.",
+      ),
+    );
+  }
+}

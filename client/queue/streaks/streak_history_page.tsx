@@ -1,0 +1,127 @@
+import dayjs from "dayjs";
+import type { ReactElement } from "react";
+import { getDateBucket } from "#client/cards/learning_days.ts";
+import { buildLearningHistoryDays, type LearningHistoryDay } from "#client/cards/streaks/learning_history.ts";
+import {
+  getCurrentStreakDays,
+  getCurrentStreakState,
+  getStreakChainInfo,
+} from "#client/cards/streaks/streak_credit.ts";
+import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FreezeIcon } from "#client/ui/icons/icons.ts";
+
+const SHOWN_DAYS = 60;
+
+/** The days of practice, the last one first. */
+export function StreakHistoryPage(): ReactElement {
+  const { days, longest, streakDays } = useReactive(
+    () => {
+      const today = getDateBucket();
+      const maxDailyTarget = coreUserSettings.maxDailyTarget.get();
+      const chainInfo = getStreakChainInfo();
+      const shown = { endDateString: today, days: SHOWN_DAYS, chainInfo, maxDailyTarget, today };
+      return {
+        days: sinceFirstPractice(buildLearningHistoryDays(shown)).reverse(),
+        longest: getCurrentStreakState().longestStreakDays,
+        streakDays: getCurrentStreakDays(),
+      };
+    },
+    [],
+    "learningHistory",
+  );
+  const most = Math.max(...days.map(({ count }) => count), 1);
+  return (
+    <div className="h-full overflow-y-auto px-6 pt-11">
+      <div className="mx-auto max-w-[720px] pb-10">
+        <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
+        <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
+          {translate("{{days, number}} days in a row, {{longest, number}} at most.", { days: streakDays, longest })}
+        </p>
+        <StreakFreezes />
+        <table className="mt-6 w-full text-ui">
+          <tbody>
+            {days.map((day) => (
+              <Day key={day.date} day={day} most={most} />
+            ))}
+          </tbody>
+        </table>
+        <Button className="mt-6" onClick={() => pages().open("Notes", {})}>
+          {translate("Back to Notes")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function StreakFreezes(): ReactElement {
+  const count = useReactive(() => getCurrentStreakState().remaining, [], "streakFreezes");
+  return (
+    <section className="flex items-center gap-4 rounded-md border px-3.5 py-3">
+      <span className="flex gap-1.5" aria-hidden>
+        {Array.from({ length: MAX_FREEZES }, (_, i) => (
+          <span
+            // biome-ignore lint/suspicious/noArrayIndexKey: places that stay
+            key={i}
+            className={`grid size-8 place-items-center rounded-full ${i < count ? "zq-clr-background-accent zq-clr-content-accent" : "border border-dashed zq-clr-border-strong"}`}
+          >
+            {i < count && <FreezeIcon size={18} />}
+          </span>
+        ))}
+      </span>
+      <div className="text-ui">
+        <h2 className="font-semibold">
+          {translate("Streak Freezes")}{" "}
+          <span className="ml-1 font-normal zq-clr-content-secondary">
+            {translate("{{count, number}} of {{max, number}} available", { count, max: MAX_FREEZES })}
+          </span>
+        </h2>
+        <p className="zq-clr-content-tertiary">
+          {translate("Auto-applied when you miss a day. Unlock 1 every {{days, number}} streak days.", {
+            days: DAYS_PER_FREEZE,
+          })}
+        </p>
+      </div>
+    </section>
+  );
+}
+
+function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactElement {
+  return (
+    <tr className="border-t first:border-t-0">
+      <th scope="row" className="w-[110px] py-2 text-left font-medium">
+        {dayjs(new Date(day.date)).format("ddd, D MMM")}
+      </th>
+      <td className="py-2">
+        <div className={`h-2 rounded-full ${lookOf(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
+      </td>
+      <td className="w-[90px] py-2 pl-4 text-right tabular-nums zq-clr-content-secondary">
+        {day.count > 0 && translate("{{count, number}} cards", { count: day.count })}
+      </td>
+      <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary">{remarkOn(day)}</td>
+    </tr>
+  );
+}
+
+/** The more was done, the stronger. */
+function lookOf({ metDailyGoal, metStreakGoal }: LearningHistoryDay): string {
+  if (metDailyGoal) return "bg-(--success)";
+  return metStreakGoal ? "bg-(--content-accent)" : "bg-(--border-strong)";
+}
+
+function remarkOn(day: LearningHistoryDay): string {
+  if (day.frozen) return translate("Saved by a freeze");
+  if (day.autoKeptStreakNoCardsDue) return translate("No cards were due");
+  if (day.stretchMultiplier > 1) return translate("{{count, number}} times the goal", { count: day.stretchMultiplier });
+  return day.metDailyGoal ? translate("Goal reached") : "";
+}
+
+/** Days before anybody practised say nothing. Today always stands there. */
+function sinceFirstPractice(days: LearningHistoryDay[]): LearningHistoryDay[] {
+  const first = days.findIndex(({ count, metStreakGoal }) => count > 0 || metStreakGoal);
+  return first < 0 ? days.slice(-1) : days.slice(first);
+}

@@ -1,0 +1,95 @@
+import path from "node:path";
+import Database from "better-sqlite3";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { ZibFieldSchema } from "#client/records/zib_fields.ts";
+import { exchangedFields } from "#client/storage/documents/document_merge.ts";
+import { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { Cable } from "./cable.ts";
+import { TestBackend } from "./test_backend.ts";
+
+interface Device {
+  application: Application;
+  cable: Cable;
+  page: Page;
+}
+
+const zibSchema = Object.fromEntries(Object.values(ZibFieldSchema).map((field) => [field.key, field]));
+
+let backend: TestBackend;
+const devices: Device[] = [];
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  for (let count = 0; count < 2; count++) devices.push(await startDevice());
+});
+afterAll(async () => {
+  for (const { application, cable } of devices) {
+    await application.stop();
+    cable.remove();
+  }
+  await backend?.stop();
+});
+
+/** Two of them share nothing but the backend. */
+async function startDevice(): Promise<Device> {
+  const cable = await Cable.to(backend.url);
+  const application = await Application.start({ env: { KESSARO_BACKEND: cable.url } });
+  const page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(
+    ([signIn, id]) => {
+      localStorage.setItem("signIn", signIn);
+      localStorage.setItem("lastKnowledgeBaseId", id);
+      location.reload();
+    },
+    [JSON.stringify(backend.addAccount("userA")), "userA"],
+  );
+  await loaded;
+  return { application, cable, page };
+}
+
+/** The notes on the disk, without what each device has for itself or computes again. */
+function storedNotes({ application }: Device): StoredDocument[] {
+  const file = path.join(application.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
+  const database = new Database(file, { readonly: true });
+  const rows = database.prepare("SELECT doc FROM quanta ORDER BY _id").all() as { doc: string }[];
+  database.close();
+  return rows.map(({ doc }) => exchangedFields(JSON.parse(doc), zibSchema));
+}
+
+const lines = ({ page }: Device) =>
+  page.locator("main .outline-line").evaluateAll((rows) => rows.map((row) => row.textContent.replace(/\W/g, "")));
+
+async function writeAtTheEnd({ page }: Device, after: string, ...keys: string[]): Promise<void> {
+  await page.locator("main .outline-text", { hasText: after }).click();
+  await press(page, "End", ...keys);
+}
+
+test("two applications that write to the same notes, one of them offline, end with the same", async () => {
+  const [here, there] = devices;
+  await press(here.page, "Control+n");
+  await here.page.waitForTimeout(1500);
+  await press(here.page, "shared notes", "Enter", "one", "Enter", "two", "Enter", "three");
+  for (const { page } of devices) await page.locator("aside").getByText("shared notes").click({ timeout: 30_000 });
+  await expect.poll(() => lines(there)).toEqual(["one", "two", "three"]);
+
+  there.cable.cut();
+  await writeAtTheEnd(here, "one", " from here");
+  await writeAtTheEnd(here, "three", "Enter", "four", "Tab");
+  await writeAtTheEnd(there, "two", " from there", "Enter", "between");
+  await there.page.waitForTimeout(4000);
+  expect(await lines(here)).toEqual(["onefromhere", "two", "three", "four"]);
+  // What was written offline survives that the application is killed.
+  await there.application.restart({ env: { KESSARO_BACKEND: there.cable.url } });
+  there.page = await there.application.window();
+  there.cable.mend();
+
+  const merged = ["onefromhere", "twofromthere", "between", "three", "four"];
+  for (const device of devices) await expect.poll(() => lines(device), { timeout: 60_000 }).toEqual(merged);
+  await vi.waitFor(() => expect(storedNotes(there)).toEqual(storedNotes(here)), { timeout: 30_000 });
+  expect(storedNotes(here)).toHaveLength(6);
+  for (const { application } of devices) expect(application.pageErrors).toEqual([]);
+});

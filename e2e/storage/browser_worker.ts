@@ -1,0 +1,7 @@
+import { reachDatabasesThroughWindows } from "#client/storage/browser/database_worker_client.ts";
+import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
+// Defines the collection.
+import "./notes.ts";
+
+reachDatabasesThroughWindows();
+startHeavyWorker();
