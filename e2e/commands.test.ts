@@ -107,3 +107,45 @@ test("the palette finds commands for the line and for the window", async () => {
   await press(page, "!", "Control+Shift+p", "new doc", "Enter");
   await newPage();
 });
+
+test("a lecture is written without a pause: nothing is lost, and every word stays where it was typed", async () => {
+  await page.keyboard.type("The heart has four chambers::it pumps");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("left {{ventricle((which?))}} is thick");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("see [[Aorta");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type(" and [[Vena cava]], both");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("tagged ##Vessel");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("today");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("/h2");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Flow in km/h");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("$$v$$ and so on");
+  await expect
+    .poll(lines)
+    .toEqual([
+      "The heart has four chambers→it pumps",
+      "left ventriclewhich? is thick",
+      "see Aorta and Vena cava, both",
+      "tagged today",
+      "h2 Flow in km/h",
+      expect.stringMatching(/^v.* and so on$/s),
+    ]);
+  await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Vessel"]);
+});
+
+test("selected words become a reference that still reads the same", async () => {
+  await press(page, "the aorta", "Enter", "blood leaves by the main vessel", "Control+Shift+ArrowLeft");
+  await press(page, "Control+/", "turn selection", "Enter");
+  await page.getByRole("option", { name: "vessel" }).first().waitFor();
+  await press(page, "Control+Backspace", "the aor");
+  await page.getByRole("option", { name: "the aorta" }).first().waitFor();
+  await press(page, "Enter", "!");
+  await expect.poll(() => page.locator(".reference").allTextContents()).toEqual(["vessel"]);
+  await expect.poll(lines).toEqual(["the aorta", "blood leaves by the main vessel!"]);
+});

@@ -84,6 +84,60 @@ test("a document is dragged into another, and comes back after its folder was de
   await page.locator("main").getByText("Ribosomes").waitFor();
 });
 
+test("the caret goes with its note into a pane beside, and back out of it", async () => {
+  const page = await application.window();
+  const caret = () =>
+    page.evaluate(() => getSelection()?.anchorNode?.parentElement?.closest("[contenteditable]")?.textContent);
+  await page.locator("main").getByText("Ribosomes").click();
+  await page.keyboard.press("Control+Alt+.");
+  await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology", "Ribosomes"]);
+  await page.keyboard.press("End");
+  await page.keyboard.type("!");
+  await expect.poll(caret).toBe("Ribosomes!");
+  await page.keyboard.press("Control+,");
+  await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology", "Cell biology"]);
+  await page.keyboard.press("Backspace");
+  await expect.poll(caret).toBe("Ribosomes");
+  await page.getByRole("button", { name: "Close pane" }).last().click({ force: true });
+});
+
+test("a document that cannot be drawn leaves the rest of the window in use", async () => {
+  const page = await application.window();
+  await page.evaluate(async () => {
+    const { qa } = globalThis as any;
+    let methods = await qa(location.pathname.split(/[/-]/).at(-1));
+    while (!Object.hasOwn(methods, "referencedZibIdsAsyncReactive")) methods = Object.getPrototypeOf(methods);
+    const { referencedZibIdsAsyncReactive: ask } = methods;
+    methods.referencedZibIdsAsyncReactive = function (this: any) {
+      if (this.getKeyAsString() === "Genetics") throw new Error("cannot be drawn");
+      return ask.call(this);
+    };
+  });
+  await page
+    .locator("aside")
+    .getByText("Genetics")
+    .click({ modifiers: ["Shift"] });
+  await page.getByText("This could not be shown").waitFor();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  await page.locator("aside").getByText("All notes").click();
+  await page.getByRole("heading", { name: "All notes" }).waitFor();
+  await reload(page);
+});
+
+test("practice goes on while a note stands beside it", async () => {
+  const page = await application.window();
+  await page.locator("aside").getByText("Flashcards").click();
+  await page
+    .locator("aside")
+    .getByText("Genetics")
+    .click({ modifiers: ["Shift"] });
+  const beside = page.getByRole("complementary", { name: "Document beside" });
+  await beside.getByText("Genes").waitFor();
+  expect(await tabTitles(page)).toContain("Flashcards");
+  await beside.getByRole("button", { name: "Close" }).click();
+  await page.locator("aside").getByText("Cell biology").click();
+});
+
 test("a second window has tabs of its own", async () => {
   const page = await application.window();
   const before = await tabTitles(page);

@@ -92,12 +92,13 @@ function writeNotes(database: Database, notebook: Notebook): { noteCount: number
   }
   const putMetadata = database.prepare("INSERT INTO tiny_graph_metadata (key, value) VALUES (?, 'true')");
   for (const key of ["migrated", "migrated_ids-quanta", "migrated_ids-cards"]) putMetadata.run(key);
-  // Every note has its cards, so that the worker need not look for notes without.
+  // Every note has its cards and derived fields, so that the worker need not look for notes without.
   const time = last![Y_LAST_LOCAL_TIME];
-  const cardsAreMadeUpTo = { bottomTime: time, lastFullBottomTime: time, paginationZibId: last!._id, finished: true };
-  database
-    .prepare("INSERT INTO key_value_store (key, value) VALUES ('consumerJobStartPoint.cardsOfNotes', ?)")
-    .run(JSON.stringify(cardsAreMadeUpTo));
+  const isDoneUpTo = { bottomTime: time, lastFullBottomTime: time, paginationZibId: last!._id, finished: true };
+  const putStartPoint = database.prepare("INSERT INTO key_value_store (key, value) VALUES (?, ?)");
+  for (const topic of ["cardsOfNotes", "derivedFieldsOfNotes"]) {
+    putStartPoint.run(`consumerJobStartPoint.${topic}`, JSON.stringify(isDoneUpTo));
+  }
   database.exec("COMMIT");
   restoreIndexes();
   database.pragma("wal_checkpoint(TRUNCATE)");

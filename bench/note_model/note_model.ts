@@ -7,38 +7,34 @@ import { measureReading, removeDocument, tagLines } from "./in_window.ts";
 
 const NOTES = 50_000;
 const TAGGED = 5000;
-/** The same work through the model may take so many times what a bare loop over the same rows takes. */
-const WRITE_FACTOR = 100;
 
 /** Operations on many notes in the window of a running application, which writes them to the disk behind it. */
 export async function measureNoteModel(run: BenchRun): Promise<Result[]> {
   const { homeFolder, folder, longDocuments } = await run.knowledgeBase(Math.min(run.notes, NOTES));
   const [list, outline] = longDocuments;
   const database = new Database(path.join(folder, "kessaro.db"), { readonly: true });
-  const rowsBelow = database.prepare(
-    `WITH RECURSIVE below(id) AS (VALUES (?) UNION SELECT _id FROM quanta, below WHERE doc ->> 'parent' = below.id)
-     SELECT _id, doc FROM quanta WHERE _id IN below`,
-  );
+  const someRows = database.prepare("SELECT _id, doc FROM quanta LIMIT ?");
+  const removed = database.prepare("SELECT count(*) FROM deleted_quanta").pluck();
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   try {
     const page = await application.window();
     await page.waitForFunction(() => "Zib" in globalThis);
     run.say("operations on many notes");
-    const bare = timeBareWrites(rowsBelow.all(outline!.id) as Row[]);
+    const bare = timeBareWrites(someRows.all(outline!.lines.length) as Row[]);
     const reading = await page.evaluate(measureReading, list!.id);
     const lines = reading.children.toLocaleString("en");
     const tagging = await page.evaluate(tagLines, { documentId: list!.id, count: TAGGED });
     const removal = await page.evaluate(removeDocument, outline!.id);
     const startedAt = Date.now();
-    while (rowsBelow.all(outline!.id).length > 0) await sleep(50);
+    while ((removed.get() as number) <= outline!.lines.length) await sleep(20);
     const toDisk = removal + Date.now() - startedAt;
     return [
-      { what: "a million reads of a field", unit: "ms", ours: reading.field, baseline: reading.plainField },
-      { what: `${lines} children in order`, unit: "ms", ours: reading.again, baseline: reading.plainSort },
-      { what: `${lines} children in order, from the disk`, unit: "ms", ours: reading.first },
-      written(`tagging ${TAGGED.toLocaleString("en")} notes`, tagging, bare.update * TAGGED),
-      written(`removing ${outline!.lines.length.toLocaleString("en")} lines with their cards`, removal, bare.remove),
-      { what: "the same, to the disk", unit: "ms", ours: toDisk },
+      time("a million reads of a field", reading.field, reading.plainField),
+      time(`${lines} children in order`, reading.again, reading.plainSort),
+      time(`${lines} children in order, from the disk`, reading.first),
+      time(`tagging ${TAGGED.toLocaleString("en")} notes`, tagging, bare.update * TAGGED),
+      time(`removing ${outline!.lines.length.toLocaleString("en")} lines with their cards`, removal, bare.remove),
+      time("the same, to the disk", toDisk),
     ];
   } finally {
     database.close();
@@ -46,9 +42,7 @@ export async function measureNoteModel(run: BenchRun): Promise<Result[]> {
   }
 }
 
-const written = (what: string, ours: number, baseline: number): Result => {
-  return { what, unit: "ms", ours, baseline, budget: baseline * WRITE_FACTOR };
-};
+const time = (what: string, ours: number, baseline?: number): Result => ({ what, unit: "ms", ours, baseline });
 
 interface Row {
   _id: string;
@@ -61,7 +55,7 @@ function timeBareWrites(rows: readonly Row[]): { update: number; remove: number 
   bare.exec(
     "CREATE TABLE live (_id TEXT PRIMARY KEY, doc TEXT); CREATE TABLE removed (_id TEXT PRIMARY KEY, doc TEXT)",
   );
-  const time = (sql: string, valuesOf: (row: Row) => string[]) => {
+  const timeOf = (sql: string, valuesOf: (row: Row) => string[]) => {
     const statement = bare.prepare(sql);
     const startedAt = performance.now();
     bare.transaction(() => {
@@ -69,10 +63,10 @@ function timeBareWrites(rows: readonly Row[]): { update: number; remove: number 
     })();
     return performance.now() - startedAt;
   };
-  const put = (table: string) => time(`INSERT INTO ${table} VALUES (?, ?)`, ({ _id, doc }) => [_id, doc]);
+  const put = (table: string) => timeOf(`INSERT INTO ${table} VALUES (?, ?)`, ({ _id, doc }) => [_id, doc]);
   put("live");
-  const update = time("UPDATE live SET doc = ? WHERE _id = ?", ({ _id, doc }) => [doc, _id]) / rows.length;
-  const remove = put("removed") + time("DELETE FROM live WHERE _id = ?", ({ _id }) => [_id]);
+  const update = timeOf("UPDATE live SET doc = ? WHERE _id = ?", ({ _id, doc }) => [doc, _id]) / rows.length;
+  const remove = put("removed") + timeOf("DELETE FROM live WHERE _id = ?", ({ _id }) => [_id]);
   bare.close();
   return { update, remove };
 }

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "./test_model.ts";
+import type { ZibObject } from "./zib/zib_object.ts";
 
 let server: TestServer;
 beforeEach(async () => {
@@ -31,6 +33,17 @@ test("a cleared value stays cleared after a restart, and lookups by key find sto
     ["x"],
     undefined,
   ]);
+});
+
+test("a note that nobody looks at any more can be found by its text later", async () => {
+  const { createZib } = await openModel(server);
+  const { keepDerivedFieldsUpToDate } = await import("./zib/derived_fields.ts");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  keepDerivedFieldsUpToDate();
+  const zib = await createZib("userA", { key: ["x"] });
+  await waitUntilFinishedAllConsumerJobs();
+  const text = `SELECT doc ->> '${ZibFieldKeys.DUPLICATE_KEY_STRING}' AS found FROM quanta WHERE _id = ?`;
+  expect(await zib.execQuery({ text, values: [zib._id] })).toEqual([{ found: ".x" }]);
 });
 
 test("two callers who want the same new Zib get one", async () => {
@@ -78,6 +91,10 @@ test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)
     const zib = await createZib("userA", { key: [`n${i}`], value: [`v${i % 3}`] });
     if (i > 4) await zib.setParent(any());
   }
+  const withTemplate = async (act: (template: ZibObject) => Promise<void>) => {
+    const template = live().findLast((zib) => zib.hasPowerup(BuiltInPowerupCode.TagTemplate));
+    if (template) await act(template);
+  };
   const actions = [
     () => any().setParent(any(), random(4)),
     () => any().moveZibs([any()._id, any()._id], any(), random(4)),
@@ -89,6 +106,10 @@ test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)
     () => any().togglePowerup(["t", "o", "g", "y"][random(4)]!),
     () => any().remove(RemoveReason.TEST, { removeChildren: random(2) > 0 }),
     () => createZib("userA", { key: [`m${random(1000)}`] }),
+    () => any().createTemplateForTag(),
+    () => withTemplate((template) => any().setTemplate(template, random(3) > 0, { dontShowEmptyWarning: true })),
+    () => withTemplate((template) => any().cloneTemplate(template)),
+    () => any().deleteColumn(),
   ];
   for (let i = 0; i < 150; i++) {
     // Now and then two things happen at the same time.

@@ -83,7 +83,7 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
 
 test("of an answer of several lines only the forgotten ones come back", async () => {
   const { addLines, open, OutlineQueueCard, write } = await openPractice();
-  const lines = await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast"]);
+  const lines = await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast", ""]);
   const { next } = open();
   const card = await next();
   if (!(card instanceof OutlineQueueCard)) throw new Error("not asked for lines");

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
@@ -9,6 +10,9 @@ import { Application } from "../application.ts";
 import { press } from "../press.ts";
 import { Cable } from "./cable.ts";
 import { TestBackend } from "./test_backend.ts";
+
+// What every window offers on its console.
+declare function setDatabaseError(message: string): void;
 
 interface Device {
   application: Application;
@@ -51,10 +55,12 @@ async function startDevice(): Promise<Device> {
   return { application, cable, page };
 }
 
+const databaseFile = ({ application }: Device) =>
+  path.join(application.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
+
 /** The notes on the disk, without what each device has for itself or computes again. */
-function storedNotes({ application }: Device): StoredDocument[] {
-  const file = path.join(application.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
-  const database = new Database(file, { readonly: true });
+function storedNotes(device: Device): StoredDocument[] {
+  const database = new Database(databaseFile(device), { readonly: true });
   const rows = database.prepare("SELECT doc FROM quanta ORDER BY _id").all() as { doc: string }[];
   database.close();
   return rows.map(({ doc }) => exchangedFields(JSON.parse(doc), zibSchema));
@@ -92,4 +98,18 @@ test("two applications that write to the same notes, one of them offline, end wi
   await vi.waitFor(() => expect(storedNotes(there)).toEqual(storedNotes(here)), { timeout: 30_000 });
   expect(storedNotes(here)).toHaveLength(6);
   for (const { application } of devices) expect(application.pageErrors).toEqual([]);
+});
+
+test("a device whose database was put aside gets its notes again", async () => {
+  const [, there] = devices;
+  const before = storedNotes(there);
+  await there.page.evaluate(() => setDatabaseError("test"));
+  await there.page.getByText("Reloading does not help").click();
+  await there.page.getByText("Delete local databases").click();
+  await there.page.getByLabel("Please type Guest").fill("guest");
+  await there.page.keyboard.press("Enter");
+  await there.page.getByText("The old database was not erased").waitFor();
+  expect(existsSync(databaseFile(there))).toBe(false);
+  await there.application.restart({ env: { KESSARO_BACKEND: there.cable.url } });
+  await vi.waitFor(() => expect(storedNotes(there)).toEqual(before), { timeout: 60_000 });
 });

@@ -53,6 +53,10 @@ export class BacklinkNotes {
         const look = notes.look(zibId, this.homeOf(portalId) || zibId);
         return { ...look, isCollapsed: look.hasChildren && !this.opened.has(zibId) };
       },
+      isClosed: (zibId, portalId) => {
+        if (!this.isOwnPortal(portalId)) return notes.isClosed(zibId, portalId);
+        return !this.opened.has(zibId) && notes.look(zibId, zibId).hasChildren;
+      },
       shownChildren: (zibId, portalId) => {
         if (zibId === this.rootId) return [...this.idsByHome.keys()].map((home) => this.portalOf(home));
         if (!this.isOwnPortal(portalId)) return notes.shownChildren(zibId, portalId);

@@ -4,6 +4,7 @@ import type { DrawItem } from "../needs.ts";
 import "./images.css";
 import { addressOfImage } from "./stored_images.ts";
 
+/** `image_actions.ts` answers to the button and the grip, where the line can be edited. */
 export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const image = document.createElement("img");
   image.draggable = false;
@@ -13,17 +14,30 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const show = ({ url, title, width, height, percent }: ImageElement) => {
     const address = addressOfImage(url);
     if (image.getAttribute("src") !== address) {
-      host.replaceChildren(image);
+      host.replaceChildren(image, ...makeControls());
       image.src = address;
     }
     image.alt = title ?? "";
     // The browser keeps the place free while the image loads.
     if (width && height) image.style.aspectRatio = `${width} / ${height}`;
-    image.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
+    host.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
+    image.style.width = percent || width ? "100%" : "";
   };
   show(element);
   return { update: show };
 };
+
+function makeControls(): HTMLElement[] {
+  const menu = document.createElement("button");
+  menu.type = "button";
+  menu.className = "image-menu-button";
+  menu.tabIndex = -1;
+  menu.ariaLabel = translate("Image");
+  menu.textContent = "⋯";
+  const grip = document.createElement("span");
+  grip.className = "image-grip";
+  return [menu, grip];
+}
 
 function showMissing(host: HTMLElement, image: HTMLImageElement): void {
   const box = document.createElement("span");

@@ -7,7 +7,7 @@ import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notices } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import { imageElement } from "./image_element.ts";
+import { imageElement, lastSelectedImagePercent } from "./image_element.ts";
 import { isSupportedImage, saveImage } from "./stored_images.ts";
 
 /** More images than this come as lines of their own. */
@@ -56,7 +56,10 @@ export function supportedImages(files: readonly File[]): readonly File[] {
 }
 
 async function insertImages(line: LineEditor, files: readonly File[], zibId: string): Promise<void> {
-  const elements = await Promise.all(files.map((file) => elementOf(file, zibId)));
+  const percent = lastSelectedImagePercent.getNonReactive();
+  const elements = (await Promise.all(files.map((file) => elementOf(file, zibId)))).map((element) =>
+    percent ? { ...element, percent } : element,
+  );
   const isHere = line.element.isContentEditable && line.core.selection;
   if (isHere) line.commands.insertNodes(elements.map((element) => ({ ...element, elementId: nextElementId() })));
   // Somebody has gone on to another line, which must not get them.

@@ -23,6 +23,8 @@ import { isInCode } from "./typing_shortcuts.ts";
 
 /** What is being looked up in the text itself, at the caret. */
 export interface Lookup {
+  /** It began right behind a letter or a digit, as in "km/h". */
+  isInWord: boolean;
   /** The characters that opened it: "/" for commands, "[[" for references and so on. */
   trigger: string;
   query: string;
@@ -74,7 +76,8 @@ const LONGEST_LOOK_BACK = 80;
 /** Turns a typed trigger into a lookup, and its result into what was chosen. One for each live line. */
 export class InlineLookup implements LineEditorPlugin {
   /** Without words, the lookup began with an empty query. */
-  private open?: LookupPurpose & { trigger: string; elementId: string; words?: Words; missedAt?: number };
+  private open?: LookupPurpose &
+    Pick<Lookup, "trigger" | "isInWord"> & { elementId: string; words?: Words; missedAt?: number };
 
   constructor(
     private readonly line: LineEditor,
@@ -120,11 +123,12 @@ export class InlineLookup implements LineEditorPlugin {
     const flag = flagOf(trigger, this.triggers());
     const isCommand = flag === "workInProgressSlashCommand";
     const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
+    const isInWord = /[\p{L}\p{N}]$/u.test(core.charBeforeSelection());
     const text = words?.text ?? (isCommand ? trigger : EMPTY_ITEM_PLACEHOLDER);
     const item: TextItem = { ...textItem(text, core.activeMarksAtLocation()), [flag]: true };
-    this.open = { ...purpose, trigger, elementId: item.elementId, words };
+    this.open = { ...purpose, trigger, isInWord, elementId: item.elementId, words };
     insertNode(core, item);
-    this.popup.show({ trigger, query: words?.text ?? "", anchor: this.anchor() });
+    this.popup.show({ trigger, isInWord, query: words?.text ?? "", anchor: this.anchor() });
   }
 
   get purpose(): LookupPurpose {
@@ -214,6 +218,11 @@ export class InlineLookup implements LineEditorPlugin {
     const item = this.openItem();
     if (!item || !this.open) return false;
     const { query } = this.lookup(item);
+    // "yes / no"
+    if (typed === " " && query === "" && item.workInProgressSlashCommand) {
+      this.cancel();
+      return false;
+    }
     const hasResults = this.popup.hasResults();
     if (hasResults) this.open.missedAt = undefined;
     if (hasResults !== false) return false;
@@ -222,10 +231,10 @@ export class InlineLookup implements LineEditorPlugin {
     return false;
   }
 
-  private lookup(item: TextItem): Pick<Lookup, "trigger" | "query"> {
-    const { trigger } = this.open!;
+  private lookup(item: TextItem): Omit<Lookup, "anchor"> {
+    const { trigger, isInWord } = this.open!;
     const text = withoutPlaceholder(item.text);
-    return { trigger, query: item.workInProgressSlashCommand ? text.slice(trigger.length) : text };
+    return { trigger, isInWord, query: item.workInProgressSlashCommand ? text.slice(trigger.length) : text };
   }
 
   private openItem(): TextItem | undefined {

@@ -158,6 +158,7 @@ export class LineEditor {
       },
       { signal },
     );
+    element.addEventListener("mousedown", (event) => this.offer((plugin) => plugin.onMouseDown?.(event)), { signal });
     element.addEventListener("click", (event) => this.offer((plugin) => plugin.onClick?.(event)), { signal });
     element.addEventListener("focus", () => this.onFocus(), { signal });
     element.addEventListener("blur", (event) => this.onBlur(event), { signal });
@@ -243,7 +244,8 @@ export class LineEditor {
   }
 }
 
+/** Popups keep the keyboard that they take. */
 function mayTakeFocus(element: EventTarget | null): boolean {
   if (!(element instanceof HTMLElement)) return false;
-  return element.matches("audio, dialog, [data-prevent-editor-refocus='true']");
+  return element.closest("audio, dialog, [role=dialog], [role=menu], [data-prevent-editor-refocus=true]") !== null;
 }

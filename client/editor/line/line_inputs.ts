@@ -52,6 +52,8 @@ export interface LineEditorPlugin {
   onBeforeInputText?(event: InputEvent, typed: { data: string; browserSelection: LinearEditorSelection }): boolean;
   /** The browser has changed the element; answer true after setting the text instead. */
   onInput?(event: InputEvent): boolean;
+  /** The press that makes the line live is among them. */
+  onMouseDown?(event: MouseEvent): boolean;
   onClick?(event: MouseEvent): boolean;
   onSelectionChange?(): void;
   /** The caret has left for another element of the page. */

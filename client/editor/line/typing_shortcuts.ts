@@ -25,7 +25,7 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       if (data === " ") return bringBulletBack(line, inputs);
       const pair = core.charBeforeSelection() + data;
       if (pair === "((") return openHint(line);
-      if ((pair === "))" || pair === "}}") && endHint(line)) return true;
+      if ((pair === "))" || pair === "}}") && (endHint(line) || isClosedByHint(line, pair))) return true;
       if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
       return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs);
     },
@@ -53,6 +53,15 @@ function endHint({ core }: LineEditor): boolean {
   if (!mark) return false;
   makeDelete(core, -1);
   applyMarkToRange(core, mark, undefined);
+  return true;
+}
+
+/** "{{answer((hint))}}": the cloze has ended where its hint began. */
+function isClosedByHint({ core }: LineEditor, pair: string): boolean {
+  const { path, offset } = core.selection!.anchor;
+  const before = core.text[path - 1];
+  if (pair !== "}}" || offset !== 1 || !isTextItem(before) || !before[RichTextMark.CLOZE_HINT]) return false;
+  makeDelete(core, -1);
   return true;
 }
 

@@ -19,6 +19,9 @@ export class SlashMenu implements LookupPopup {
   private categories: readonly CommandCategory[] = [];
   private found: readonly SlashCommand[] = [];
   private activeCategory = 0;
+  private isInWord = false;
+  /** An arrow key shows that the user wants something from the list. */
+  private isMoved = false;
   /** Nothing while the user is still choosing a category. */
   private activeCommand: number | undefined;
 
@@ -34,6 +37,7 @@ export class SlashMenu implements LookupPopup {
     if (!this.anchor) this.open();
     else if (query === this.query) return;
     this.anchor = lookup.anchor;
+    this.isInWord = lookup.isInWord;
     this.query = query;
     this.found = query ? findCommands(this.all, query) : [];
     this.activeCommand = query ? 0 : undefined;
@@ -47,6 +51,11 @@ export class SlashMenu implements LookupPopup {
   onKeyDown({ key }: KeyboardEvent): boolean {
     const { activeCommand, shown } = this;
     const isChoosing = key === "Enter" || key === "Tab";
+    if (isChoosing && this.isOrdinaryText) {
+      this.options.lookup.cancel();
+      return false;
+    }
+    this.isMoved ||= key.startsWith("Arrow");
     if (activeCommand === undefined) {
       const next = moveActiveIndex(key, this.activeCategory, this.categories.length);
       if (next !== undefined) this.activeCategory = next;
@@ -61,6 +70,12 @@ export class SlashMenu implements LookupPopup {
     }
     this.draw();
     return true;
+  }
+
+  /** "km/h", "and/or": behind a word, only a whole code means a command, or a look at the list. */
+  private get isOrdinaryText(): boolean {
+    const { found, isInWord, isMoved, query } = this;
+    return isInWord && !isMoved && !(query.length > 1 && found[0]?.quickCode === query);
   }
 
   private get shown(): readonly SlashCommand[] {

@@ -54,8 +54,6 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
         onChange={setText}
         onFocus={(event) => event.target.select()}
         error={problem}
-        // Otherwise the line would take the caret back.
-        data-prevent-editor-refocus="true"
       />
     </Popup>
   );

@@ -1,6 +1,9 @@
 import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeOf } from "./editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
+/** More than a screen holds. */
+const LINES_OPENED_FIRST = 60;
+
 /**
  * Moving, closing and opening lines. Lines that move together are siblings next to each other. On screen when a function
  * returns, written when its promise resolves.
@@ -80,9 +83,8 @@ export class LineMoves {
 
   /** Closes or opens a line; without a direction the one or the other. `deep` means everything below it too. */
   async toggleCollapse(node: EditorTreeNode, deep = false, direction?: "collapse" | "expand"): Promise<void> {
-    const { isCollapsed } = this.parts.notes.look(node.zibId, node.portalId);
-    const isOpenAllOver = !deep || this.linesBelow(node).every((line) => !this.isClosed(line));
-    const expands = direction ? direction === "expand" : isCollapsed || !isOpenAllOver;
+    const isClosed = () => this.isClosed(node) || (deep && this.linesBelow(node).some((line) => this.isClosed(line)));
+    const expands = direction ? direction === "expand" : isClosed();
     await (expands ? this.expand(node, deep) : this.collapse(node, deep));
   }
 
@@ -105,9 +107,13 @@ export class LineMoves {
     const { notes, sync, writes } = this.parts;
     await writes.add("expandZib", async () => {
       await notes.load(node.zibId, node.portalId);
+      // The user sees these at once, however many there are.
+      const first = deep ? this.linesBelow(node).filter((line) => this.isClosed(line)) : [];
+      const opening = [node, ...first.slice(0, LINES_OPENED_FIRST)];
+      const ids = opening.map((line) => line.zibId);
+      await notes.setCollapsed(ids, node.portalId, false);
+      sync.recheckNow(opening);
       if (deep) await notes.expandAll(node.zibId, node.portalId);
-      else await notes.setCollapsed([node.zibId], node.portalId, false);
-      sync.recheckNow(node);
     });
   }
 
@@ -118,8 +124,7 @@ export class LineMoves {
   }
 
   private isClosed(node: EditorTreeNode): boolean {
-    const { hasChildren, isCollapsed } = this.parts.notes.look(node.zibId, node.portalId);
-    return hasChildren && isCollapsed;
+    return node.childrenNodes.length === 0 && this.parts.notes.isClosed(node.zibId, node.portalId);
   }
 }
 

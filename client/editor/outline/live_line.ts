@@ -1,6 +1,7 @@
 import type { RichText } from "#client/records/rich_text.ts";
 import { notePasting } from "../clipboard/note_pasting.ts";
 import { formulaEditing } from "../formulas/formula_editing.ts";
+import { imageActions } from "../images/image_actions.ts";
 import { imagePasting } from "../images/image_paste.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
@@ -71,6 +72,7 @@ export class LiveLine {
         formulaEditing,
         notePasting(outline, node),
         imagePasting(outline, node),
+        imageActions,
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         () => this.keys(),
         typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),

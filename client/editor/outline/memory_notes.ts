@@ -84,6 +84,11 @@ export class MemoryNotes implements NotesPort {
     return { ...note?.look, hasChildren: this.childrenOf(id).length > 0, isCollapsed };
   }
 
+  isClosed(id: string, portalId: string): boolean {
+    const { hasChildren, isCollapsed } = this.look(id, portalId);
+    return hasChildren && isCollapsed;
+  }
+
   isNumbered(id: string): boolean {
     return this.notes.get(id)?.look.isListItem === true;
   }

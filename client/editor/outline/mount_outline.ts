@@ -6,6 +6,7 @@ import { copyNote } from "../clipboard/copied_note.ts";
 import { listenToDroppedImages } from "../images/image_dropping.ts";
 import { readPaste } from "../line/clipboard.ts";
 import { renderLine } from "../line/draw_line.ts";
+import { answerContextMenu } from "../references/follow_reference.ts";
 import { CollapseToggle } from "./collapse_toggle.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { cutLines } from "./cut_lines.ts";
@@ -295,6 +296,7 @@ export class MountedOutline implements OutlineDisplay {
     element.tabIndex = -1;
     element.addEventListener("pointerdown", (event) => this.onPointerDown(event), { signal });
     element.addEventListener("click", (event) => this.onClick(event), { signal });
+    element.addEventListener("contextmenu", (event) => answerContextMenu(event, this.controller), { signal });
     element.addEventListener("pointerover", (event) => this.toggle.showAt(this.view.nodeAt(event.target)), { signal });
     element.addEventListener("pointerleave", () => this.toggle.showAt(undefined), { signal });
     const { scroller, isPart } = this.options;

@@ -86,6 +86,8 @@ export interface NotesPort {
   isPortal(zibId: string): boolean;
   text(zibId: string): LineText;
   look(zibId: string, portalId: string): LineLook;
+  /** There are lines below it that are not shown because it is collapsed. */
+  isClosed(zibId: string, portalId: string): boolean;
   /** An item of a numbered list, or an option of a multiple-choice card. */
   isNumbered(zibId: string): boolean;
   /** The titles on the way to a Zib, from the top, for the heading of a portal. */

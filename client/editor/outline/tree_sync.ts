@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import { contextBelow, EditorNodeType, type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
 import type { NoteChange, NotesPort } from "./notes_port.ts";
 import type { OutlineTree } from "./outline_tree.ts";
@@ -8,6 +8,9 @@ import type { WriteQueue } from "./write_queue.ts";
 
 /** An import can hold a write open for minutes. */
 const LONGEST_WAIT_MS = 100;
+
+/** More come from code that changes thousands of lines. The user can go on in between. */
+const MOST_AT_ONCE = 200;
 
 interface TreeSyncParts {
   tree: OutlineTree;
@@ -58,8 +61,8 @@ export class TreeSync {
   }
 
   /** For what the user waits for: the notes hold it already. */
-  recheckNow(node: EditorTreeNode): void {
-    this.outdated.add(node);
+  recheckNow(nodes: readonly EditorTreeNode[]): void {
+    for (const node of nodes) this.outdated.add(node);
     this.update();
   }
 
@@ -106,14 +109,16 @@ export class TreeSync {
       await Promise.race([notes.settled(), sleep(LONGEST_WAIT_MS)]);
       await grower.whenDone();
       if (writes.isIdle && !this.isDisposed) this.update();
+      if (this.outdated.size > 0) await waitOneTick();
     }
     this.running = undefined;
   }
 
   private update(): void {
     const { tree, grower } = this.parts;
-    const outdated = [...this.outdated];
-    this.outdated.clear();
+    // What goes with a line above need not be looked at.
+    const outdated = [...this.outdated].sort((a, b) => a.depth - b.depth).slice(0, MOST_AT_ONCE);
+    for (const node of outdated) this.outdated.delete(node);
     const added: EditorTreeNode[] = [];
     /** What has left one parent may turn up below another one, and stays the same line. */
     const homeless = new Map<string, EditorTreeNode>();

@@ -112,6 +112,11 @@ export class ZibNotes implements NotesPort {
     }
   }
 
+  isClosed(zibId: string, portalId: string): boolean {
+    const view = this.drafts.has(zibId) ? undefined : this.view(zibId, portalId);
+    return view?.getIsCollapsed() === true && view.anyChildrenThatAreVisibleInEditor();
+  }
+
   isNumbered(zibId: string): boolean {
     const draft = this.drafts.get(zibId);
     if (draft) return draft.kind?.isListItem ?? (draft.like !== undefined && this.isNumbered(draft.like));
@@ -263,14 +268,23 @@ export class ZibNotes implements NotesPort {
   }
 
   async setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
-    await Promise.all(zibIds.map((id) => this.view(id, portalId)?.setIsCollapsed(isCollapsed)));
+    await inSlices(zibIds, async (id) => this.view(id, portalId)?.setIsCollapsed(isCollapsed));
   }
 
+  /** Level by level. */
   async expandAll(zibId: string, portalId: string): Promise<void> {
     const zib = await this.collection.findOneAsync(zibId);
-    const below = (await zib?.allDescendantsAsync()) ?? [];
-    const closed = [zib, ...below].filter((each) => each?.hasChildren()).map((each) => each!._id);
-    await this.setCollapsed(closed, portalId, false);
+    const met = new Set<string>();
+    for (let level = zib ? [zib] : []; level.length > 0; ) {
+      const next: ZibObject[] = [];
+      await inSlices(level, async (each) => {
+        met.add(each._id);
+        const view = each.portalContext(portalId);
+        if (view.getIsCollapsed()) await view.setIsCollapsed(false);
+        next.push(...(await each.childrenZibAsync()));
+      });
+      level = next.filter((each) => !met.has(each._id));
+    }
   }
 
   async tag(zibIds: readonly string[], tagId: string): Promise<void> {

@@ -49,8 +49,6 @@ function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void })
             placeholder={translate("Another name")}
             value={name}
             onChange={(next) => setNames(names.with(index, next))}
-            // Otherwise the line would take the caret back.
-            data-prevent-editor-refocus="true"
             data-autofocus={index === before.length || undefined}
           />
         ))}

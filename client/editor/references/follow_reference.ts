@@ -1,6 +1,5 @@
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
 /** Leads to the note. With Control or the middle button it opens in a new tab, with Shift beside this one. */
 export function followOnClick(host: HTMLElement, zibId: () => string): () => void {
@@ -23,17 +22,9 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   return () => listening.abort();
 }
 
-interface PlaceToOpen {
-  openInNewTab: boolean;
-  openInNewPane: boolean;
-}
-
-export function placeToOpen({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): PlaceToOpen {
-  return { openInNewTab: ctrlKey || metaKey || button === 1, openInNewPane: shiftKey };
-}
-
-export async function openReferencedNote(zibId: string, options?: PlaceToOpen): Promise<void> {
-  void recordUsage("clickReference");
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-  await zib?.goToZib(options);
+/** A right click on a reference opens a menu. */
+export function answerContextMenu(event: MouseEvent, outline: HierarchyEditorTreeController): void {
+  if (!(event.target instanceof Element) || !event.target.closest(".reference")) return;
+  event.preventDefault();
+  void import("./reference_menu.ts").then(({ openReferenceMenu }) => openReferenceMenu(event, outline));
 }

@@ -3,7 +3,7 @@ import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { isTextItem } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { openReferencedNote, placeToOpen } from "./follow_reference.ts";
+import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
 /** A click on linked words opens the page or the note that they lead to. Whoever selects text in them stays. */
 export function linkedWords({ core }: LineEditor): LineEditorPlugin {

@@ -16,6 +16,8 @@ export interface DocumentViewProps {
   paneId: string;
   zibId: string;
   readOnly?: boolean;
+  /** In place of the focused pane. */
+  openNote?(zibId: string): void;
 }
 
 /** A document: its title, where it stands, and its outline. */
@@ -23,7 +25,7 @@ export function DocumentView(props: DocumentViewProps): ReactElement {
   return useIsMissing(props.zibId) ? <MissingDocument /> : <PresentDocument {...props} />;
 }
 
-function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactElement {
+function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
@@ -37,7 +39,7 @@ function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactE
       focusId: focusIdOfOutline(paneId),
       titleElement: title.current!,
       readOnly,
-      openZib: (id, event) => void zoomInto(id, event),
+      openZib: (id, event) => (openNote ? openNote(id) : void zoomInto(id, event)),
     });
     setMounted(opened);
     paneOutlines.set(paneId, opened);
@@ -47,7 +49,7 @@ function PresentDocument({ paneId, zibId, readOnly }: DocumentViewProps): ReactE
       if (paneOutlines.getNonReactive(paneId) === opened) paneOutlines.delete(paneId);
       opened.dispose();
     };
-  }, [paneId, zibId, readOnly]);
+  }, [paneId, zibId, readOnly, openNote]);
 
   return (
     <div ref={scroller} id="tile__document" className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11">

@@ -8,10 +8,11 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { focusLine, goOnWriting } from "../panes/pane_focus.ts";
+import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
 import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
 import { type PaneContent, toWindowString } from "../panes/window_string.ts";
+import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
 /** What a pane needs to know to show the note. */
@@ -19,9 +20,15 @@ export function contentOf(zib: ZibObject, prefix?: string): PaneContent {
   return { zibId: zib._id, slug: zib.getSlug(), ...(prefix && { prefix }) };
 }
 
-/** Answers the pane that shows it. */
-export function openDocument(zib: ZibObject, options?: OpenInPaneOptions): string | undefined {
-  return panes.open(contentOf(zib), options);
+/** Answers the pane that shows it. A screen without panes, such as practice, stays when something is opened beside it. */
+export function openDocument(
+  zib: ZibObject,
+  { prefix, ...options }: OpenInPaneOptions & { prefix?: string } = {},
+): string | undefined {
+  if (!options.inNewPane || prefix || panes.openDocumentIds.length > 0)
+    return panes.open(contentOf(zib, prefix), options);
+  setSidebarDocument(zib._id);
+  return SIDE_PANE;
 }
 
 export function openInNewTab(zib: ZibObject): void {

@@ -1,5 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DocumentChange } from "#client/storage/documents/reactive_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
@@ -15,33 +17,55 @@ export interface GraphQuestion<T> {
 
 /** What the graph index answers, kept up to date. Nothing until it has loaded. The question is a constant of its module. */
 export function useGraphAnswer<T>(question: GraphQuestion<T>): T | undefined {
-  const [answer, setAnswer] = useState<T>();
-  useEffect(() => {
-    let latest: T | undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    let isOver = false;
-    const { ReactiveStore } = getZibCollection(CURRENT_KNOWLEDGE_BASE);
-    const graph = getTinygraphForCurrentKB();
-
-    async function ask(): Promise<void> {
-      timer = undefined;
-      await graph.waitUntilLoaded();
-      const next = await question.ask(graph);
-      if (isOver) return;
-      latest = next;
-      setAnswer(() => next);
-    }
-    const stopListening = ReactiveStore.changes.addListener((change) => {
-      if (!timer && latest !== undefined && question.isConcernedBy(change, latest)) {
-        timer = setTimeout(ask, question.delayMs);
-      }
-    });
-    void ask();
-    return () => {
-      isOver = true;
-      clearTimeout(timer);
-      stopListening();
-    };
-  }, [question]);
-  return answer;
+  const shared: SharedAnswer<T> = answersByQuestion.get(question);
+  useEffect(() => shared.follow(), [shared]);
+  return shared.answer.useHook();
 }
+
+/** Asks ahead of the screen that will show it. */
+export function askGraph(question: GraphQuestion<any>): Promise<void> {
+  return answersByQuestion.get(question).ask();
+}
+
+/** Asked once for all components. The last answer stays, so that a screen that comes back has something to show at once. */
+class SharedAnswer<T> {
+  readonly answer = new ReactiveVar<T | undefined>(undefined, Object.is, "graphAnswer");
+  private followers = 0;
+  private timer?: ReturnType<typeof setTimeout>;
+  private stopListening = () => {};
+
+  constructor(private readonly question: GraphQuestion<T>) {}
+
+  async ask(): Promise<void> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    // The graph loads with the notes.
+    getZibCollection(CURRENT_KNOWLEDGE_BASE);
+    const graph = getTinygraphForCurrentKB();
+    await graph.waitUntilLoaded();
+    this.answer.set(await this.question.ask(graph));
+  }
+
+  follow(): () => void {
+    if (this.followers++ === 0) {
+      this.stopListening = getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(this.onChange);
+      void this.ask();
+    }
+    return () => {
+      if (--this.followers > 0) return;
+      this.stopListening();
+      clearTimeout(this.timer);
+      this.timer = undefined;
+    };
+  }
+
+  private readonly onChange = (change: DocumentChange) => {
+    const answer = this.answer.getNonReactive();
+    if (this.timer || answer === undefined || !this.question.isConcernedBy(change, answer)) return;
+    this.timer = setTimeout(() => void this.ask(), this.question.delayMs);
+  };
+}
+
+const answersByQuestion = new LazyKeyedMap<GraphQuestion<any>, SharedAnswer<any>>(
+  (question) => new SharedAnswer(question),
+);

@@ -7,12 +7,14 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
-import { focusLine } from "../panes/pane_focus.ts";
+import { focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
+import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { contentOf, findZib, openInNewTab, titleOf } from "./documents.ts";
+import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./documents.ts";
+import { DocumentView } from "./lazy_document_view.tsx";
 
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
@@ -20,17 +22,36 @@ const END_OF_TEXT = 99_999;
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
-  const beside = { openInNewPane: true };
   provide(zibNavigation, {
     openSpecialPage: async () => false,
     showLine,
     showAsPage,
-    showLineInSidebar: (line) => showLine(line, beside),
-    showAsPageInSidebar: (zib) => showAsPage(zib, beside),
-    showLineInPopup: (line) => showLine(line, beside),
-    showAsPageInPopup: (zib) => showAsPage(zib, beside),
+    showLineInSidebar: async ({ document, portalId, zib }) => {
+      setSidebarDocument(document._id);
+      focusLine(SIDE_PANE, portalId, zib._id, END_OF_TEXT);
+    },
+    showAsPageInSidebar: async (zib) => setSidebarDocument(zib._id),
+    showLineInPopup: async ({ document, portalId, zib }) => {
+      showInPopup(document);
+      focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
+    },
+    showAsPageInPopup: async (zib) => showInPopup(zib),
     showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />, { title: titleOf(zib), size: "sm" }),
   });
+}
+
+function showInPopup(zib: ZibObject): void {
+  const showOther = (zibId: string) => {
+    const other = findZib(zibId);
+    if (other) showInPopup(other);
+  };
+  setPopupContent(
+    <div className="-mx-5 -mb-5 h-[70vh]">
+      <DocumentView paneId={POPUP_PANE} zibId={zib._id} openNote={showOther} />
+    </div>,
+    { "aria-label": titleOf(zib), size: "lg", allowCloseButtonToCancel: true },
+    PopupHostId.DOCUMENT_POPUP,
+  );
 }
 
 /** Panes and tabs that show a note which became part of another one show that. */
@@ -51,7 +72,7 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
   if (options.openInNewTab) openInNewTab(document);
   const paneId = options.openInNewTab
     ? panes.findShowing(document._id)
-    : panes.open(contentOf(document), { inNewPane: options.openInNewPane });
+    : openDocument(document, { inNewPane: options.openInNewPane });
   if (paneId) focusLine(paneId, portalId, zib._id, END_OF_TEXT);
 }
 
@@ -59,7 +80,7 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
 async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOptions): Promise<void> {
   const caret = caretInOutline();
   const left = panes.panes.get(panes.focusedPaneId ?? "")?.zibId;
-  const paneId = panes.open(contentOf(zib, pathPrefix), { inNewPane: openInNewPane });
+  const paneId = openDocument(zib, { inNewPane: openInNewPane, prefix: pathPrefix });
   if (!caret || !paneId) return;
   if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);
   else if (left && findZib(left)?.parent === zib._id) focusLine(paneId, zib._id, left, END_OF_TEXT);

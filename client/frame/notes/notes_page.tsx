@@ -5,7 +5,8 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { NotesIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { PlusIcon } from "#client/ui/icons/icons.ts";
+import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, openDocument, openInNewTab, startDocument, titleOf } from "../documents/documents.ts";
@@ -19,10 +20,7 @@ const ROW_HEIGHT = 44;
 /** All notes, the last edited first. */
 export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
-  const listed = useMemo(
-    () => notes?.filter((note) => note.is_document || note.is_top_level).sort(byLastEdit),
-    [notes],
-  );
+  const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
   if (!listed) return <div />;
   if (listed.length === 0) return <FirstNote />;
   return (
@@ -77,6 +75,10 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   );
 }
 
+function isListed({ is_document, is_top_level }: NoteSummary): boolean {
+  return is_document || is_top_level;
+}
+
 /** Times are known to the minute; of notes with the same one the newer comes first. */
 function byLastEdit(one: NoteSummary, other: NoteSummary): number {
   return other.updated_at - one.updated_at || other.number_id - one.number_id;
@@ -84,16 +86,24 @@ function byLastEdit(one: NoteSummary, other: NoteSummary): number {
 
 function FirstNote(): ReactElement {
   return (
-    <EmptyState icon={NotesIcon} title={translate("Write your first note")} action={<NewDocumentButton />}>
+    <EmptyState
+      picture={<FolderWithCardsIllustration height={190} className="-mb-2" />}
+      title={translate("Write your first note")}
+      action={<NewDocumentButton shortcut="Mod+N" />}
+    >
       {translate("A document is an outline of lines, and every line can become a flashcard.")}
     </EmptyState>
   );
 }
 
-/** At the right end of the top bar. */
-export function NewDocumentButton(): ReactElement {
+/** At the right end of the top bar, unless the page itself invites to write. */
+export function NotesActions(): ReactElement | null {
+  return useGraphAnswer(noteSummaries)?.some(isListed) ? <NewDocumentButton /> : null;
+}
+
+function NewDocumentButton({ shortcut }: { shortcut?: string }): ReactElement {
   return (
-    <Button kind="primary" startEnhancer={PlusIcon} onClick={() => void startDocument()}>
+    <Button kind="primary" startEnhancer={PlusIcon} shortcut={shortcut} onClick={() => void startDocument()}>
       {translate("New document")}
     </Button>
   );

@@ -3,10 +3,17 @@ import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { sideDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
+
+/** Places of documents outside of the panes. */
+export const SIDE_PANE = "side";
+export const POPUP_PANE = "popup";
 
 /** The path of all that is in a pane. */
 export function focusIdOfPane(paneId: string): FocusId {
+  if (paneId === SIDE_PANE) return [{ type: FocusContext.ZibDocumentSidebar }];
+  if (paneId === POPUP_PANE) return [{ type: FocusContext.Popup }];
   return [{ type: FocusContext.WindowManager }, { type: FocusContext.WindowPane, key: paneId }];
 }
 
@@ -46,7 +53,8 @@ function outlineOf(paneId: string, zibId: string): Promise<MountedOutline | unde
     Tracker.autorun((search) => {
       const outline = paneOutlines.get(paneId);
       const isThere = outline?.controller.tree.rootId === zibId;
-      if (!isThere && panes.panes.get(paneId)?.zibId === zibId) return;
+      const shownId = paneId === SIDE_PANE ? sideDocument.get() : panes.panes.get(paneId)?.zibId;
+      if (!isThere && shownId === zibId) return;
       search.stop();
       resolve(isThere ? outline : undefined);
     }, "outlineOf");

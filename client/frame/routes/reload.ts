@@ -1,7 +1,8 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
-import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
+import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 
 /** Set from the moment on at which the page has begun to leave. */
 export const reloadTriggeredFlag = new WaitableFlag("reloadTriggered");
@@ -18,6 +19,12 @@ export function reloadPage(reason: string, { force, alsoOtherWindows }: ReloadOp
   reloadTriggeredFlag.set(true);
   addPersistedLog("reload", reason);
   if (alsoOtherWindows) refreshOtherTabs(reason);
-  const stored = force ? Promise.resolve() : waitUntilChangesAreStored(`reload.${reason}`).catch(() => {});
-  void stored.then(() => location.reload());
+  void putAwayChanges(reason, force)
+    .catch(() => {})
+    .then(() => location.reload());
+}
+
+async function putAwayChanges(reason: string, force: boolean | undefined): Promise<void> {
+  if (hasDatabaseError()) await keepUnstoredChanges();
+  else if (!force) await waitUntilChangesAreStored(`reload.${reason}`);
 }

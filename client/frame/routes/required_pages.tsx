@@ -39,6 +39,18 @@ export function installRequiredPageRedirects(): void {
   Tracker.runOnDepsChange(read, () => setTimeout(showWhatIsDue), "required-page-redirects");
 }
 
+/** Resolves when the window shows what the user wanted to see. */
+export async function waitUntilNoPageIsRequired(): Promise<void> {
+  await new Promise<void>((resolve) => {
+    Tracker.autorun((wait) => {
+      if (requiredPages.some((page) => page.isRequired())) return;
+      wait.stop("over");
+      resolve();
+    }, "waitUntilNoPageIsRequired");
+  });
+  showWhatIsDue();
+}
+
 function showWhatIsDue(): void {
   const hadRequiredPage = shown !== undefined;
   if (!checkRedirects() && hadRequiredPage) router.reload();

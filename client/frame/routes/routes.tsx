@@ -1,11 +1,18 @@
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentActions } from "../documents/document_actions.tsx";
-import { NewDocumentButton, NotesPage } from "../notes/notes_page.tsx";
+import { NotesActions, NotesPage } from "../notes/notes_page.tsx";
 import { MultipleWindows } from "../panes/multiple_windows.tsx";
+import { fromWindowString } from "../panes/window_string.ts";
+import { leavesOf } from "../panes/window_tree.ts";
 import { AppContainer } from "../screen/app_container.tsx";
 import { switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+import type { Tab } from "../tabs/tab_store.ts";
 import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { mount } from "./mount.tsx";
@@ -20,7 +27,7 @@ const workspaceRoutes = makeRouteDefinitionTable()
     name: "Notes",
     path: "/notes",
     title: "All notes",
-    action: () => showScreen(<NotesPage />, { actions: <NewDocumentButton /> }),
+    action: () => showScreen(<NotesPage />, { actions: <NotesActions /> }),
   })
   .route({
     name: "WithTabIdDocumentTree.show",
@@ -43,8 +50,19 @@ export function registerRoutes(): void {
 /** At the start of the application: where the user was at the end of the last one. */
 function openRoot(): void {
   const last = tabs.currentId ? undefined : tabs.lastShown;
-  if (last) router.redirect(pathOfTab(last), last.id);
-  else router.redirect(router.pathFor("Notes"));
+  if (!last) {
+    router.redirect(router.pathFor("Notes"));
+    return;
+  }
+  router.redirect(pathOfTab(last), last.id);
+  void makeTodaysPageAfter(last);
+}
+
+/** Who left off at the page of a day finds that of today in the list. */
+async function makeTodaysPageAfter({ windowString }: Tab): Promise<void> {
+  const [first] = leavesOf(fromWindowString(windowString));
+  const zib = first && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(first.zibId));
+  if (zib?.hasPowerup(BuiltInPowerupCode.DailyDocument)) await getTodaysDocument();
 }
 
 function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {

@@ -3,6 +3,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { RightSidebar } from "../sidebar/right_sidebar.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { PageNotices } from "./page_notices.tsx";
 import { TopBar } from "./top_bar.tsx";
@@ -35,6 +36,7 @@ export function AppContainer({
           <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
         </main>
       </div>
+      <RightSidebar />
     </div>
   );
 }

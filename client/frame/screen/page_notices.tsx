@@ -9,11 +9,13 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { NoticesProvider, useIsNoticeShown } from "#client/ui/controls/notices.tsx";
 import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 
 /** Strips above the screen for what concerns all of it, one at a time. */
 export function PageNotices(): ReactElement {
   return (
     <NoticesProvider>
+      <RefusedWritesNotice />
       <ClockMovedBack />
     </NoticesProvider>
   );

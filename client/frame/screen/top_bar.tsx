@@ -5,6 +5,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
+import { RightSidebarToggle } from "../sidebar/right_sidebar.tsx";
 import { TabRow } from "../tabs/tab_row.tsx";
 import { keepFocus } from "./keep_focus.ts";
 import { WriteLockIndicator } from "./write_lock_indicator.tsx";
@@ -58,6 +59,7 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
       <span className="flex-1" />
       <WriteLockIndicator />
       {actions}
+      <RightSidebarToggle />
     </header>
   );
 }

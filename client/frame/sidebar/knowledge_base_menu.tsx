@@ -1,7 +1,9 @@
-import { type FormEvent, type ReactElement, useState } from "react";
+import { type FormEvent, type PointerEvent, type ReactElement, useState } from "react";
+import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
 import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
+import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -21,9 +23,13 @@ import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { InterfaceLanguages } from "../language/interface_languages.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
+const { knowledgeBasesOrder } = UserDataStore;
+
 /** The name of the knowledge base, and behind it the others and how the application looks. */
 export function KnowledgeBaseMenu(): ReactElement {
   const name = useReactive(() => currentKnowledgeBaseRecord()?.name, [], "knowledgeBaseName") ?? "Kessaro";
+  // The open menu follows.
+  knowledgeBasesOrder.useHook();
   return (
     <Menu options={menuEntries}>
       <button
@@ -41,10 +47,11 @@ function menuEntries(): MenuEntry[] {
   const theme = UserDataStore.darkMode.getNonReactive();
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
-    ...knownKnowledgeBases().map(({ _id, name = _id }) => ({
+    ...inChosenOrder(knownKnowledgeBases()).map(({ _id, name = _id }) => ({
       label: name,
       isSelected: _id === currentKnowledgeBaseId(),
       action: () => void switchKnowledgeBase(_id),
+      onPointerDown: (event: PointerEvent<HTMLElement>) => dragKnowledgeBase(event, _id),
     })),
     {
       label: translate("New knowledge base"),
@@ -84,6 +91,29 @@ function updateCheck(): MenuEntry {
     artwork: RefreshIcon,
     action: async () => (await import("../updates/update_check.ts")).checkForDesktopUpdateWithToasts(),
   };
+}
+
+/** New ones come last. */
+function inChosenOrder(records: KnowledgeBaseRecord[]): KnowledgeBaseRecord[] {
+  const order = knowledgeBasesOrder.getNonReactive();
+  const placeOf = ({ _id }: KnowledgeBaseRecord) => (order.includes(_id) ? order.indexOf(_id) : order.length);
+  return records.toSorted((one, other) => placeOf(one) - placeOf(other));
+}
+
+function dragKnowledgeBase(press: PointerEvent<HTMLElement>, id: string): void {
+  const rows = [...press.currentTarget.parentElement!.children].slice(0, knownKnowledgeBases().length);
+  const middles = rows.map((row) => row.getBoundingClientRect()).map(({ top, height }) => top + height / 2);
+  followPointer(press.nativeEvent, press.currentTarget.parentElement!, {
+    begin: () => true,
+    move(_, y) {
+      const ids = inChosenOrder(knownKnowledgeBases()).map(({ _id }) => _id);
+      const at = ids.indexOf(id);
+      const place = middles.filter((middle, i) => i !== at && middle < y).length;
+      if (place !== at) void knowledgeBasesOrder.set(ids.toSpliced(at, 1).toSpliced(place, 0, id));
+      return false;
+    },
+    end() {},
+  });
 }
 
 async function showKeyboardShortcuts(): Promise<void> {

@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactElement, useState } from "react";
+import type { ReactElement } from "react";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { finderCommands } from "#client/finder/finder_commands.ts";
 import { useQueueCount } from "#client/queue/queue_count.ts";
@@ -19,6 +19,7 @@ import { router } from "../routes/page_router.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
+import { ResizeHandle } from "./resize_handle.tsx";
 import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 
@@ -30,7 +31,7 @@ export function LeftSidebar(): ReactElement {
   return (
     <aside
       data-window-region
-      className="relative flex shrink-0 flex-col gap-0.5 border-r zq-clr-background-secondary py-2.5 text-ui"
+      className="relative flex shrink-0 flex-col gap-0.5 border-e zq-clr-background-secondary py-2.5 text-ui"
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}
       onMouseDown={keepFocus}
@@ -77,30 +78,13 @@ export function LeftSidebar(): ReactElement {
           onClick={() => void startDocument()}
         />
       </div>
-      <ResizeHandle width={width} />
+      <ResizeHandle
+        edge="end"
+        label={translate("Width of the sidebar")}
+        width={width}
+        onResize={(next) => leftSidebarWidth.set(clampSidebarWidth(next))}
+        onReset={() => leftSidebarWidth.set(leftSidebarWidth.defaultValue)}
+      />
     </aside>
-  );
-}
-
-function ResizeHandle({ width }: { width: number }): ReactElement {
-  const [isDragged, setDragged] = useState(false);
-  const drag = (event: PointerEvent) => isDragged && leftSidebarWidth.set(clampSidebarWidth(event.clientX));
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a bar that can be dragged is no rule in a text
-    <div
-      className={`absolute inset-y-0 -right-1 z-1 w-2 cursor-col-resize touch-none after:absolute after:inset-y-0 after:left-[3px] after:w-0.5 after:transition-colors hover:after:bg-(--border-strong) ${isDragged ? "after:bg-(--border-accent)" : ""}`}
-      role="separator"
-      aria-orientation="vertical"
-      aria-valuenow={width}
-      aria-label={translate("Width of the sidebar")}
-      tabIndex={-1}
-      onPointerDown={(event) => {
-        event.currentTarget.setPointerCapture(event.pointerId);
-        setDragged(true);
-      }}
-      onPointerMove={drag}
-      onPointerUp={() => setDragged(false)}
-      onDoubleClick={() => leftSidebarWidth.set(leftSidebarWidth.defaultValue)}
-    />
   );
 }

@@ -1,6 +1,9 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
@@ -12,6 +15,13 @@ export function defineConsoleGlobals(): void {
     q: (id: string) => notes().findOne(id),
     qa: (id: string) => notes().findOneAsync(id),
     graph: getTinygraphForCurrentKB,
+    isTinyGraphLoaded: (knowledgeBaseId?: string) => getTinygraphForCurrentKB(knowledgeBaseId).hasLoaded.triggered,
+    async checkTinyGraph() {
+      toast.info("Checking in progress...");
+      return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
+    },
+    recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
+    rebuildTinyGraph,
     panes,
     tabs,
   });

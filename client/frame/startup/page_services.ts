@@ -21,8 +21,8 @@ import { provideZibNavigation } from "../documents/zib_navigation.tsx";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { StorageTrouble } from "../screen/storage_trouble.tsx";
 import { panes } from "../tabs/window_tabs.ts";
+import { StorageTrouble } from "../trouble/storage_trouble.tsx";
 import { windowCommands } from "./window_commands.ts";
 
 /** What only a window can do for the folders below. */

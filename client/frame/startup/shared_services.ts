@@ -3,7 +3,7 @@ import { reportedAccount, reportedState } from "#client/diagnostics/needs.ts";
 import { dailyDocumentPowerup } from "#client/model/daily/daily_documents.ts";
 import { device } from "#client/model/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
-import { createZibBackgroundJobManager } from "#client/model/zib/derived_fields.ts";
+import { createZibBackgroundJobManager, keepDerivedFieldsUpToDate } from "#client/model/zib/derived_fields.ts";
 // Defines the collection of notes.
 import "#client/model/zib/zib_collection.ts";
 import { Accounts, isAdministrator } from "#client/settings/account/accounts.ts";
@@ -33,4 +33,5 @@ export function provideSharedServices(): void {
   provideCards();
   registerBuiltInPowerups([dailyDocumentPowerup()]);
   enableZibBackgroundJobManager();
+  keepDerivedFieldsUpToDate();
 }

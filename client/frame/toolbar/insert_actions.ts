@@ -19,7 +19,7 @@ export function insertActions(): InsertAction[] {
     { command: "basicCard", title: translate("Flashcard"), insert: (outline) => insert(outline, "basicCard") },
     { command: "cloze", title: translate("Cloze"), insert: insertCloze },
     { command: "multiLineCard", title: translate("Multi-line"), insert: (outline) => insert(outline, "multiLineCard") },
-    { command: "concept", title: translate("Concept"), insert: (outline) => insert(outline, "concept", "basicCard") },
+    { command: "concept", title: translate("Concept"), insert: (outline) => insert(outline, "basicCard", "concept") },
     { command: "listItem", title: translate("Numbered list"), insert: (outline) => insert(outline, "listItem") },
     { command: "newTable", title: translate("Table"), insert: (outline) => insert(outline, "newTable") },
   ];

@@ -3,8 +3,11 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { type BackgroundJob, BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
+import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
+import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { inSlices } from "../time_slices.ts";
 import { getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
 
@@ -63,7 +66,8 @@ export async function createZibBackgroundJobManager(): Promise<BackgroundJobMana
   return new BackgroundJobManager("quanta", derivedFields.map(jobFor));
 }
 
-function jobFor({ field, dependsOn, derive }: DerivedField): BackgroundJob<undefined, undefined> {
+function jobFor(derivedField: DerivedField): BackgroundJob<undefined, undefined> {
+  const { field, dependsOn } = derivedField;
   return {
     properties: dependsOn,
     jobMergeKey: `derive.${field}`,
@@ -74,16 +78,34 @@ function jobFor({ field, dependsOn, derive }: DerivedField): BackgroundJob<undef
     getDataBeforeAddToQueue: (_, zibId, after) => (after ? [{ zibId, data: undefined }] : []),
     async runJob([{ knowledgeBaseId, objectId }]) {
       const zib = await getZibCollection(knowledgeBaseId).findOneAsync(objectId, { reactive: false });
-      if (!zib) return;
-      const value = derive(zib);
-      if ((zib[field as keyof ZibObject] ?? undefined) === value) return;
-      await getZibCollection(knowledgeBaseId).update(
-        objectId,
-        { $set: { [field]: value } },
-        { dontAddToUndoRedo: true },
-      );
+      if (zib) await bringUpToDate(zib, [derivedField]);
     },
   };
+}
+
+/**
+ * The same for notes that came from elsewhere, and for those whose window was closed before anybody looked: a few seconds
+ * after each write, where the database is written.
+ */
+export function keepDerivedFieldsUpToDate(): void {
+  registerConsumer({
+    topic: "derivedFieldsOfNotes",
+    collectionName: "quanta",
+    async run({ knowledgeBaseId, ids }) {
+      const changed = await getZibCollection(knowledgeBaseId).findManyAsync(ids, { reactive: false });
+      await inSlices(changed, (zib) => bringUpToDate(zib, derivedFields));
+      // The jobs for the same changes have nothing left to do, and nobody else would end them here.
+      await (await getZibBackgroundJobManager()).flushAllBackgroundJobsInner();
+    },
+  });
+}
+
+async function bringUpToDate(zib: ZibObject, fields: readonly DerivedField[]): Promise<void> {
+  const values = fields.map(({ field, derive }) => [field, derive(zib)] as const);
+  const differing = values.filter(([field, value]) => (zib[field as keyof ZibObject] ?? undefined) !== value);
+  if (differing.length === 0) return;
+  const changes = { $set: Object.fromEntries(differing) };
+  await getZibCollection(zib.owner).update(zib._id, changes, { dontAddToUndoRedo: true });
 }
 
 /** References count by id, so that the text does not change when another Zib is renamed. */

@@ -15,6 +15,7 @@ import {
   MarkAsEditLaterWithMessageIcon,
   OpenInEditorIcon,
   PauseOutlineIcon,
+  SkipForwardOutlineIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -31,6 +32,7 @@ export interface CardAction {
 interface PracticeOfCard {
   queue: QueueController;
   edit(): void;
+  skip(): void;
   /** Resolves when the user is done with it. */
   viewAncestors(zib: ZibObject): Promise<void>;
   /** Resolves to nothing when the user writes none. */
@@ -40,10 +42,14 @@ interface PracticeOfCard {
 const { DISABLED_CLOZE_IDS, FORGET } = ZibFieldKeys;
 
 /** What can be done with the card on screen besides answering it. What takes it out of practice takes it out of the queue. */
-export function cardActions(item: CardItem, { askForNote, edit, queue, viewAncestors }: PracticeOfCard): CardAction[] {
+export function cardActions(
+  item: CardItem,
+  { askForNote, edit, queue, skip, viewAncestors }: PracticeOfCard,
+): CardAction[] {
   const { q } = item;
   const document = q.ancestorThatIsADocument();
   return [
+    { label: translate("Skip"), icon: SkipForwardOutlineIcon, key: "QueueSkip", run: skip },
     { label: translate("Edit"), icon: EditBoxIcon, key: "QueueEditNow", run: edit },
     {
       label: translate("Edit later"),

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { CardItem } from "../queue_items.ts";
+import { answerLinesAmong } from "./answer_lines.ts";
 import { type CardAnswer, QueueCard, type QueueOfCard } from "./queue_card.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
@@ -18,7 +19,7 @@ export class MultipleChoiceCard extends QueueCard {
 
   constructor(item: CardItem, queue: QueueOfCard, random = Math.random) {
     super(item, queue);
-    const options = item.q.childrenZibLazy({ reactive: false }).filter((child) => child.getIsCardItem());
+    const options = answerLinesAmong(item.q.childrenZibLazy({ reactive: false }));
     this.correctIds = new Set(
       options.filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem()).map(({ _id }) => _id),
     );

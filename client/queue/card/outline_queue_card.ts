@@ -10,6 +10,7 @@ import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { CardItem } from "../queue_items.ts";
+import { answerLinesAmong } from "./answer_lines.ts";
 import { type CardAnswer, QueueCard, type QueueOfCard } from "./queue_card.ts";
 
 const { AGAIN } = RepetitionScore;
@@ -30,7 +31,7 @@ export class OutlineQueueCard extends QueueCard {
 
   constructor(item: CardItem, queue: QueueOfCard) {
     super(item, queue);
-    this.lines = item.q.childrenZibLazy({ reactive: false }).filter((child) => child.getIsCardItem());
+    this.lines = answerLinesAmong(item.q.childrenZibLazy({ reactive: false }));
     this.askedLines = linesToAsk(this.lines, item);
     const { score, wrongLineIds } = (item.inLookbackMode && item.extraBackData) || {};
     this.wrongIds = new ReactiveVar<ReadonlySet<string>>(new Set(score === AGAIN ? [] : wrongLineIds));

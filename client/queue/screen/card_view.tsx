@@ -5,6 +5,7 @@ import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { answerLinesAmong } from "../card/answer_lines.ts";
 import { cardFace } from "../card/card_text.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
@@ -81,11 +82,7 @@ function Answer({
 
 /** The lines are the question, their heading is asked. */
 function QuestionLines({ zib }: { zib: ZibObject }): ReactElement {
-  const lines = useReactive(
-    () => zib.childrenZibAsyncReactive().filter((line) => line.getIsCardItem()),
-    [zib],
-    "questionLines",
-  );
+  const lines = useReactive(() => answerLinesAmong(zib.childrenZibAsyncReactive()), [zib], "questionLines");
   return (
     <ul className="queue-answer font-normal">
       {lines.map((line) => (

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
 import { getCurrentStreakDays } from "#client/cards/practice.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
@@ -19,6 +20,8 @@ interface Outlook {
   /** When the next card is due, in milliseconds. */
   nextPracticeTime?: number;
 }
+
+const LOOK_INTERVAL_MS = 60_000;
 
 /** The end of a run: what was done, and when it goes on. */
 export function FinishedQueue({ practice }: { practice: Practice }): ReactElement | null {
@@ -107,16 +110,26 @@ async function openZib(knowledgeBaseId: string, zibId: string): Promise<void> {
   await (await getZibCollection(knowledgeBaseId).findOneAsync(zibId))?.zoomIntoZib();
 }
 
-function useOutlook({ scope }: Practice): Outlook | undefined {
+/** The slide may stand there until the next card is due: then the queue goes on. */
+function useOutlook({ queue, scope }: Practice): Outlook | undefined {
   const [outlook, setOutlook] = useState<Outlook>();
   useEffect(() => {
     let isOver = false;
+    const look = async () => {
+      const next = await outlookFor(scope.knowledgeBaseId, scope.subQueueId);
+      if (isOver) return;
+      setOutlook(next);
+      const isDue = next.nextPracticeTime && next.nextPracticeTime <= getQueueCutoffSeconds() * 1000;
+      if (isDue && queue.numRemaining.getNonReactive() === 0) await queue.loader.refreshItems();
+    };
     if (!scope.subQueueId) void checkFreeStreakDay(scope.knowledgeBaseId);
-    void outlookFor(scope.knowledgeBaseId, scope.subQueueId).then((next) => !isOver && setOutlook(next));
+    void look();
+    const interval = setInterval(() => void look(), LOOK_INTERVAL_MS);
     return () => {
       isOver = true;
+      clearInterval(interval);
     };
-  }, [scope]);
+  }, [queue, scope]);
   return outlook;
 }
 

@@ -36,22 +36,44 @@ export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElem
             <KeyHint keys={keys("QueueDontKnowIt")} /> {translate("to")} <KeyHint keys={keys("QueueKnowIt")} />{" "}
             {translate("grade")}
           </span>
-          <Key keys="Space">{isLookingBack ? translate("leave it so") : translate(proposed).toLocaleLowerCase()}</Key>
+          <Key keys="Space" onClick={() => card.goOn()}>
+            {isLookingBack ? translate("leave it so") : translate(proposed).toLocaleLowerCase()}
+          </Key>
         </>
       )}
-      {canForgetAll && <Key keys={keys("QueueListCardForgotAll")}>{translate("forgot them all")}</Key>}
-      {!isRevealed && <Key keys={keys("QueueSkip")}>{translate("skip")}</Key>}
-      <Key keys={keys("QueueEditNow")}>{translate("edit")}</Key>
-      {canGoBack && <Key keys={keys("QueueGoBackCard")}>{translate("go back")}</Key>}
+      {card instanceof OutlineQueueCard && canForgetAll && (
+        <Key keys={keys("QueueListCardForgotAll")} onClick={() => card.forgetAll()}>
+          {translate("forgot them all")}
+        </Key>
+      )}
+      {!isRevealed && (
+        <Key keys={keys("QueueSkip")} onClick={practice.skip}>
+          {translate("skip")}
+        </Key>
+      )}
+      <Key keys={keys("QueueEditNow")} onClick={practice.edit}>
+        {translate("edit")}
+      </Key>
+      {canGoBack && (
+        <Key keys={keys("QueueGoBackCard")} onClick={() => card.back() || practice.queue.back()}>
+          {translate("go back")}
+        </Key>
+      )}
     </div>
   );
 }
 
-function Key({ keys, children }: { keys: string; children: ReactNode }): ReactElement | null {
+interface KeyProps {
+  keys: string;
+  children: ReactNode;
+  onClick(): void;
+}
+
+function Key({ children, keys, onClick }: KeyProps): ReactElement | null {
   if (!keys) return null;
   return (
-    <span className="flex items-center gap-1">
+    <button type="button" className="flex items-center gap-1 hover:zq-clr-content-primary" onClick={onClick}>
       <KeyHint keys={keys} /> {children}
-    </span>
+    </button>
   );
 }

@@ -20,6 +20,7 @@ const A_HANDFUL = 5;
 export class Practice {
   readonly queue: QueueController;
   readonly askForNote = askForNote;
+  readonly skip = (): void => this.card?.skip();
   readonly viewAncestors = viewOrDisableAncestors;
   private readonly closeQueue: () => void;
   private readonly computations: Computation[];

@@ -88,7 +88,7 @@ function run(event: KeyboardEvent, practice: Practice): boolean {
     else card.reveal();
     return true;
   }
-  if (["QueueSkip", "QueueTooEarly"].some((action) => matchesShortcutAction(event, action as ShortcutActionId))) {
+  if (matchesShortcutAction(event, "QueueTooEarly")) {
     card.skip();
     return true;
   }

@@ -1,5 +1,6 @@
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob, type SetDebugState } from "../jobs/run_job.ts";
 import { graphIndexes, madeChanges } from "./needs.ts";
@@ -55,7 +56,8 @@ export async function writeGuarantee<T>(
   allFinishedFlag.set(false);
   let resumeUndo: (() => void) | undefined;
   try {
-    if (!isWorker) await tabWriteSharedLock.acquire({ mode: "shared" });
+    // After a database error nothing goes to the heavy worker any more: the next page gets what is still written here.
+    if (!isWorker && !hasDatabaseError()) await tabWriteSharedLock.acquire({ mode: "shared" });
     if (options.pauseUndoRedo) resumeUndo = pauseUndoRecording();
     return await runJob(JobCategory.WRITING, name, { errorHandling: "propagate" }, body);
   } finally {

@@ -69,13 +69,17 @@ export function getOpenDatabases(): ReadonlyMap<string, SqliteDatabaseHandle> {
   return handlesByName;
 }
 
+/** To what runs its SQL, without any look at the database itself. */
+export function connectToDatabase(databaseName: string): DatabaseConnection {
+  return databaseBackends.slot.value?.connect(databaseName) ?? new SqliteServerBackend(databaseName);
+}
+
 async function databaseOfOwner(owner: string): Promise<SqliteDatabase> {
   return (await getOrCreateSQLiteDatabase(getDatabaseName(resolveKnowledgeBaseId(owner)), "execQuery")).db;
 }
 
 async function open(databaseName: string, extraMigrations: Migration[]): Promise<SqliteDatabaseHandle> {
-  const backend: DatabaseConnection =
-    databaseBackends.slot.value?.connect(databaseName) ?? new SqliteServerBackend(databaseName);
+  const backend = connectToDatabase(databaseName);
   const db = new SqliteDatabase(databaseName, backend);
   await runMigrations(db, [...localSchemaMigrations, ...extraMigrations], {
     lockFn: (run) => openSQLiteDatabaseLock.withLock(run),

@@ -136,7 +136,11 @@ export class GraphUpdates {
     const powerupsBefore = this.graph.kind(numberId).powerups;
     this.graph.setZibAttributes(numberId, zibAttributes(document));
     this.wakePowerupReaders(powerupsBefore, this.graph.kind(numberId).powerups);
-    for (const { type, targets, data, orderKeys } of zibLinks(document)) {
+    const lists = zibLinks(document);
+    for (const type of this.graph.linkTypesOf(numberId))
+      if (!lists.some((list) => list.type === type))
+        this.updateNodeLinkTypeToMatchList(document._id, numberId, [], type);
+    for (const { type, targets, data, orderKeys } of lists) {
       const numbers = data ?? orderKeys?.map((key) => this.graph.texts.numberOf(key));
       if (numbers) this.updateNodeLinkTypeToMatchListWithData(document._id, numberId, targets, numbers, type);
       else this.updateNodeLinkTypeToMatchList(document._id, numberId, targets, type);

@@ -13,6 +13,7 @@ import {
   type SidebarEntry,
   topLevelDocuments,
 } from "./queries/documents.ts";
+import { type GraphViewerRequest, GraphViewerSim } from "./queries/graph_simulation.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
 import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
@@ -392,6 +393,11 @@ export class NoteQuestions extends GraphUpdates {
 
   fetch_graph_viewer_data(): GraphViewData {
     return this.cacheValueUntilModify("fetch_graph_viewer_data", () => graphViewData(this.graph));
+  }
+
+  /** Lays out what the graph view shows. */
+  createGraphViewerSim(request: GraphViewerRequest): GraphViewerSim {
+    return new GraphViewerSim(request);
   }
 
   protected knownIds(numberIds: readonly number[]): string[] {

@@ -3,10 +3,13 @@ import { CardQuestions } from "./card_questions.ts";
 import type { Graph } from "./core/graph.ts";
 import { NodeStatus } from "./core/node_ids.ts";
 import { SNAPSHOT_VERSION, writeSnapshot } from "./core/snapshot.ts";
+import { ZibMark } from "./core/zib_kinds.ts";
+import { LinkType } from "./graph_codes.ts";
 import type { TinyGraphIdMap } from "./id_map.ts";
 import { cardReader, type IdSource } from "./needs.ts";
 import { NumberIdAllocator, nothingToRemember, storedReservationMark } from "./number_id_allocator.ts";
 import type { ZibNumberIdMapper } from "./number_id_mapper.ts";
+import { portalItems } from "./queries/portal_context.ts";
 
 /** A stored state of the graph, and the change that it was made after. */
 export interface GraphSnapshot {
@@ -128,6 +131,46 @@ export class TinyGraph extends CardQuestions implements IdSource {
       num_fractional_indices: texts.count,
       num_registered_powerups: kinds.powerupCodes.length,
       memoryBytes: this.graph.byteLength(),
+    };
+  }
+
+  /** Everything that the graph holds of a Zib, for people who look into trouble. */
+  _debugOnlyFetchPresentInformationForZibNumbers(zib: number) {
+    const { graph } = this;
+    const { hiddenState, marks, type } = graph.kind(zib);
+    return {
+      childrenNumbers: graph.linkedZibs(zib, LinkType.CHILDREN),
+      orderedChildrenNumbers: [...graph.forest.orderedChildren(zib)],
+      sourceNumbers: graph.linkedZibs(zib, LinkType.SOURCE),
+      parentNumbers: graph.linkedZibs(zib, LinkType.PARENT),
+      portalDirectlyIncludedOrderedNumbers: portalItems(graph, zib),
+      portalDirectlyIncludedNumbers: graph.linkedZibs(zib, LinkType.PORTAL_ITEM),
+      backPortalDirectlyIncludedNumbers: graph.linkedZibs(zib, LinkType.PORTALS_WITH_THIS),
+      tagParentNumbers: graph.linkedZibs(zib, LinkType.TAG),
+      tagChildrenNumbers: graph.linkedZibs(zib, LinkType.TAGGED_WITH_THIS),
+      IS_COLLAPSED: (marks & ZibMark.COLLAPSED) !== 0,
+      IS_OR_WAS_NEED_TO_LEARN_CARD: (marks & ZibMark.NEED_TO_LEARN) !== 0,
+      HIDDEN_EXPLICTLY_INCLUDED_STATE: hiddenState,
+      TYPE: type,
+    };
+  }
+
+  /** With string ids, as far as this thread has met them. */
+  _debugOnlyFetchPresentInformationForZibFromCache(zib: number) {
+    const numbers = this._debugOnlyFetchPresentInformationForZibNumbers(zib);
+    return {
+      ...numbers,
+      portalViewType: this.graph.kind(zib).viewType,
+      embeddedSearchId: this.graph.kind(zib).embeddedSearch,
+      fractionalIndex: this.graph.forest.orderKeyOf(zib),
+      sources: this.knownIds(numbers.sourceNumbers),
+      CHILDREN_LAZY_CACHE: this.knownIds(numbers.orderedChildrenNumbers),
+      unorderedChildren: this.knownIds(numbers.childrenNumbers),
+      tagParents: this.knownIds(numbers.tagParentNumbers),
+      TYPE_CHILDREN_LAZY_CACHE: this.knownIds(numbers.tagChildrenNumbers),
+      portalDirectlyIncluded: this.knownIds(numbers.portalDirectlyIncludedOrderedNumbers),
+      DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE: this.knownIds(numbers.backPortalDirectlyIncludedNumbers),
+      PARENT: this.knownIds(numbers.parentNumbers),
     };
   }
 

@@ -38,26 +38,47 @@ export function zibAttributes(document: ZibDocument): ZibAttributes {
   };
 }
 
-/** Every list of links that a Zib can have, empty ones too. */
+/** The lists of links that a Zib has. Of types that are not there it has none. */
 export function zibLinks(document: ZibDocument): LinkList[] {
-  const slots = Object.entries(document[Z.POWERUP_SLOTS] ?? {});
+  const lists: LinkList[] = [];
+  const add = (type: LinkType, targets: string[]) => {
+    if (targets.length > 0) lists.push({ type, targets });
+  };
+  const parent = document[Z.PARENT];
+  if (parent) lists.push({ type: LinkType.PARENT, targets: [parent] });
+  const tags = document[Z.TYPE_PARENT_DICT];
+  if (tags)
+    add(
+      LinkType.TAG,
+      keysWhere(tags, (entry) => entry?.t),
+    );
+  const key = document[Z.KEY];
+  if (holdsElements(key)) add(LinkType.KEY_REFERENCE, [...referencedIds(key), ...textLinkIds(key)]);
   const value = document[Z.VALUE];
-  return [
-    { type: LinkType.PARENT, targets: idIfAny(document[Z.PARENT]) },
-    { type: LinkType.TAG, targets: keysWhere(document[Z.TYPE_PARENT_DICT], (entry) => entry?.t) },
-    { type: LinkType.KEY_REFERENCE, targets: [...referencedIds(document[Z.KEY]), ...textLinkIds(document[Z.KEY])] },
-    { type: LinkType.VALUE_REFERENCE, targets: referencedIds(value) },
-    { type: LinkType.VALUE_TEXT_LINK, targets: textLinkIds(value) },
-    portalItems(document),
-    portalEntries(document),
-    {
-      type: LinkType.SOURCE,
-      targets: getZibIdsFromRichText(document[Z.POWERUP_SLOTS]?.[SOURCES_SLOT]?.v?.v),
-    },
-    { type: LinkType.SLOT_REFERENCE, targets: slots.flatMap(([, entry]) => getZibIdsFromRichText(entry?.v?.v)) },
-    { type: LinkType.TEMPLATE_SOURCE, targets: idIfAny(document[Z.TEMPLATE_SOURCE_ID]) },
-    { type: LinkType.MERGED, targets: keysWhere(document[Z.MERGE_HISTORY], (entry) => entry?.m) },
-  ];
+  if (holdsElements(value)) {
+    add(LinkType.VALUE_REFERENCE, referencedIds(value));
+    add(LinkType.VALUE_TEXT_LINK, textLinkIds(value));
+  }
+  if (document[Z.PORTAL_DIRECTLY_INCLUDED_ZIB]) addFilled(lists, portalItems(document));
+  if (document[Z.PORTAL_EXPANDED_ZIB] || document[Z.PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE])
+    addFilled(lists, portalEntries(document));
+  const slots = document[Z.POWERUP_SLOTS];
+  if (slots) {
+    add(LinkType.SOURCE, getZibIdsFromRichText(slots[SOURCES_SLOT]?.v?.v));
+    add(
+      LinkType.SLOT_REFERENCE,
+      Object.values(slots).flatMap((entry) => getZibIdsFromRichText(entry?.v?.v)),
+    );
+  }
+  const templateSource = document[Z.TEMPLATE_SOURCE_ID];
+  if (templateSource) lists.push({ type: LinkType.TEMPLATE_SOURCE, targets: [templateSource] });
+  const merged = document[Z.MERGE_HISTORY];
+  if (merged)
+    add(
+      LinkType.MERGED,
+      keysWhere(merged, (entry) => entry?.m),
+    );
+  return lists;
 }
 
 /** The ids that a Zib document, or a `$set` record for one, names: they need numbers before the graph can link them. */
@@ -149,8 +170,13 @@ function zibMarks(document: ZibDocument): number {
   return marks;
 }
 
-function idIfAny(id: string | null | undefined): string[] {
-  return id ? [id] : [];
+function addFilled(lists: LinkList[], list: LinkList): void {
+  if (list.targets.length > 0) lists.push(list);
+}
+
+/** Most texts are plain. */
+function holdsElements(text: RichText | null | undefined): boolean {
+  return itemsOf(text).some((item) => typeof item === "object");
 }
 
 /** The keys of a stored map, as the ids that they are. */

@@ -2,6 +2,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
+import { hasDatabaseError } from "../jobs/database_error.ts";
 import { clientId } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
@@ -17,6 +18,8 @@ let unstored: HandOver[] = [];
 
 /** In a window, when its last write ends: resolves when the heavy worker has all its changes. */
 export async function handOverToWorker(name: string, options: { reloadAfterwards: boolean }): Promise<void> {
+  // Without the write lock the worker could miss it. `keepUnstoredChanges` takes it.
+  if (hasDatabaseError()) return;
   const madeChanges = takeAllMadeChanges();
   if (madeChanges.length > 0) {
     const handOver = new HandOver(name, madeChanges);

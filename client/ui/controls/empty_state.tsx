@@ -3,6 +3,8 @@ import type { Icon } from "../icons/make_icon.tsx";
 
 export interface EmptyStateProps {
   icon?: Icon;
+  /** In place of the icon. */
+  picture?: ReactNode;
   title: ReactNode;
   /** What to do next, in one sentence, with the key that does it. */
   children?: ReactNode;
@@ -13,6 +15,7 @@ export interface EmptyStateProps {
 
 export function EmptyState({
   icon: IconHandle,
+  picture,
   title,
   children,
   action,
@@ -20,6 +23,7 @@ export function EmptyState({
 }: EmptyStateProps): ReactElement {
   return (
     <div className={`mx-auto flex max-w-[360px] flex-col items-center px-4 py-12 text-center ${className}`}>
+      {picture}
       {IconHandle && (
         <span className="mb-4 grid size-11 place-items-center rounded-full zq-clr-background-tertiary zq-clr-content-secondary">
           <IconHandle size={20} />

@@ -1,6 +1,7 @@
 import {
   type KeyboardEvent,
   type MouseEvent,
+  type PointerEvent,
   type ReactElement,
   type ReactNode,
   useEffect,
@@ -22,6 +23,8 @@ export interface MenuOption extends RowTexts {
   isDangerous?: boolean;
   /** The menu stays open, for options that are switched one after the other. */
   preventTriggerCloseOnClick?: boolean;
+  /** For options that are dragged to another place. */
+  onPointerDown?(event: PointerEvent<HTMLElement>): void;
   /** Opens a further menu beside this one. */
   options?: readonly MenuEntry[];
   dataTest?: string;
@@ -189,6 +192,7 @@ function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: Me
       onPointerMove={(event) => {
         if (document.activeElement !== event.currentTarget) onHover(event.currentTarget);
       }}
+      onPointerDown={option.onPointerDown}
       onClick={onChoose}
       className={`w-full aria-disabled:cursor-default aria-disabled:opacity-50 ${rowLook} ${isDangerous ? "zq-clr-content-danger focus:zq-clr-background-danger" : "focus:zq-clr-background-accent focus:zq-clr-content-accent aria-expanded:zq-clr-background-accent"}`}
     >

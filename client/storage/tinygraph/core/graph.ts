@@ -101,10 +101,18 @@ export class Graph {
 
   /** Takes away everything that the Zib's document gave the graph. What others know of it stays. */
   clearZib(id: number): { type: number; lost: number[] }[] {
-    const types = new Set<number>([LinkType.PARENT]);
-    this.links.forEachOut(id, (_, type) => types.add(type));
+    const types = this.linkTypesOf(id);
     this.setZibAttributes(id, { kind: plainKind, orderKey: undefined, createdMinutes: 0, updatedMinutes: 0 });
-    return [...types].map((type) => ({ type, lost: this.setLinks(id, type, []).lost }));
+    return types.map((type) => ({ type, lost: this.setLinks(id, type, []).lost }));
+  }
+
+  /** The forward types of the links that the Zib has. */
+  linkTypesOf(id: number): number[] {
+    const types: number[] = this.forest.parent[id] === 0 ? [] : [LinkType.PARENT];
+    this.links.forEachOut(id, (_, type) => {
+      if (!types.includes(type)) types.push(type);
+    });
+    return types;
   }
 
   /** Answers the Zib that the card belonged to before, 0 for none. */

@@ -87,17 +87,10 @@ export class ZibKinds {
   }
 }
 
+/** Only what people may have written needs quotes. */
 function textOf(kind: ZibKind): string {
-  const slotValues = Object.entries(kind.slotValues).sort(([one], [other]) => (one < other ? -1 : 1));
-  return JSON.stringify([
-    kind.type,
-    kind.portalType,
-    kind.hiddenState,
-    kind.viewType,
-    kind.embeddedSearch,
-    kind.marks,
-    kind.powerups,
-    slotValues,
-    kind.representsPowerup,
-  ]);
+  const slots = Object.entries(kind.slotValues);
+  if (slots.length > 1) slots.sort(([one], [other]) => (one < other ? -1 : 1));
+  const codes = `${kind.type},${kind.portalType},${kind.hiddenState},${kind.viewType},${kind.embeddedSearch},${kind.marks}`;
+  return `${codes},${kind.powerups.join()};${kind.representsPowerup && JSON.stringify(kind.representsPowerup)};${slots.length > 0 ? JSON.stringify(slots) : ""}`;
 }

@@ -1,0 +1,18 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+
+interface PlaceToOpen {
+  openInNewTab: boolean;
+  openInNewPane: boolean;
+}
+
+export function placeToOpen({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): PlaceToOpen {
+  return { openInNewTab: ctrlKey || metaKey || button === 1, openInNewPane: shiftKey };
+}
+
+export async function openReferencedNote(zibId: string, options?: PlaceToOpen): Promise<void> {
+  void recordUsage("clickReference");
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  await zib?.goToZib(options);
+}

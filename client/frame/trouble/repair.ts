@@ -1,0 +1,66 @@
+import { ipcRestart } from "#client/runtime/desktop_host.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { serverSync } from "#client/storage/needs.ts";
+import { moveDatabaseAside, rebuildIndexes } from "#client/storage/sqlite/damaged_database.ts";
+import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { readLocalStorage } from "#libs/shared/local_storage.ts";
+import { reloadPage } from "../routes/reload.ts";
+
+/** When somebody last tried to repair. */
+const LAST_REPAIR = "lastDatabaseRepair";
+const HOUR = 3_600_000;
+const LONGEST_QUESTION_MS = 5000;
+
+/** The backend has the notes of this knowledge base, so they can be fetched again. */
+export function isCurrentKnowledgeBaseSynced(): boolean {
+  return serverSync().isConfigured && isUserKnowledgeBase(currentKnowledgeBaseId());
+}
+
+/**
+ * Mends the database of the current knowledge base in place. When that was tried within the last hour, it puts the database
+ * aside, if the backend has everything that is in it. Answers whether something was done; the application then starts anew.
+ */
+export async function repairLocalDatabase(): Promise<boolean> {
+  const lastRepair = Number(readLocalStorage(LAST_REPAIR) ?? 0);
+  localStorage.setItem(LAST_REPAIR, String(Date.now()));
+  try {
+    if (Date.now() - lastRepair > HOUR) {
+      console.log("Attempting repair");
+      await rebuildIndexes(getDatabaseName(currentKnowledgeBaseId()));
+      reloadPage("repairLocalDatabase", { force: true, alsoOtherWindows: true });
+      return true;
+    }
+    if (isCurrentKnowledgeBaseSynced() && !(await mayHaveUnsentChanges())) {
+      console.log("Deleting local database");
+      await startWithoutDatabase();
+      return true;
+    }
+  } catch (error) {
+    console.error("Failed to repair the database", error);
+  }
+  toast.error(translate("Repairing local database failed. Please contact support or load a backup."));
+  return false;
+}
+
+/** Puts the database aside, tells where it is and starts the application again. A failure leaves everything as it was. */
+export async function startWithoutDatabase(): Promise<void> {
+  const file = await moveDatabaseAside(getDatabaseName(currentKnowledgeBaseId()));
+  await confirmUser(translate("The old database was not erased. It is here now: {{file}}", { file }), {
+    title: translate("Kessaro starts again"),
+    acceptButtonLabel: translate("Restart"),
+  });
+  await ipcRestart();
+}
+
+/** A database in trouble may not tell. Then it counts as the only place of what was written last. */
+export async function mayHaveUnsentChanges(): Promise<boolean> {
+  const ask = async () => (await getHeavyWorker()).haveUnsyncedInformation(currentKnowledgeBaseId());
+  const answer = await Promise.race([ask().catch(() => true), sleep(LONGEST_QUESTION_MS)]);
+  return answer !== false;
+}
