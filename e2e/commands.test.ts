@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/commands/default_keys.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 
@@ -55,6 +56,8 @@ test("keys run commands on the line with the caret, and on all selected lines", 
   await expect.poll(lines).toEqual(["open one", "open 1. two"]);
   await press(page, "Shift+ArrowUp", "Shift+ArrowUp", "Control+b", "Control+Shift+h");
   await expect.poll(lines).toEqual(["open Yellow one", "open Yellow 1. two"]);
+  const ground = (element: Element) => getComputedStyle(element).backgroundColor;
+  expect(await page.locator("[data-highlight] > .outline-text").first().evaluate(ground)).toMatch(/\d{2}/);
   await expect.poll(() => page.locator(".outline-text .mark-bold").allTextContents()).toEqual(["one", "two"]);
   await press(page, "Control+b");
   await expect.poll(() => page.locator(".outline-text .mark-bold").count()).toBe(0);
@@ -99,6 +102,7 @@ test("selected words lead to a web address", async () => {
   await expect.poll(() => page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
   await press(page, "End", "!");
   await expect.poll(lines).toEqual(["see here!"]);
+  expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
 });
 
 test("the palette finds commands for the line and for the window", async () => {
@@ -109,6 +113,9 @@ test("the palette finds commands for the line and for the window", async () => {
 });
 
 test("a lecture is written without a pause: nothing is lost, and every word stays where it was typed", async () => {
+  const browser = await page.context().newCDPSession(page);
+  // The browser is behind the keys all the time.
+  await browser.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   await page.keyboard.type("The heart has four chambers::it pumps");
   await page.keyboard.press("Enter");
   await page.keyboard.type("left {{ventricle((which?))}} is thick");
@@ -126,6 +133,7 @@ test("a lecture is written without a pause: nothing is lost, and every word stay
   await page.keyboard.type("Flow in km/h");
   await page.keyboard.press("Enter");
   await page.keyboard.type("$$v$$ and so on");
+  await browser.send("Emulation.setCPUThrottlingRate", { rate: 1 });
   await expect
     .poll(lines)
     .toEqual([
@@ -148,4 +156,46 @@ test("selected words become a reference that still reads the same", async () => 
   await press(page, "Enter", "!");
   await expect.poll(() => page.locator(".reference").allTextContents()).toEqual(["vessel"]);
   await expect.poll(lines).toEqual(["the aorta", "blood leaves by the main vessel!"]);
+});
+
+/** What has keys of its own as soon as it is there. */
+const actionsOfComingFeatures: readonly ShortcutActionId[] = [
+  // The window
+  ...(["QuickAdd", "OpenCreateMenu"] as const),
+  ...(["SwitchToTab10", "CycleTabForward", "CycleTabBackward", "DisableCustomCSS"] as const),
+  ...(["OperatingSystemQuickAdd", "OperatingSystemFocus", "OpenTestRecorder"] as const),
+  // In a browser, where tabs are the browser's
+  ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
+  // Sounds, films, pages and files beside the notes
+  ...(["EmbedAudio", "EmbedVideo", "AddSource", "TurnIntoRightSideImage"] as const),
+  ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
+  ...(["IncreaseLearningPagePlaybackRate", "DecreaseLearningPagePlaybackRate"] as const),
+  ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop", "QueueHighlightKeyInformation"] as const),
+  // Assistants
+  ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
+  // Cards
+  ...(["OpenFlashcardsHome", "OpenEditLaterQueue", "EditSrsData", "QueueTooEarly2", "QueueAddTag"] as const),
+  ...(["QueuePreview", "QueuePracticeBackwards", "QueueDontImport"] as const),
+  // Searches that follow the outline
+  ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
+  ...(["ToggleDefaultDocument"] as const),
+  // Drawings
+  "ImageOcclusionToggleForceRevealOtherClozes",
+  ...(Object.keys(defaultKeysByPlace.canvas) as ShortcutActionId[]),
+];
+
+test("every action can be called by a key, which the user can choose", async () => {
+  await press(page, "F1");
+  await page.getByRole("dialog").locator("[data-test=Bold]").waitFor();
+  const offered = await page
+    .getByRole("dialog")
+    .locator("section [data-test]")
+    .evaluateAll((rows) => (rows as HTMLElement[]).map((row) => row.dataset.test));
+  await press(page, "Escape");
+  const coming: ReadonlySet<string> = new Set(actionsOfComingFeatures);
+  expect(shortcutActionIds.filter((action) => !offered.includes(action) && !coming.has(action))).toEqual([]);
+  expect(
+    offered.filter((action) => coming.has(action!)),
+    "no longer coming, but there",
+  ).toEqual([]);
 });

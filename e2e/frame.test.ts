@@ -101,6 +101,19 @@ test("the caret goes with its note into a pane beside, and back out of it", asyn
   await page.getByRole("button", { name: "Close pane" }).last().click({ force: true });
 });
 
+test("a tab gets a title of its own while the caret waits in the text", async () => {
+  const page = await application.window();
+  await page.locator("main").getByText("Ribosomes").click();
+  await page.getByRole("tab", { selected: true }).dblclick();
+  await page.keyboard.type("Exam");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => tabTitles(page)).toContain("Exam");
+  expect(await page.locator(".outline-text").allTextContents()).toContain("Ribosomes");
+  await page.getByRole("tab", { name: "Exam" }).dblclick();
+  await page.getByRole("button", { name: "Remove custom title" }).click();
+  await page.keyboard.press("Escape");
+});
+
 test("a document that cannot be drawn leaves the rest of the window in use", async () => {
   const page = await application.window();
   await page.evaluate(async () => {

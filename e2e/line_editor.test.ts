@@ -281,7 +281,7 @@ test("what something else changed in the element is dropped, and typing goes on"
   expect(await shownText()).toBe("abcdy");
 });
 
-test.each<[name: string, text: RichText, caret: number, typed: string, after: RichText]>([
+test.each<[name: string, text: RichText, caret: number | [number, number], typed: string, after: RichText]>([
   [
     "a cloze and its hint",
     ["say "],
@@ -290,6 +290,7 @@ test.each<[name: string, text: RichText, caret: number, typed: string, after: Ri
     ["say ", cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }],
   ],
   ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
+  ["a cloze of selected words", ["say hola"], [4, 8], "{{ there", ["say ", cloze("hola"), " there"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
   ["one delimiter only", [], 0, "a::b>>c", ["a", { i: "s" }, "b>>c"]],
   ["the bullet of a line without one", [], 0, "- a", ["a"]],

@@ -57,3 +57,33 @@ test("undo and redo put the caret where it was", async () => {
   await press(page, "!");
   await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
 });
+
+test("after a restart portals and tags are filled, and a document shows who refers to it", async () => {
+  const type = async (text: string) => {
+    await press(page, text);
+    // Until the list of notes is there.
+    await page.waitForTimeout(800);
+    await press(page, "Enter");
+  };
+  await page.locator("[data-sidebar-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await press(page, "lab notes", "Enter", "tagged ");
+  await type("##Organelle");
+  await press(page, "Enter", "about ");
+  await type("[[cells");
+  await press(page, "Enter");
+  await type("((three");
+  await page.waitForTimeout(3000);
+  await application.restart();
+  page = await application.window();
+  await page.getByText("lab notes").first().click();
+  await expect.poll(() => page.locator(".outline-portal .outline-text").allTextContents()).toEqual(["three"]);
+  expect(await page.locator(".outline-tag").allTextContents()).toEqual(["Organelle"]);
+
+  await page.getByText("cells").first().click();
+  const backlink = page.locator("[data-test=Backlinks] .outline-text");
+  await backlink.click();
+  await press(page, "End", "!");
+  await page.locator("[data-test=Backlinks] .outline-portal-origin").click();
+  await expect.poll(() => page.locator(".outline-text", { hasText: "about cells!" }).count()).toBe(1);
+});

@@ -24,7 +24,7 @@ beforeEach(async () => {
 const lines = () =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
+      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF⋯]/g, "");
       return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
     }),
   );

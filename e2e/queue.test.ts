@@ -3,6 +3,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 
+const DAY_MS = 86_400_000;
+
 let application: Application;
 beforeAll(async () => {
   application = await Application.start();
@@ -71,5 +73,26 @@ test("a document is practised from its own page, and a card is rewritten on the 
   await page.getByText("Done: one card").waitFor();
   await page.getByRole("button", { name: "Back to the document" }).click();
   await page.locator("main").getByText("Mitochondria, mostly").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("days later the cards are due again, and two windows that practise agree", async () => {
+  await application.startAgain();
+  const windows = [await application.window(), await application.window(1)];
+  for (const page of windows) {
+    await page.clock.setFixedTime(Date.now() + 10 * DAY_MS);
+    await page.locator("aside").getByText("All notes").click();
+    await openFlashcards(page);
+    await card(page).waitFor();
+    await page.getByText("0 of 3 today").waitFor();
+  }
+  await press(windows[0], "Space", "3");
+  for (const page of windows) {
+    await page.getByText("1 of 3 today").waitFor();
+    await page.getByRole("button", { name: "Flashcards 2" }).waitFor();
+  }
+  await press(windows[1], "Space", "3", "Space", "3");
+  for (const page of windows) await page.getByText("The next card comes in").waitFor();
+  await windows[1].close();
   expect(application.pageErrors).toEqual([]);
 });

@@ -316,7 +316,7 @@ test("the window survives a crash of its page and of the whole browser", async (
   await expect.poll(() => main.processes(), { timeout: 10_000 }).toEqual([]);
 });
 
-test("a page that has something to write interrupts the quitting", async () => {
+test("a page that has something to write interrupts a restart, which then goes on", async () => {
   const main = await MainProcess.open();
   const page = await main.page();
   await main.run((shell) => {
@@ -334,11 +334,12 @@ test("a page that has something to write interrupts the quitting", async () => {
       kessaroShell.send("written");
     });
   });
-  await main.run((shell) => shell.app.quit());
+  await main.run((shell) => shell.app.restart());
   await sleep(500);
   expect(await page.title()).toBe("Page");
   await main.run(() => kept.window.send("write"));
   expect(await main.ended()).toBe(0);
+  await expect.poll(() => existsSync(path.join(main.userDataFolder, "relaunched"))).toBe(true);
 });
 
 test("a later start hands over its arguments, and a new one gets the place after a relaunch", async () => {

@@ -14,6 +14,7 @@ const shell = createShell({
   packaged: false,
   userDataFolder,
   resourcesFolder: import.meta.dirname,
+  iconFile: "",
   command: ["touch", path.join(userDataFolder, "relaunched")],
 });
 

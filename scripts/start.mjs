@@ -1,11 +1,15 @@
 // `npm start` and, with --dev, `npm run dev`.
 import { spawn } from "node:child_process";
 import path from "node:path";
-import { prepare, root, runScript } from "./prepare.mjs";
+import { prepare, root, runScript, SetupProblem } from "./prepare.mjs";
 
 await runScript(async () => {
   const words = process.argv.slice(2);
   const development = words.includes("--dev");
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (!DISPLAY && !WAYLAND_DISPLAY) {
+    throw new SetupProblem("There is no display here. Please start Kessaro from a desktop session.");
+  }
   prepare();
   const environment = { ...process.env };
   if (development) environment.KESSARO_DEV_SERVER = await startPageServer();

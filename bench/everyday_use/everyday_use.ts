@@ -2,6 +2,7 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Application } from "../../e2e/application.ts";
 import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
 import { type BenchRun, median, percentile95, type Result } from "../measurement.ts";
@@ -13,6 +14,7 @@ const SIZES = [10_000, 100_000, 1_000_000];
 const ALMOST_EMPTY = 10;
 const SECOND_START_MS = 3000;
 const SEARCH_MS = 50;
+const CHOOSING_MS = 100;
 const GRAPH_MB_OF_A_MILLION = 200;
 const FRAME_MS = 1000 / 60;
 const FIRST_START_TIMEOUT_MS = 30 * 60_000;
@@ -48,6 +50,7 @@ function toResults(notes: number, day: Day, small: Day): Result[] {
     time("from a key to the disk", day.keyToDisk, small.keyToDisk),
     time("search, first results of a key", median(day.search), median(small.search), SEARCH_MS),
     time("search, 95 of 100 keys", percentile95(day.search), percentile95(small.search), SEARCH_MS),
+    time("choosing the cards of the day", median(day.choosing), median(small.choosing), CHOOSING_MS),
     time("to the first card of the day", day.firstCard, small.firstCard),
     time("an answer, to the next card", median(day.answers), day.emptyKey, day.emptyKey + FRAME_MS),
     time("an answer, to the disk", day.answerToDisk, small.answerToDisk, 1000),
@@ -84,6 +87,7 @@ async function use(run: BenchRun, knowledgeBase: GeneratedKnowledgeBase) {
     await sleep(10_000);
     const { page, took } = await start();
     const opening = await openDocument(page, longDocuments[1]!.name);
+    await page.locator(".outline-text").first().click();
     const keyToDisk = await timeToDisk(page, database, "quanta", () => page.keyboard.press("x"));
     const search = await searchAsYouType(page);
     const practice = await practise(page, database);
@@ -154,11 +158,24 @@ async function practise(page: Page, database: Database.Database) {
   await page.evaluate(startChangeClock, ".queue-card");
   for (let i = 0; i < ANSWERS; i++) await answer(page);
   return {
+    choosing: await page.evaluate(chooseCards),
     firstCard,
     answerToDisk,
     answers: await page.evaluate(() => changeTimes),
     emptyKey: await timeEmptyKey(page),
   };
+}
+
+/** As the queue does when it opens. */
+async function chooseCards(): Promise<number[]> {
+  const { graph } = globalThis as unknown as { graph(): TinyGraph };
+  const times: number[] = [];
+  for (let i = 0; i < 5; i++) {
+    const startedAt = performance.now();
+    await graph().todaysCards(250, "mix", "mix", false);
+    times.push(performance.now() - startedAt);
+  }
+  return times;
 }
 
 /** Shows the back of the card, and says that it was known. */

@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import path from "node:path";
 import type { Database } from "better-sqlite3";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
@@ -49,6 +50,7 @@ export async function generateKnowledgeBase(homeFolder: string, count: number): 
       type: "local",
       directory: folder,
     });
+    mkdirSync(folder, { recursive: true });
     await makeTables(databases, name);
     const notebook = new Notebook(new Random(count), id, count, Date.now() - DAY_MS);
     const counts = writeNotes(databases.getDb(name), notebook);

@@ -1,6 +1,7 @@
 import type { RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
 import type { LineEditorInputs } from "./line/line_inputs.ts";
+import type { TypingShortcutInputs } from "./line/typing_shortcuts.ts";
 import { basicCommandKeys } from "./outline/basic_command_keys.ts";
 import type { HierarchyEditorTreeController } from "./outline/controller.ts";
 import type { EditorTreeNode } from "./outline/editor_tree_node.ts";
@@ -52,4 +53,7 @@ export const outlineLinePlugins = service<{
 export const outlineSettings = service<{
   /** Enter leaves a text whole, only Alt+Enter splits it. */
   splitsOnlyWithAlt(): boolean;
-}>("outlineSettings", { splitsOnlyWithAlt: () => false });
+  /** Lines that are moved out take along those that followed them. */
+  outdentsWithFollowing(): boolean;
+  clozeSigns?: Pick<TypingShortcutInputs, "usesBracketForCloze" | "isBracketForTags">;
+}>("outlineSettings", { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => false });

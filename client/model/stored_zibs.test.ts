@@ -118,7 +118,8 @@ test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)
     if (random(5) === 0) await undoHistory.undo();
     if (random(9) === 0) await undoHistory.redo();
     if (live().length < 8) for (let n = 0; n < 10; n++) await createZib("userA", { key: [`k${i}.${n}`] });
-    const lost = live().filter((zib) => zib.parent && !collection.findOne(zib.parent));
+    // Parents that form a circle are out of sight too.
+    const lost = live().filter((zib) => zib.getAncestors()[0]!.parent);
     expect([i, lost.map((zib) => zib.key)]).toEqual([i, []]);
   }
   await flush();

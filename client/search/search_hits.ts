@@ -38,3 +38,18 @@ export interface FullTextSearchHit {
   a?: { aliasId: string; text: RichText } | null;
   cost?: number;
 }
+
+/** A note that was not searched for, as a list of hits shows it. */
+export function hitOf(zib: ZibObject): ZibHit {
+  return {
+    type: "zib",
+    zibId: zib._id,
+    text: zib.getKeyAsString(),
+    valueText: "",
+    path: [],
+    zibType: zib.type!,
+    isDocument: zib.isTaggedAsDocument(),
+    isFolder: zib.isFolder(),
+    cost: 0,
+  };
+}

@@ -54,13 +54,6 @@ export class LookupSession<Hit> {
   }
 }
 
-export class SearchSession extends LookupSession<SearchHit> {
-  constructor(options: SearchOptions = {}) {
-    super((query) => searchWhileTyping(query, options));
-    keepIndexCurrent(options.knowledgeBaseId);
-  }
-}
-
 /** Without waiting for notes that the index does not hold yet. */
 export function searchWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
   return searchRows(query, { prepareCache: async () => {}, ...options });

@@ -14,6 +14,7 @@ export const editingSettings = {
   doubleSlashCommandTrigger: choice("doubleSlashCommandTrigger"),
   swapRefAndTag: choice("swapRefAndTag"),
   useBracketForCloze: choice("useBracketForCloze"),
+  insertEmojisAsReferences: choice("insertEmojisAsReferences"),
 };
 
 function choice(key: string, defaultValue = false) {

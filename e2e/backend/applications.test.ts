@@ -80,13 +80,13 @@ test("two applications that write to the same notes, one of them offline, end wi
   await here.page.waitForTimeout(1500);
   await press(here.page, "shared notes", "Enter", "one", "Enter", "two", "Enter", "three");
   for (const { page } of devices) await page.locator("aside").getByText("shared notes").click({ timeout: 30_000 });
-  await expect.poll(() => lines(there)).toEqual(["one", "two", "three"]);
+  await expect.poll(() => lines(there), { timeout: 30_000 }).toEqual(["one", "two", "three"]);
 
   there.cable.cut();
   await writeAtTheEnd(here, "one", " from here");
   await writeAtTheEnd(here, "three", "Enter", "four", "Tab");
   await writeAtTheEnd(there, "two", " from there", "Enter", "between");
-  await there.page.waitForTimeout(4000);
+  await there.page.getByRole("button", { name: "Not connected" }).waitFor();
   expect(await lines(here)).toEqual(["onefromhere", "two", "three", "four"]);
   // What was written offline survives that the application is killed.
   await there.application.restart({ env: { KESSARO_BACKEND: there.cable.url } });
@@ -97,7 +97,10 @@ test("two applications that write to the same notes, one of them offline, end wi
   for (const device of devices) await expect.poll(() => lines(device), { timeout: 60_000 }).toEqual(merged);
   await vi.waitFor(() => expect(storedNotes(there)).toEqual(storedNotes(here)), { timeout: 30_000 });
   expect(storedNotes(here)).toHaveLength(6);
-  for (const { application } of devices) expect(application.pageErrors).toEqual([]);
+  for (const { application, page } of devices) {
+    await page.getByRole("button", { name: "Everything is synced" }).waitFor();
+    expect(application.pageErrors).toEqual([]);
+  }
 });
 
 test("a device whose database was put aside gets its notes again", async () => {

@@ -189,3 +189,19 @@ test("once the first exchange is over, an edit leaves about two seconds after it
   await mine.insert({ _id: "a", text: "typed" });
   await vi.waitFor(() => expect(theirs.findOne("a")).toMatchObject({ text: "typed" }), { timeout: 6000 });
 });
+
+test("an edit that is made during a long first exchange follows soon", async () => {
+  const here = await open(0);
+  const notes = here.notes("meanwhile");
+  await notes.insert({ _id: "a", text: "first" });
+  let hasRefused = false;
+  backend.trouble = ({ sent }) => {
+    if (sent === 0 || hasRefused) return undefined;
+    hasRefused = true;
+    void notes.update("a", { $set: { text: "second" } });
+    return "refuse";
+  };
+  await here.sync.syncAll("test");
+  const sentText = () => backend.documentsOf("userA", "meanwhile").storedById.get("a")?.state.doc.text;
+  await vi.waitFor(() => expect(sentText()).toBe("second"), { timeout: 6000 });
+});

@@ -26,6 +26,7 @@ const shell = createShell({
   // Development keeps away from the settings that somebody works with.
   userDataFolder: path.resolve(KESSARO_DEV_SERVER ? `${userDataFolder}-dev` : userDataFolder),
   resourcesFolder: programFolder,
+  iconFile: path.join(programFolder, "page", "icon.svg"),
   developmentServer: KESSARO_DEV_SERVER,
   command: KESSARO_PROGRAM_FILE ? [KESSARO_PROGRAM_FILE] : undefined,
 });

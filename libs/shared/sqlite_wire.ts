@@ -167,6 +167,9 @@ export type SqliteBackupStage = (typeof SQLITE_BACKUP_STAGES)[number];
 export const PORT_RECEIVED = "port-received";
 export const PORT_PREFIX = "port-";
 
+/** Begins the failure of a query to a knowledge base whose folder was moved, or lies on a disk that is not connected. Its path follows in quotes. */
+export const FOLDER_MISSING = "The folder of this knowledge base is missing: ";
+
 /** What the server tells the main process over their channel as JSON text, besides its port. */
 export type SqliteServerMessage =
   { type: "error-toast"; message: string } | { type: "sqlite-backup-stage"; stage: SqliteBackupStage };

@@ -7,7 +7,7 @@ import type { ShellOptions } from "./shell.ts";
 /** Makes the application the system's handler of a scheme, by a desktop entry of the user's own. */
 export async function claimScheme(
   scheme: string,
-  { name, title }: Pick<ShellOptions, "name" | "title">,
+  { name, title, iconFile }: Pick<ShellOptions, "name" | "title" | "iconFile">,
   command: string[],
 ): Promise<boolean> {
   if (process.platform !== "linux") return false;
@@ -17,6 +17,7 @@ export async function claimScheme(
 Type=Application
 Name=${title}
 Exec=${command.map(quote).join(" ")} %u
+Icon=${iconFile}
 Terminal=false
 Categories=Office;
 StartupWMClass=${name}

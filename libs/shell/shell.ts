@@ -25,6 +25,8 @@ export interface ShellOptions {
   userDataFolder: string;
   /** The folder of the application's own files. */
   resourcesFolder: string;
+  /** The picture that stands for the application. */
+  iconFile: string;
   /** Address of a development server whose pages are treated as the application's own. */
   developmentServer?: string;
   /** Command line that starts the application again. Default: this process's own. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -35,6 +35,13 @@ test.each([
   ["kessaro-local-1", "Cannot open local knowledge base: kessaro-local-1 Error: no such table: local_stored_data"],
 ])("no folder for %j", (name, message) => {
   expect(() => databases.getDbFilePath(name)).toThrow(message);
+});
+
+test("a knowledge base whose folder was moved away is not made anew", () => {
+  databases.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
+  const folder = path.join(root, "kessaro-local-1");
+  expect(() => databases.getDb("kessaro-local-1")).toThrow(`is missing: "${folder}"`);
+  expect(existsSync(folder)).toBe(false);
 });
 
 test("a closed database opens anew, but not once the server ends", () => {

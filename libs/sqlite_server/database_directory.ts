@@ -1,12 +1,14 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
+import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
 import { nativeOperations } from "./native_operations.ts";
 
 const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
+const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
 
 interface OpenDatabase {
   connection: Database.Database;
@@ -18,7 +20,8 @@ export class SQLiteDatabaseDirectory {
   private readonly openDatabases = new Map<string, OpenDatabase>();
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
-  private isClosed = false;
+  /** For good. */
+  isClosed = false;
 
   /** `rootFolder` holds one folder for each database. */
   constructor(private readonly rootFolder: string) {}
@@ -38,7 +41,7 @@ export class SQLiteDatabaseDirectory {
   /** The folder of the database: its own beneath the root, or the one that the user chose for a local knowledge base. */
   getDatabasePath(name: string): string {
     if (!name) throw new Error("DatabaseName could not be undefined");
-    if (name.startsWith("kessaro-local")) {
+    if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) {
       const chosen = this.findLocalKnowledgeBaseFolder(name);
       if (chosen) return chosen;
     }
@@ -101,7 +104,11 @@ export class SQLiteDatabaseDirectory {
     if (database) return database;
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
-    const connection = openConnection(this.getDbFilePath(name));
+    const folder = this.getDatabasePath(name);
+    // A knowledge base on this computer is made with its folder. One that is gone was moved, or its disk is not connected: an
+    // empty database in its place would look as if all notes were lost.
+    if (name.startsWith(LOCAL_KNOWLEDGE_BASE) && !existsSync(folder)) throw new Error(`${FOLDER_MISSING}"${folder}"`);
+    const connection = openConnection(path.join(folder, SQLITE_DB_NAME));
     const opened = { connection, runner: new QueryRunner(name, nativeOperations(connection)) };
     this.openDatabases.set(name, opened);
     return opened;

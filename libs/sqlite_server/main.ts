@@ -36,6 +36,8 @@ function shutDown(reason: string): void {
 process.on("disconnect", () => shutDown("disconnected from parent"));
 process.on("exit", () => shutDown("exit"));
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shutDown(signal));
+// The parent may have gone while this program was loading, when nobody listened yet.
+if (process.connected === false) shutDown("disconnected from parent");
 
 const server = createServer(
   createServerApp({

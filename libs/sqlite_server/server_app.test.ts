@@ -117,5 +117,6 @@ test("a server whose parent is gone closes its databases and ends", async () => 
   const name = await createDatabase();
   await server.abandon();
   expect(readdirSync(path.join(server.homeFolder, "kessaro", name))).toEqual(["kessaro.db"]);
+  await server.abandonAtItsStart();
   await server.restart();
 });

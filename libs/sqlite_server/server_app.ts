@@ -26,6 +26,8 @@ interface ServerAppOptions {
 export function createServerApp(options: ServerAppOptions): Express {
   const { authToken, databases, commands, reports, showDiagnosticErrors } = options;
   const app = express().disable("etag").disable("x-powered-by");
+  // A page whose connection breaks waits for the next server. An answer would tell it that its queries have failed.
+  app.use((request, _response, next) => (databases.isClosed ? void request.socket.destroy() : next()));
   // Browsers ask for permission before each request, and without the token, unless they may remember the answer.
   app.use(cors({ maxAge: 7200 }));
   app.use(requireToken(authToken));

@@ -42,12 +42,7 @@ export class TestServer {
 
   async restart(): Promise<void> {
     await this.kill();
-    const output = process.env.KESSARO_TEST_LOG ? "inherit" : "ignore";
-    const child = fork(this.program, [this.homeFolder, "test-session", "0.0.0", "true"], {
-      env: { ...process.env, AUTH_TOKEN: this.authToken },
-      stdio: ["ignore", output, output, "ipc"],
-    });
-    this.process = child;
+    const child = this.spawn();
     this.port = await new Promise((resolve, reject) => {
       child.on("exit", (code) =>
         reject(new Error(`The SQLite server ended with code ${code} (KESSARO_TEST_LOG=1 shows why)`)),
@@ -60,6 +55,15 @@ export class TestServer {
     });
   }
 
+  private spawn(): ChildProcess {
+    const output = process.env.KESSARO_TEST_LOG ? "inherit" : "ignore";
+    this.process = fork(this.program, [this.homeFolder, "test-session", "0.0.0", "true"], {
+      env: { ...process.env, AUTH_TOKEN: this.authToken },
+      stdio: ["ignore", output, output, "ipc"],
+    });
+    return this.process;
+  }
+
   /** Ends it at once, as a crash would. */
   kill(): Promise<void> {
     return this.end((child) => child.kill("SIGKILL"));
@@ -68,6 +72,13 @@ export class TestServer {
   /** Lets it end by itself, as when the main process is gone. */
   abandon(): Promise<void> {
     return this.end((child) => child.disconnect());
+  }
+
+  /** The same while it has not even loaded. */
+  async abandonAtItsStart(): Promise<void> {
+    await this.kill();
+    this.spawn();
+    await this.abandon();
   }
 
   private async end(how: (child: ChildProcess) => void): Promise<void> {

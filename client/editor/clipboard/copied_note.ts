@@ -6,8 +6,12 @@ import { linkToNote, noteOfLink } from "../references/note_links.ts";
 /** Carries the id of a copied note, behind the sign of a reference to it. */
 export const COPIED_NOTE = "application/zib-id";
 
+/** The note that was copied just now. Until the next key, the line that is clicked says how to paste it. */
+export const waitingNote: { zibId?: string } = {};
+
 /** A caret without a selection copies its line: pasted elsewhere, it becomes a reference. */
 export function copyNote(zibId: string, text: string, data: DataTransfer): void {
+  waitingNote.zibId = zibId;
   data.setData(COPIED_NOTE, `[[.${zibId}`);
   data.setData("text/plain", text);
   data.setData("text/html", noteAsHtml(zibId, text));

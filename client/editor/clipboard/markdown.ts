@@ -270,8 +270,7 @@ export function markedText(text: string, marks: RichTextMarks): RichTextItem {
   return Object.keys(marks).length === 0 ? text : { i: RichTextElementKind.TEXT, text, ...marks };
 }
 
-/** Never an address that runs something. */
-/** How a text is marked that leads to a page, or to a note of this knowledge base. */
+/** How a text is marked that leads to a page, or to a note of this knowledge base. Never an address that runs something. */
 export function linkMarks(target: string): RichTextMarks | undefined {
   const zibId = noteOfLink(target);
   if (zibId) return { [RichTextMark.INLINE_LINK]: zibId };

@@ -1,11 +1,13 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { deleteNode } from "../line/transforms.ts";
 import { isInCode } from "../line/typing_shortcuts.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import { copiedPortalId, copiedTagId, copiedZibId } from "./copied_note.ts";
+import { copiedPortalId, copiedTagId, copiedZibId, waitingNote } from "./copied_note.ts";
 
 /** Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. */
 export function notePasting(
@@ -35,6 +37,11 @@ export function notePasting(
       if (path >= 0) deleteNode(line.core, path);
       void addPortal(zibId);
     };
+    const isWaiting = waitingNote.zibId !== undefined && waitingNote.zibId !== node.zibId;
+    if (isWaiting) line.element.dataset.hint = translate("{{keys}} to paste", { keys: keysToText("Mod+V") });
+    const endHint = () => {
+      delete line.element.dataset.hint;
+    };
     return {
       pasteData(paste) {
         const zibId = copiedZibId(paste);
@@ -57,13 +64,18 @@ export function notePasting(
         return true;
       },
       onKeyDown(event) {
+        endHint();
+        waitingNote.zibId = undefined;
         if (!pastedId || ["Shift", "Control", "Alt", "Meta"].includes(event.key)) return false;
         if (event.key === "Tab") turnIntoPortal();
         else close();
         // Any other key does what it does without the choice.
         return event.key === "Tab" || event.key === "Escape";
       },
-      onBlur: close,
+      onBlur() {
+        endHint();
+        close();
+      },
     };
   };
 }

@@ -1,10 +1,12 @@
 import { openCommandPalette } from "../menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { CommandAction } from "./command_action.ts";
 import { CommandLookup } from "./command_lookup.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
 import type { ShortcutActionId } from "./default_keys.ts";
 import { actionsForKey } from "./key_bindings.ts";
 import { usableAction } from "./slash_command_controller.ts";
+import { unlistedActions } from "./unlisted_actions.ts";
 
 /** Runs the commands of lines and of the window by the user's keys. */
 export const commandKeysOfTable = {
@@ -17,9 +19,8 @@ export const commandKeysOfTable = {
       openCommandPalette(lookup);
       return true;
     }
-    const ids = actions.flatMap((action) => idByKeycode.get(action) ?? []);
-    for (const id of ids) {
-      const action = usableAction(id, lookup);
+    for (const id of actions) {
+      const action = actionOfKey(id, lookup);
       if (!action) continue;
       void action.run(lookup, event);
       return true;
@@ -27,6 +28,13 @@ export const commandKeysOfTable = {
     return false;
   },
 };
+
+function actionOfKey(id: ShortcutActionId, lookup: CommandLookup): CommandAction | undefined {
+  const command = idByKeycode.get(id);
+  if (command) return usableAction(command, lookup);
+  const action = unlistedActions[id];
+  return action?.isOffered?.(lookup) === false ? undefined : action;
+}
 
 const paletteActions: ReadonlySet<ShortcutActionId> = new Set([
   "OpenOmnibarSlashCommands",

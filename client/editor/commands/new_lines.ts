@@ -39,6 +39,8 @@ export async function addOptions(lookup: CommandLookup): Promise<void> {
       await findZib(option.zibId)?.setIsMultipleChoiceCorrectAnswerCardItem(i === 0);
     }
   });
+  // They are numbered now because of what their parent is.
+  lookup.outline!.display?.redraw(options);
 }
 
 /** In place of an empty line, else below this one. The user goes on below it. */

@@ -47,8 +47,31 @@ const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice"]);
 /** Actions with keys that are no commands. Several have a second key beside the first. */
 const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId]?: string }>> = {
   General: { OpenOmnibarSlashCommands: "Commands", OpenCommandOmnibarSecondary: "Commands (second key)" },
-  "Panes & Tabs": { SwitchToNextTab: "Next Tab", SwitchToPreviousTab: "Previous Tab" },
-  Insert: { ToggleLatexBlockMode: "Formula on a Line of Its Own" },
+  "Panes & Tabs": {
+    SwitchToNextTab: "Next Tab",
+    SwitchToPreviousTab: "Previous Tab",
+    SwitchToTab1: "First Tab",
+    SwitchToTab2: "Second Tab",
+    SwitchToTab3: "Third Tab",
+    SwitchToTab4: "Fourth Tab",
+    SwitchToTab5: "Fifth Tab",
+    SwitchToTab6: "Sixth Tab",
+    SwitchToTab7: "Seventh Tab",
+    SwitchToTab8: "Eighth Tab",
+    SwitchToTab9: "Ninth Tab",
+  },
+  Insert: {
+    AddLineBreak: "Line Break",
+    InsertPortal: "Portal (second key)",
+    InsertTag: "Tag at the Caret",
+    ToggleLatexBlockMode: "Formula on a Line of Its Own",
+  },
+  Flashcards: {
+    ClozeText: "Cloze (second key)",
+    PracticeWithSRS: "Practise What Is Due in the Document",
+    PracticeAll: "Practise the Whole Document",
+    PracticeInOrder: "Practise the Document in Order",
+  },
   Practice: {
     QueueDontKnowIt: "Again",
     QueueDontKnowIt2: "Again (second key)",
@@ -61,6 +84,16 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueTooEarly: "Too Early",
     QueueSkip: "Skip",
     QueueGoBackCard: "Back to the Last Card",
+    QueueEditNow: "Edit",
+    QueueEditLater: "Edit Later",
+    QueueEditLaterWithMessage: "Edit Later, With a Note",
+    QueueGoToZib: "Open in Its Document",
+    QueueViewMetadata: "Information",
+    QueueViewAncestors: "Where It Stands",
+    QueuePractice: "Don't Practise This Card",
+    QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
+    QueueCheckMultipleChoiceAnswer: "Check a Choice",
+    QueueListCardForgotAll: "Forgot the Whole List",
   },
 };
 

@@ -47,6 +47,7 @@ export const textActions: CommandActions = {
   portal: openLookup(() => "(("),
   childPortal: openLookup(() => "((", { isForChild: true }),
   date: openLookup(() => "!!"),
+  emoji: openLookup(() => "%%"),
   link: { run: ({ line }) => openLinkPopup(line!) },
   latex: { run: ({ line }) => insertFormula(line!) },
   selectionToReference: {
@@ -84,7 +85,7 @@ function insertCardHint({ outline, nodes: [node], line }: CommandLookup): void {
 }
 
 /** As if the characters had been typed. */
-function openLookup(trigger: () => string, purpose?: LookupPurpose): CommandAction {
+export function openLookup(trigger: () => string, purpose?: LookupPurpose): CommandAction {
   const lookupOf = ({ line }: CommandLookup) => line?.plugins.find((plugin) => plugin instanceof InlineLookup);
   return {
     isOffered: (lookup) => lookupOf(lookup) !== undefined,

@@ -72,11 +72,13 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     if (isEmpty) deleteNode(line.core, path);
     line.focus();
   };
+  let hide: (() => void) | undefined;
   const isOpening: OpeningFormula = {
     line,
     typed: "",
     finish() {
       opening = undefined;
+      hide?.();
       change(readSource(isOpening.typed));
       leave(1);
     },
@@ -89,7 +91,7 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     opening = undefined;
     return;
   }
-  showFormulaPopup({
+  hide = showFormulaPopup({
     anchor: line.element.children[pathOf()],
     formula,
     takeTyped() {

@@ -25,13 +25,16 @@ interface FormulaPopupOptions {
 
 let root: Root | undefined;
 
-export function showFormulaPopup(options: FormulaPopupOptions): void {
+/** Answers a function that takes it away again, also before it is there. */
+export function showFormulaPopup(options: FormulaPopupOptions): () => void {
   root ??= createRoot(document.createElement("div"));
+  const hide = () => root!.render(null);
   const leave = (direction: 1 | -1) => {
-    root!.render(null);
+    hide();
     options.leave(direction);
   };
   root.render(<FormulaPopup {...options} leave={leave} />);
+  return hide;
 }
 
 function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave }: FormulaPopupOptions): ReactElement {

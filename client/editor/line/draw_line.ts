@@ -1,12 +1,12 @@
 import { dequal } from "dequal";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import type { ItemDrawing } from "../needs.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
 import { drawVoidItem } from "./item_drawings.ts";
 import { isTextItem, type LinearItem, type TextItem, type VoidItem } from "./items.ts";
 import "./line.css";
 import { normalizeText } from "./normalize_text.ts";
-import { drawTextMarks } from "./text_marks.ts";
+import { drawTextMarks, isInlineCodeBoundary } from "./text_marks.ts";
 
 /**
  * Shows a text in an element, without an editor. An editor mounted on the same element takes over what stands there:
@@ -56,6 +56,11 @@ export function drawItems(line: HTMLElement, items: readonly LinearItem[], richT
     elementsById.delete(item.elementId);
     const element = found ?? createItemElement(item);
     drawItem(element, item, fillerFor(items, path));
+    if (isTextItem(item) && item[RichTextMark.INLINE_CODE]) {
+      const marksAt = (at: number) => (isTextItem(items[at]) ? items[at] : undefined);
+      element.classList.toggle("goes-on-before", !isInlineCodeBoundary(item, marksAt(path - 1)));
+      element.classList.toggle("goes-on-after", !isInlineCodeBoundary(item, marksAt(path + 1)));
+    }
     if (element === next) next = next.nextSibling;
     else line.insertBefore(element, next);
   }

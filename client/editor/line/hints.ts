@@ -1,18 +1,13 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../needs.ts";
+import { hintMarks } from "./hint_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, textItem } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
 import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
 import { insertNode } from "./transforms.ts";
 
-export const hintMarks = [
-  RichTextMark.CLOZE_HINT,
-  RichTextMark.CARD_HINT_FRONT,
-  RichTextMark.CARD_HINT_BACK,
-  RichTextMark.MULTILINE_CARD_HINT,
-] as const;
 type HintMark = (typeof hintMarks)[number];
 
 /** A cloze in the line: its first and last item. A hint stands right after the last. */

@@ -97,6 +97,23 @@ export class InlineLookup implements LineEditorPlugin {
     return true;
   }
 
+  /** Whoever deletes the whole query wants to write another one. The next Backspace then ends the lookup. */
+  onBeforeInput({ inputType }: InputEvent): boolean {
+    const item = this.openItem();
+    const { selection, text } = this.line.core;
+    if (!item || item.workInProgressSlashCommand || !selection?.isCollapsed()) return false;
+    const path = text.indexOf(item);
+    const query = withoutPlaceholder(item.text);
+    const rest =
+      inputType === "deleteWordBackward" ? /^\S+\s*$/ : inputType === "deleteContentBackward" ? /^.$/su : undefined;
+    if (!rest?.test(query) || selection.anchor.path !== path || selection.anchor.offset < item.text.length)
+      return false;
+    this.line.core.setText(text.with(path, { ...item, text: EMPTY_ITEM_PLACEHOLDER }), {
+      selection: new LinearEditorSelection({ path, offset: 1 }),
+    });
+    return true;
+  }
+
   onKeyDown(event: KeyboardEvent): boolean {
     if (!this.open) return false;
     if (event.key !== "Escape") return this.popup.onKeyDown(event);

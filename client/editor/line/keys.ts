@@ -1,15 +1,23 @@
 import { isTextItem, itemLength } from "./items.ts";
 import type { LineEditor } from "./line_editor.ts";
+import { dropEmptyMarks } from "./marks.ts";
 import { MoveUnit } from "./move_units.ts";
 import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
 
 const arrows = { ArrowUp: "up", ArrowDown: "down", ArrowLeft: "left", ArrowRight: "right" } as const;
 
+const leavesPlace: ReadonlySet<string> = new Set([
+  ...["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight", "Home", "End", "PageUp", "PageDown"],
+  ...["Backspace", "Delete", "Enter"],
+]);
+
 export function handleKeyDown(line: LineEditor, event: KeyboardEvent): void {
   // 229: the input method has taken this key, also the one that ends its composition.
   if (event.isComposing || event.keyCode === 229) return;
-  const browserSelection = line.captureSelection();
+  line.captureSelection();
+  if (leavesPlace.has(event.key)) dropEmptyMarks(line.core, { keepsCaretItem: false });
+  const browserSelection = line.core.selection;
   const isCombination = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState("AltGraph");
   if (isCombination) line.inputs.forceClearSurroundingCaches?.();
   const pressed = { key: event.key.toLowerCase(), browserSelection };

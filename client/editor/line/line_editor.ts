@@ -11,6 +11,7 @@ import { LineHistory } from "./line_history.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "./line_inputs.ts";
 import { LineView } from "./line_view.ts";
 import { LinearEditor } from "./linear_editor.ts";
+import { dropEmptyMarks } from "./marks.ts";
 import { keepKnownItems, normalizeText } from "./normalize_text.ts";
 import { endOfText } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
@@ -183,6 +184,7 @@ export class LineEditor {
 
   private onSelectionChange(): void {
     if (!this.captureSelection()) return;
+    if (!this.isComposing) dropEmptyMarks(this.core, { keepsCaretItem: true });
     this.view.drawSelectedItems();
     this.inputs.onSelectionChange?.();
     for (const plugin of this.plugins) plugin.onSelectionChange?.();
@@ -229,12 +231,12 @@ export class LineEditor {
     const editable = String(!inputs.readOnly);
     if (element.getAttribute("contenteditable") !== editable) element.setAttribute("contenteditable", editable);
     if (element.spellcheck !== (inputs.spellCheck ?? false)) element.spellcheck = inputs.spellCheck ?? false;
-    if (inputs.placeholder) element.dataset.placeholder = inputs.placeholder;
+    if (inputs.placeholder !== undefined) element.dataset.placeholder = inputs.placeholder;
     this.showWhetherEmpty();
   }
 
   private showWhetherEmpty(): void {
-    if (this.inputs.placeholder) this.element.toggleAttribute("data-empty", this.core.length === 0);
+    if (this.inputs.placeholder !== undefined) this.element.toggleAttribute("data-empty", this.core.length === 0);
   }
 
   private collectDecorations(): Decoration[] {

@@ -1,9 +1,11 @@
 import { RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../needs.ts";
+import { hintMarks } from "./hint_marks.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
+  isWorkInProgress,
   type LinearItem,
   type LinearRange,
   marksOnTextItem,
@@ -11,7 +13,7 @@ import {
 } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
 import { itemsAtRange, pointToOffset, sliceItems } from "./points.ts";
-import { insertNode, replaceStretch } from "./transforms.ts";
+import { insertNode, replaceStretch, spliceNodesAtPath } from "./transforms.ts";
 
 export type MarkValue = string | number | boolean | null | undefined;
 
@@ -97,6 +99,23 @@ function markNextTypedText(
   else insertNode(editor, next, start);
 }
 
+/**
+ * An empty item that holds marks for what is typed next is of no use once the caret moves on: it would be a place more on its
+ * way. `keepsCaretItem`: the caret stands in it still.
+ */
+export function dropEmptyMarks(editor: LinearEditor, { keepsCaretItem }: { keepsCaretItem: boolean }): void {
+  const caret = keepsCaretItem ? editor.selection?.focus.path : undefined;
+  const isLeft = (item: LinearItem, path: number) =>
+    path !== caret &&
+    isTextItem(item) &&
+    item.text === EMPTY_ITEM_PLACEHOLDER &&
+    !isWorkInProgress(item) &&
+    !hintMarks.some((mark) => item[mark]);
+  for (let path = editor.text.findIndex(isLeft); path >= 0; path = editor.text.findIndex(isLeft)) {
+    spliceNodesAtPath(editor, path, [], 1, { dontOnChange: true });
+  }
+}
+
 function markStretch(
   editor: LinearEditor,
   from: number,
@@ -131,7 +150,7 @@ function withMark<Marked extends RichTextMarks | LinearItem>(
   return marked as Marked;
 }
 
-function isLink(item: LinearItem): boolean {
+export function isLink(item: LinearItem): boolean {
   return Boolean(markValueOf(item, RichTextMark.INLINE_LINK) || markValueOf(item, RichTextMark.INLINE_LINK_URL));
 }
 

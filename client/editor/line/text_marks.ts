@@ -1,4 +1,4 @@
-import { RichTextMark } from "#client/records/rich_text.ts";
+import { RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isWorkInProgress, type TextItem } from "./items.ts";
 
 const classByMark = Object.entries(RichTextMark).map(
@@ -10,12 +10,21 @@ export function drawTextMarks(leaf: HTMLElement, item: TextItem): void {
   const classes = ["linear-editor-item"];
   for (const [mark, className] of classByMark) if (item[mark]) classes.push(className);
   if (isWorkInProgress(item)) classes.push(...workInProgressClasses(item));
-  if (item.text === EMPTY_ITEM_PLACEHOLDER) classes.push("is-empty");
+  const isOnlyTrigger = item.workInProgressSlashCommand && /^[^\p{L}\p{N}\s]+$/u.test(item.text);
+  if (item.text === EMPTY_ITEM_PLACEHOLDER || isOnlyTrigger) classes.push("is-empty");
   if (item.decorations) classes.push(...item.decorations);
   const className = classes.join(" ");
   if (leaf.className !== className) leaf.className = className;
   drawColor(leaf, "highlight", item[RichTextMark.HIGHLIGHT]);
   drawColor(leaf, "color", item[RichTextMark.TEXT_COLOR]);
+}
+
+/** Whether a stretch of inline code ends between the two: bold code goes on in plain code, a cloze stands alone. */
+export function isInlineCodeBoundary(marks: RichTextMarks, neighbour: RichTextMarks | undefined): boolean {
+  const { CLOZE, INLINE_CODE, INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
+  if (!marks[INLINE_CODE]) return false;
+  const goesOn = neighbour?.[INLINE_CODE] && !neighbour[CLOZE];
+  return !goesOn || Boolean(neighbour[INLINE_LINK] || neighbour[INLINE_LINK_URL]);
 }
 
 function workInProgressClasses(item: TextItem): string[] {

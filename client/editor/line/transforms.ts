@@ -8,7 +8,7 @@ import {
   type TextItem,
   textItem,
 } from "./items.ts";
-import type { LinearEditor } from "./linear_editor.ts";
+import type { LinearEditor, SetTextOptions } from "./linear_editor.ts";
 import { MoveUnit } from "./move_units.ts";
 import { endOfText, pointToOffset, sliceItems } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
@@ -92,6 +92,7 @@ export function spliceNodesAtPath(
   path: number,
   items: readonly LinearItem[],
   count: number,
+  options?: Pick<SetTextOptions, "dontOnChange">,
 ): void {
   const place = (point: LinearPoint): LinearPoint => {
     if (point.path < path) return point;
@@ -100,6 +101,7 @@ export function spliceNodesAtPath(
   };
   const { selection } = editor;
   editor.setText(withoutRepeatedIds(editor.text.toSpliced(path, count, ...items)), {
+    ...options,
     selection: selection && new LinearEditorSelection(place(selection.anchor), place(selection.focus)),
   });
 }

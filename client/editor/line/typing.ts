@@ -1,10 +1,12 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { isTextItem, isWithoutText, type LinearPoint } from "./items.ts";
 import type { LineEditor } from "./line_editor.ts";
-import { toggleMarkOnRangeLinearEditor } from "./marks.ts";
+import { isLink, toggleMarkOnRangeLinearEditor } from "./marks.ts";
 import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
-import { deleteRange, makeDelete, replaceSelection } from "./transforms.ts";
+import { deleteRange, insertMarkedText, makeDelete, replaceSelection } from "./transforms.ts";
+
+const { INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
 
 const markByInputType: Readonly<Record<string, RichTextMark>> = {
   formatBold: RichTextMark.BOLD,
@@ -35,7 +37,7 @@ function isLeftToBrowser(line: LineEditor, event: InputEvent): boolean {
   if (event.inputType !== "insertText" || !event.data || !selection?.isCollapsed()) return false;
   const { path, offset } = selection.anchor;
   const item = text[path];
-  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n")) return false;
+  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBehindLink(line)) return false;
   // At the edge between two texts the browser chooses freely in which of them it types.
   return (offset > 0 || path === 0) && (offset < item.text.length || path === text.length - 1);
 }
@@ -47,10 +49,24 @@ function applyInput(line: LineEditor, event: InputEvent): void {
   if (mark) toggleMarkOnRangeLinearEditor(core, undefined, mark);
   else if (inputType === "historyUndo") line.undo();
   else if (inputType === "historyRedo") line.redo();
+  else if (inputType === "insertText" && event.data && isBehindLink(line)) typeBehindLink(line, event.data);
   else if (inputType === "insertText" && event.data) replaceSelection(core, event.data);
   else if (inputType === "insertLineBreak" || inputType === "insertParagraph") replaceSelection(core, "\n");
   else if (inputType === "insertReplacementText") replaceWord(line, event);
   else if (inputType.startsWith("delete")) deleteByInput(line, event);
+}
+
+/** Linked words end where they ended when they were linked. Bold ones go on. */
+function isBehindLink({ core }: LineEditor): boolean {
+  const { anchor } = core.selection!;
+  const item = core.text[anchor.path];
+  const isAtEnd = core.selection!.isCollapsed() && isTextItem(item) && anchor.offset === item.text.length;
+  return isAtEnd && isLink(item) && !isWithoutText(item);
+}
+
+function typeBehindLink({ core }: LineEditor, text: string): void {
+  const { [INLINE_LINK]: _, [INLINE_LINK_URL]: __, ...marks } = core.activeMarksAtLocation();
+  insertMarkedText(core, text, marks);
 }
 
 function deleteByInput(line: LineEditor, event: InputEvent): void {

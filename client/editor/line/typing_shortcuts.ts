@@ -1,7 +1,8 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { newClozeId } from "./editor_commands.ts";
-import { hintMarks, openClozeHintAtCaret } from "./hints.ts";
-import { isTextItem, nextElementId, withoutPlaceholder } from "./items.ts";
+import { hintMarks } from "./hint_marks.ts";
+import { openClozeHintAtCaret } from "./hints.ts";
+import { isTextItem, isWorkInProgress, type LinearItem, nextElementId, withoutPlaceholder } from "./items.ts";
 import type { LineEditor } from "./line_editor.ts";
 import type { LineEditorPlugin } from "./line_inputs.ts";
 import { applyMarkToRange, hasMarkAtSelectionAnchor } from "./marks.ts";
@@ -11,6 +12,10 @@ import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "./trans
 export interface TypingShortcutInputs {
   /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
   onSelectDelimiter?(sequence: string): void;
+  /** Square brackets make clozes too, for users who don't like to reach for the braces. */
+  usesBracketForCloze?(): boolean;
+  /** A single bracket typed twice at a bare caret means something else. */
+  isBracketForTags?(): boolean;
   /** For a line that may be without its bullet: gives it back. */
   onSetNoBullet?(noBullet: false): void;
   hasNoBullet?(): boolean;
@@ -21,9 +26,19 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
   return (line) => ({
     onBeforeInputText(_, { data }) {
       const { core } = line;
-      if (!core.selection?.isCollapsed() || isInCode(line)) return false;
+      const covered = coveredByBrace;
+      coveredByBrace = undefined;
+      if (!core.selection || isInCode(line) || isWorkInProgress(core.text[core.selection.anchor.path])) return false;
+      if (!core.selection.isCollapsed()) {
+        coveredByBrace = { line, sign: data, items: line.commands.selectedItems };
+        return false;
+      }
       if (data === " ") return bringBulletBack(line, inputs);
-      const pair = core.charBeforeSelection() + data;
+      const typed = core.charBeforeSelection() + data;
+      const isBracket = inputs.usesBracketForCloze?.() && (typed === "[[" || typed === "]]");
+      const pair = isBracket ? { "[[": "{{", "]]": "}}" }[typed]! : typed;
+      if (pair === "{{" && covered?.line === line && covered.sign === data) return coverAgain(line, covered.items);
+      if (isBracket && typed === "[[" && inputs.isBracketForTags?.()) return false;
       if (pair === "((") return openHint(line);
       if ((pair === "))" || pair === "}}") && (endHint(line) || isClosedByHint(line, pair))) return true;
       if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
@@ -45,6 +60,22 @@ function openHint({ core }: LineEditor): boolean {
   if (!hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
   makeDelete(core, -1);
   return openClozeHintAtCaret(core);
+}
+
+/** The first brace has taken the place of selected text, which the second one brings back as a cloze. */
+let coveredByBrace: { line: LineEditor; sign: string; items: readonly LinearItem[] } | undefined;
+
+function coverAgain({ commands, core }: LineEditor, items: readonly LinearItem[]): boolean {
+  makeDelete(core, -1);
+  const start = pointToOffset(core, core.selection!.anchor);
+  commands.insertNodes(items);
+  const end = core.selectionOffsets()!.focus;
+  core.selection = core.selectionAt(start, end);
+  commands.insertClozeCard();
+  setSelectionOffset(core, end);
+  // The user writes on behind it.
+  applyMarkToRange(core, RichTextMark.CLOZE, undefined);
+  return true;
 }
 
 /** What is typed next stands behind the hint. */

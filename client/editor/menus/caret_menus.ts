@@ -3,15 +3,18 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
-import { LookupSession, SearchSession } from "#client/search/search_session.ts";
+import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { InlineLookup, LookupPopup } from "../line/inline_lookup.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { type DayHit, findDays } from "./days.ts";
+import type { EmojiHit } from "./emojis.ts";
 import { readTriggers } from "./lookup_triggers.ts";
-import { addTag, type ChoiceAt, insertDay, insertPortal, insertReference } from "./note_choices.ts";
+import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
 import { suggestionOfHit } from "./note_hits.tsx";
+import { translatePrompts } from "./prompts.ts";
+import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { SearchMenu } from "./search_menu.ts";
 import { SlashMenu } from "./slash_menu.ts";
 
@@ -22,21 +25,27 @@ export interface CaretMenuOptions {
 
 /** Nothing for characters that mean nothing yet. */
 export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup | undefined {
+  translatePrompts();
   const { reference, tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
-  if (trigger === reference + reference) return noteMenu(options, insertReference);
-  if (trigger === tag + tag) return noteMenu(options, addTag);
-  if (trigger === "((") return noteMenu(options, insertPortal);
-  return trigger === "!!" ? dayMenu(options) : undefined;
+  if (trigger === reference + reference) return noteMenu(options, insertReference, recentReferences);
+  if (trigger === tag + tag) return noteMenu(options, addTag, recentTags);
+  if (trigger === "((") return noteMenu(options, insertPortal, recentPortals);
+  if (trigger === "!!") return dayMenu(options);
+  return trigger === "%%" ? emojiMenu(options) : undefined;
 }
 
-function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>): LookupPopup {
+function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent: RecentChoices): LookupPopup {
   const { lookup, outline } = options;
   const searchContextZibId = outline.focus.focusedZibId;
+  const searchOptions = { addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
+  keepIndexCurrent();
   return new SearchMenu({
     label: translate("Notes"),
     lookup,
-    search: new SearchSession({ addNewZibPlaceholder: true, numResults: 8, searchContextZibId }),
+    search: new LookupSession<SearchHit>((query) =>
+      query === "" ? recent.hits() : searchWhileTyping(query, searchOptions),
+    ),
     toSuggestion: suggestionOfHit,
     choose: choose(options),
   });
@@ -53,5 +62,15 @@ function dayMenu(options: CaretMenuOptions): LookupPopup {
     search: new LookupSession(async (query) => findDays(String(query), today, format)),
     toSuggestion: ({ name, text }) => ({ id: text, label: name, description: text }),
     choose: insertDay(options),
+  });
+}
+
+function emojiMenu(options: CaretMenuOptions): LookupPopup {
+  return new SearchMenu<EmojiHit>({
+    label: translate("Emojis"),
+    lookup: options.lookup,
+    search: new LookupSession(async (query) => (await import("./emojis.ts")).findEmojis(String(query))),
+    toSuggestion: ({ name, text }) => ({ id: text, label: `${text} ${name}` }),
+    choose: insertEmoji(options),
   });
 }

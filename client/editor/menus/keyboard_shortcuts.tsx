@@ -50,6 +50,7 @@ function ShortcutRow({ action, name }: { action: ShortcutActionId; name: string 
   return (
     <button
       type="button"
+      data-test={action}
       onClick={() => setListening(!isListening)}
       onKeyDown={onKeyDown}
       onBlur={() => setListening(false)}

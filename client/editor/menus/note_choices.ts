@@ -1,15 +1,19 @@
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
 import type { SearchHit, ZibHit } from "#client/search/search_hits.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { CommandLookup, findZib } from "../commands/command_lookup.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
+import type { EmojiHit } from "./emojis.ts";
 import { PendingReference } from "./pending_reference.ts";
+import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import type { Choice } from "./search_menu.ts";
 
 export type ChoiceAt<Hit> = (options: CaretMenuOptions) => Choice<Hit>;
@@ -19,9 +23,10 @@ export const insertReference: ChoiceAt<SearchHit> = (options) => (typed, likely)
   const words = options.lookup.selectedWords;
   const pending = new PendingReference(options, words ?? likely?.text ?? typed.query);
   return async (hit) => {
-    if (hit?.type === "newZib") return pending.makeNote(hit.text);
+    if (hit?.type === "newZib") return recentReferences.add(await pending.makeNote(hit.text));
     if (!hit) return pending.becomeText(typed.trigger + typed.query);
     noteChosen(hit);
+    recentReferences.add(hit.zibId);
     const aliasId = hit.aliasId ?? (words && (await aliasOf(hit.zibId, words)));
     await pending.settle({ _id: hit.zibId, ...(aliasId && { aliasId }) });
   };
@@ -37,6 +42,22 @@ export const insertDay: ChoiceAt<DayHit> = (options) => (typed, likely) => {
   };
 };
 
+/** As a sign in the text or, for users who want that, as a reference to a note that gathers its uses. */
+export const insertEmoji: ChoiceAt<EmojiHit> = (options) => (typed, likely) => {
+  const pending = new PendingReference(options, likely?.text ?? typed.query);
+  return async (hit) => {
+    if (!hit || !editingSettings.insertEmojisAsReferences.getNonReactive()) {
+      return pending.becomeText(hit?.text ?? typed.trigger + typed.query);
+    }
+    const zib = await writeGuarantee("insertEmoji", async () => {
+      const found = await asyncGetOrCreateZibWithKey([hit.text], undefined);
+      await found.addPowerupByCode(BuiltInPowerupCode.Emoji);
+      return found;
+    });
+    await pending.settle({ _id: zib._id });
+  };
+};
+
 export const addTag: ChoiceAt<SearchHit> =
   ({ lookup, outline }) =>
   () => {
@@ -45,7 +66,10 @@ export const addTag: ChoiceAt<SearchHit> =
     return async (hit) => {
       await taken;
       const aliasId = hit?.type === "zib" ? hit.aliasId : undefined;
-      if (hit) await line.write("addTag", async ([zib]) => zib?.addTypeParent(await findOrCreate(hit), false, aliasId));
+      if (!hit) return;
+      await line.write("addTag", async ([zib]) =>
+        zib?.addTypeParent(await findOrCreate(hit, recentTags), false, aliasId),
+      );
     };
   };
 
@@ -65,7 +89,12 @@ export const insertPortal: ChoiceAt<SearchHit> =
       await line.write("insertPortal", async ([zib]) => {
         const root = findZib(node.portalId);
         const options = { forceAddPortal: true, addAsChildOfSourceId };
-        await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, await findOrCreate(hit), offset, options);
+        await root?.makeVisibleInDocumentOrCreatePortal(
+          zib?._id,
+          await findOrCreate(hit, recentPortals),
+          offset,
+          options,
+        );
       });
     };
   };
@@ -76,10 +105,11 @@ async function aliasOf(zibId: string, words: string): Promise<string | undefined
   return alias?.aliasId;
 }
 
-async function findOrCreate(hit: SearchHit): Promise<ZibObject | undefined> {
-  if (hit.type !== "zib") return asyncGetOrCreateZibWithKey([hit.text], undefined);
-  noteChosen(hit);
-  return findZib(hit.zibId);
+async function findOrCreate(hit: SearchHit, recent: RecentChoices): Promise<ZibObject | undefined> {
+  if (hit.type === "zib") noteChosen(hit);
+  const zib = hit.type === "zib" ? findZib(hit.zibId) : await asyncGetOrCreateZibWithKey([hit.text], undefined);
+  if (zib) recent.add(zib._id);
+  return zib;
 }
 
 /** It is found earlier from now on. */

@@ -4,8 +4,9 @@ import { type RichTextElement, RichTextElementKind, type ZibElement } from "#cli
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import type { LinearItem } from "../line/items.ts";
+import { type LinearItem, nextElementId } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
+import { spliceNodesAtPath } from "../line/transforms.ts";
 import { remapElements } from "../line/zib_text_cache.ts";
 import { awaitedNotes } from "../references/awaited_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
@@ -39,19 +40,21 @@ export class PendingReference {
     await this.replace(() => ({ i: RichTextElementKind.TEXT, text }));
   }
 
-  /** The note and the text that refers to it are one step for undo. */
-  async makeNote(title: string): Promise<void> {
+  /** Answers its id. The note and the text that refers to it are one step for undo. */
+  async makeNote(title: string): Promise<string> {
     const { _id, zibId } = this;
     const written = this.settle({ _id });
-    await writeGuarantee("makeReferencedNote", async () => {
+    const made = await writeGuarantee("makeReferencedNote", async () => {
       await written;
       if (zibId) await this.options.outline.texts.flush(zibId);
       // It may have been made so shortly before that searches don't know it yet.
       const existing = await findZibWithKey([title], undefined);
       if (existing) await this.settle({ _id: existing._id });
       else await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
+      return existing?._id ?? _id;
     });
     awaitedNotes.delete(_id);
+    return made;
   }
 
   private async replace(change: (element: ZibElement) => RichTextElement): Promise<void> {
@@ -63,8 +66,11 @@ export class PendingReference {
       const { text } = line.core;
       const path = text.findIndex(isThis);
       const item = text[path];
-      if (isThis(item))
-        line.core.setText(text.with(path, { ...change(item), elementId: item.elementId } as LinearItem));
+      if (!isThis(item)) return;
+      const changed = change(item);
+      // A text is drawn in another way.
+      const elementId = changed.i === item.i ? item.elementId : nextElementId();
+      spliceNodesAtPath(line.core, path, [{ ...changed, elementId }], 1);
     } else if (zibId) {
       await remapElements(zibId, (element) => (isThis(element) ? change(element) : element));
     }

@@ -21,7 +21,7 @@ export class CollapseToggle {
 
   showAt(node: EditorTreeNode | undefined): void {
     const line = node && this.view.lineOf(node);
-    const hasChildren = line?.row.classList.contains("has-children");
+    const hasChildren = line?.row.classList.contains("has-children") || (node && this.hasSection(node));
     this.node = hasChildren ? node : undefined;
     if (!line || !hasChildren) {
       this.button.remove();
@@ -31,5 +31,14 @@ export class CollapseToggle {
     this.button.ariaLabel = isCollapsed ? translate("Expand") : translate("Collapse");
     this.button.ariaExpanded = String(!isCollapsed);
     if (this.button.parentElement !== line.row) line.row.prepend(this.button);
+  }
+
+  /** Where bullets are hidden, a heading stands for what follows it, up to the next one like it. */
+  private hasSection(node: EditorTreeNode): boolean {
+    const next = node.parentNode?.childrenNodes[node.nodePositionAmongstSiblings + 1];
+    const look = this.view.lineOf(node)?.look;
+    const following = next && this.view.lineOf(next)?.look;
+    if (!look?.headingLevel || !look.hasNoBullet || !following) return false;
+    return (following.headingLevel ?? Number.POSITIVE_INFINITY) > look.headingLevel;
   }
 }

@@ -4,7 +4,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
-import { lineTexts } from "../needs.ts";
+import { lineTexts, outlineSettings } from "../needs.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
 import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
 import type { NotesPort } from "./notes_port.ts";
@@ -106,5 +106,15 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(shown()).toBe(after);
     await done;
     expect(await stored()).toBe(after.replace(/[|[\]]/g, ""));
+  });
+
+  test("Shift+Tab can take along the lines that followed", async () => {
+    provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => true });
+    await openAt(port, "one\n  a\n  |b\n  c\n  d\ntwo");
+    const done = outline.outdent();
+    provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => false });
+    expect(shown()).toBe("one\n  a\n|b\n  c\n  d\ntwo");
+    await done;
+    expect(await stored()).toBe("one\n  a\nb\n  c\n  d\ntwo");
   });
 });

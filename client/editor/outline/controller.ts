@@ -133,7 +133,11 @@ export class HierarchyEditorTreeController implements OutlineParts {
     if (this.readOnly) return;
     const lastSelected = this.focus.selectedNodes.at(-1);
     if (lastSelected) this.focus.focusOn(lastSelected);
-    this.edits.splitLine(options);
+    const { node } = this.focus;
+    const isLast = node?.parentNode?.childrenNodes.at(-1) === node;
+    // The answers are complete: the user goes on behind the question.
+    if (node && isLast && this.edits.isEmptyAnswer(node)) void this.moves.outdent([node]);
+    else this.edits.splitLine(options);
   }
 
   mergeOnBackspace(offset: 1 | -1): boolean {

@@ -5,7 +5,7 @@ import { richTextToLinearEditorText } from "../line/conversion.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import { cutLines } from "./cut_lines.ts";
-import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeBelow } from "./editor_tree_node.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode, isNodeWithin, placeBelow } from "./editor_tree_node.ts";
 import type { LineEdits } from "./line_edits.ts";
 import type { LineMoves } from "./line_moves.ts";
 import type { OutlineParts } from "./outline_parts.ts";
@@ -16,7 +16,7 @@ const COPIED_LINES = "application/x-outline-lines";
 interface CopiedLines {
   lines: CopiedLine[];
   /** Lines that were cut stay where they are until they are pasted, and then move. */
-  cut?: { id: string; zibIds: string[]; portalId: string };
+  cut?: { id: string; zibIds: string[]; portalId: string; knowledgeBaseId: string };
 }
 
 /** Copying, cutting and pasting whole lines: with all they hold within the application, as lists for others. */
@@ -27,7 +27,8 @@ export class LineClipboard {
     if (nodes.length === 0) return;
     const copied: CopiedLines = { lines: this.copiedLines(nodes) };
     const zibIds = nodes.map((node) => node.zibId);
-    if (isCut) copied.cut = { id: generateId(), zibIds, portalId: nodes[0].portalId };
+    const { knowledgeBaseId } = this.parts.notes;
+    if (isCut) copied.cut = { id: generateId(), zibIds, portalId: nodes[0].portalId, knowledgeBaseId };
     cutLines.set(copied.cut);
     data.setData(COPIED_LINES, JSON.stringify(copied));
     data.setData("text/plain", linesToText(copied.lines));
@@ -45,7 +46,9 @@ export class LineClipboard {
       return true;
     }
     const { cut, lines } = copied;
-    if (cut && cutLines.takeOnce(cut.id)) this.moveCutLines(cut, target);
+    // In another knowledge base they become copies.
+    const canMove = cut?.knowledgeBaseId === this.parts.notes.knowledgeBaseId;
+    if (cut && canMove && cutLines.takeOnce(cut.id)) this.moveCutLines(cut, target);
     else this.insertAt(target, lines);
     return true;
   }
@@ -55,11 +58,11 @@ export class LineClipboard {
     const { focus, edits, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
     const { parent, index } = this.placeAfter(target);
-    const isReplaced = target !== tree.root && edits.isEmpty(target);
-    const pasted = edits.insertLines(parent, index, lines);
+    const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
+    const pasted = edits.insertLines(parent, index, lines, replaced);
     // The end of a long text is still on its way.
     focus.focusOn(pasted.length === lines.length ? lastBelow(pasted.at(-1)!) : pasted[0]);
-    if (isReplaced) edits.removeLines([target], { keepFocus: true });
+    if (replaced) tree.remove([replaced]);
   }
 
   private get target(): EditorTreeNode | undefined {
@@ -94,18 +97,28 @@ export class LineClipboard {
   }
 
   private moveCutLines({ zibIds, portalId }: NonNullable<CopiedLines["cut"]>, target: EditorTreeNode) {
-    const { moves, notes, sync, tree, writes } = this.parts;
+    const { edits, focus, moves, notes, sync, tree, writes } = this.parts;
     const { parent, index } = this.placeAfter(target);
     const nodes = zibIds.map((id) => tree.getNodeForZibAndPortal(id, portalId)).filter((node) => node !== undefined);
     if (nodes.some((node) => isNodeWithin(parent, node))) return;
+    const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
+    const removeReplaced = async () => {
+      if (isReplaced) await notes.remove([target.zibId], target.portalId);
+    };
     const areHere = nodes.length === zibIds.length && nodes.every((node) => node.parentNode === nodes[0].parentNode);
     if (areHere) {
       const isBehind = nodes[0].parentNode === parent && nodes[0].nodePositionAmongstSiblings < index;
-      void moves.move(nodes, parent, isBehind ? index - nodes.length : index, "pasteCutZibs");
-      return;
+      void moves.move(nodes, parent, isBehind ? index - nodes.length : index, "pasteCutZibs", removeReplaced);
+    } else {
+      const place = placeBelow(parent, index);
+      const write = async () => {
+        await notes.move(zibIds, { portalId }, place);
+        await removeReplaced();
+      };
+      void writes.add("pasteCutZibs", write).then(() => sync.recheck([parent]));
     }
-    const place = placeBelow(parent, index);
-    void writes.add("pasteCutZibs", () => notes.move(zibIds, { portalId }, place)).then(() => sync.recheck([parent]));
+    focus.focusOnZib(contextBelow(parent), zibIds.at(-1)!);
+    if (isReplaced) tree.remove([target]);
   }
 
   /** A portal stands for what it shows. */

@@ -48,13 +48,26 @@ export class LineEdits {
     return line;
   }
 
-  /** Many lines, with those below them, as one step. The first ones are there at once. Answers those beside each other. */
-  insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[]): readonly EditorTreeNode[] {
+  /**
+   * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
+   * come in place of. Answers those beside each other.
+   */
+  insertLines(
+    parent: EditorTreeNode,
+    index: number,
+    lines: readonly CopiedLine[],
+    replaced?: EditorTreeNode,
+  ): readonly EditorTreeNode[] {
+    const { notes, writes } = this.parts;
     const insertion = new ManyLines(this.parts, parent, index, lines);
     const nodes = insertion.showNext();
     const names = namesIn(lines);
-    const find = names.length > 0 ? () => this.parts.notes.findNamed(names) : undefined;
-    void this.parts.writes.add("pasteLines", () => insertion.write(), find);
+    const find = names.length > 0 ? () => notes.findNamed(names) : undefined;
+    const write = async () => {
+      await insertion.write();
+      if (replaced) await notes.remove([replaced.zibId], replaced.portalId);
+    };
+    void writes.add("pasteLines", write, find);
     return nodes;
   }
 
@@ -81,6 +94,11 @@ export class LineEdits {
     }
     if (isTitle && after.length === 0) {
       this.openLineAtEdge("first");
+      return;
+    }
+    const waiting = after.length === 0 ? this.waitingAnswer(node) : undefined;
+    if (waiting) {
+      focus.focusOn(waiting, 0);
       return;
     }
     if (split && start < length) texts.edit(node.zibId, before);
@@ -135,18 +153,26 @@ export class LineEdits {
 
   /** Enter right behind the delimiter of a card: the answer goes on in a line below, and takes what stands behind the caret. */
   private answerBelow(node: EditorTreeNode, items: readonly LinearItem[], caret: number): void {
-    const { focus, notes, texts, writes } = this.parts;
+    const { focus, texts, writes } = this.parts;
     const answer = linearEditorTextToRichText(sliceItems(items, caret, Number.POSITIVE_INFINITY));
-    const [first] = node.childrenNodes;
-    const isWaiting = first && this.isEmpty(first) && notes.look(first.zibId, first.portalId).isCardItem === true;
+    const waiting = this.waitingAnswer(node);
     texts.edit(node.zibId, texts.textOf(node.zibId).key);
     const alongWith = () => texts.flush(node.zibId);
-    if (isWaiting) {
-      if (answer.length > 0) texts.edit(first.zibId, answer);
-      void writes.add("pressEnter", () => Promise.all([alongWith(), texts.flush(first.zibId)]));
+    if (waiting) {
+      if (answer.length > 0) texts.edit(waiting.zibId, answer);
+      void writes.add("pressEnter", () => Promise.all([alongWith(), texts.flush(waiting.zibId)]));
     }
     const options = { text: lineTextOf(answer), isCardItem: true, alongWith };
-    focus.focusOn(isWaiting ? first : this.insertLine(node, 0, "pressEnter", options), 0);
+    focus.focusOn(waiting ?? this.insertLine(node, 0, "pressEnter", options), 0);
+  }
+
+  /** The empty line in which the user goes on with an answer. */
+  private waitingAnswer({ childrenNodes: [first] }: EditorTreeNode): EditorTreeNode | undefined {
+    return first && this.isEmptyAnswer(first) ? first : undefined;
+  }
+
+  isEmptyAnswer(node: EditorTreeNode): boolean {
+    return this.isEmpty(node) && this.parts.notes.look(node.zibId, node.portalId).isCardItem === true;
   }
 
   /** Siblings with everything below them. The caret goes to the end of the line above. */
@@ -172,7 +198,7 @@ export class LineEdits {
   }
 
   private join(upper: EditorTreeNode, lower: EditorTreeNode): void {
-    const { notes, texts, tree, writes } = this.parts;
+    const { notes, sync, texts, tree, writes } = this.parts;
     const children = lower.childrenNodes;
     const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
     texts.edit(upper.zibId, joinTexts(texts.richTextOf(upper.zibId), texts.textOf(lower.zibId)));
@@ -183,12 +209,14 @@ export class LineEdits {
       tree.insert(children, upper, index);
     });
     const childIds = children.map((child) => child.zibId);
-    void writes.add("mergeOnBackspace", async () => {
+    const written = writes.add("mergeOnBackspace", async () => {
       await texts.flush(upper.zibId);
       await notes.move(childIds, lower, place);
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
       await notes.merge(lower.zibId, upper.zibId);
     });
+    // Another window may have put one below the other meanwhile: then both stay.
+    void written.then(() => sync.recheckPlaces([lower.zibId, ...childIds]));
   }
 }
 

@@ -1,3 +1,4 @@
+import { outlineSettings } from "../needs.ts";
 import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeOf } from "./editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
@@ -26,7 +27,7 @@ export class LineMoves {
    * without a bullet becomes plain text.
    */
   async outdent(nodes: readonly EditorTreeNode[]): Promise<void> {
-    const { notes, writes } = this.parts;
+    const { notes, tree, writes } = this.parts;
     const parent = nodes[0]?.parentNode;
     const outer = parent?.parentNode;
     if (!parent || !outer) {
@@ -40,7 +41,20 @@ export class LineMoves {
       if (!isLast && parent.childrenNodes[0] !== nodes[0]) return;
       if (!isLast) index--;
     }
-    await this.move(nodes, outer, index, "outdentZib");
+    const last = nodes.at(-1)!;
+    const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
+    const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
+    if (!takesFollowing || following.length === 0) {
+      await this.move(nodes, outer, index, "outdentZib");
+      return;
+    }
+    const { portalId } = last;
+    const ids = following.map((node) => node.zibId);
+    tree.patch(() => tree.move(following, last, 0));
+    await this.move(nodes, outer, index, "outdentZib", async () => {
+      await notes.setCollapsed([last.zibId], portalId, false);
+      await notes.move(ids, { portalId }, { portalId, parentId: last.zibId });
+    });
   }
 
   /** Up (-1) or down (1) among the siblings. */
@@ -89,7 +103,7 @@ export class LineMoves {
   }
 
   private async collapse(node: EditorTreeNode, deep: boolean): Promise<void> {
-    const { focus, notes, tree, writes } = this.parts;
+    const { focus, notes, sync, tree, writes } = this.parts;
     const isRoot = node === tree.root;
     const closing = deep || isRoot ? this.linesBelow(node).filter((line) => line.childrenNodes.length > 0) : [];
     if (!isRoot) closing.unshift(node);
@@ -100,7 +114,12 @@ export class LineMoves {
       for (const line of isRoot ? node.childrenNodes : [node]) tree.remove(line.childrenNodes);
     });
     const ids = closing.map((line) => line.zibId);
-    await writes.add("collapseZib", () => notes.setCollapsed(ids, node.portalId, true));
+    const hasSection = !isRoot && !deep && notes.look(node.zibId, node.portalId).hasNoBullet === true;
+    await writes.add("collapseZib", async () => {
+      if (hasSection) await notes.takeSection(node.zibId);
+      await notes.setCollapsed(ids, node.portalId, true);
+      if (hasSection) sync.recheckNow([node.parentNode!]);
+    });
   }
 
   private async expand(node: EditorTreeNode, deep: boolean): Promise<void> {

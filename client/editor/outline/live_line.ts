@@ -73,9 +73,12 @@ export class LiveLine {
         notePasting(outline, node),
         imagePasting(outline, node),
         imageActions,
+        typingShortcuts({
+          onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter),
+          ...outlineSettings().clozeSigns,
+        }),
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         () => this.keys(),
-        typingShortcuts({ onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter) }),
       ],
       isCode: () => this.isCode,
       onPressedEnter: ({ altKey }) => this.pressEnter(altKey),

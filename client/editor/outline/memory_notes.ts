@@ -24,6 +24,7 @@ interface MemoryNotesOptions {
 
 /** Notes that live in memory only, for tests and measurements. */
 export class MemoryNotes implements NotesPort {
+  readonly knowledgeBaseId = "memory";
   private readonly notes = new Map<string, Note>();
   /** In order. */
   private readonly childIds = new Map<string, string[]>();
@@ -206,6 +207,8 @@ export class MemoryNotes implements NotesPort {
       this.change(id, change, { shown: true, look: true });
     }
   }
+
+  async takeSection(): Promise<void> {}
 
   async expandAll(id: string, portalId: string): Promise<void> {
     await this.setCollapsed([id], portalId, false);

@@ -60,3 +60,16 @@ test("a filter shows lines with what they stand in, and leaves what is stored", 
   outline.showOnly(undefined);
   expect(await shown()).toBe("a\nb\nc");
 });
+
+test("only in a folder is every new line a document", async () => {
+  await zib("a").setIsDocument(true);
+  const newLine = async () => {
+    outline.focusOnChild("doc", "c");
+    outline.onPressedEnter();
+    await outline.writes.whenIdle();
+    return zib(outline.focus.focusedZibId!).isTaggedAsDocument();
+  };
+  const besideDocument = await newLine();
+  await zib("doc").setIsFolder(true);
+  expect([besideDocument, await newLine()]).toEqual([false, true]);
+});

@@ -13,6 +13,7 @@ import { cutLines } from "./cut_lines.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import { estimateHeight } from "./estimate_height.ts";
 import { lightUp, takeLineToShow } from "./glow.ts";
+import { InsertButton } from "./insert_button.ts";
 import { loadPastedLines } from "./line_clipboard.ts";
 import { dragLines } from "./line_dragging.ts";
 import { LineDrawing } from "./line_drawing.ts";
@@ -64,6 +65,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly listPositions: ListPositions;
   private readonly stickyLines: StickyLines;
   private readonly toggle: CollapseToggle;
+  private readonly insertButton = new InsertButton();
   private readonly referenceBadges: ReferenceBadges | undefined;
   private readonly listening = new AbortController();
   private readonly stopListening: readonly (() => void)[];
@@ -246,8 +248,10 @@ export class MountedOutline implements OutlineDisplay {
   private goLive(node: EditorTreeNode): LiveLine | undefined {
     const element = node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
     const leave: LiveLineOptions["leave"] = (direction, left) => this.leaveLine(node, direction, left);
-    const placeholder = node.depth === 0 ? translate("Untitled") : undefined;
-    return element && new LiveLine(node, this.controller, { element, placeholder, leave });
+    const placeholder = node.depth === 0 ? translate("Untitled") : "";
+    const live = element && new LiveLine(node, this.controller, { element, placeholder, leave });
+    this.insertButton.showAt(this.view.lineOf(node), this.controller.readOnly ? undefined : live?.editor);
+    return live;
   }
 
   private showCaret(line: LiveLine): void {
@@ -343,6 +347,8 @@ export class MountedOutline implements OutlineDisplay {
     const badge = event.target.closest<HTMLElement>(BADGES);
     if (badge) void this.openBadge(badge, node);
     if (event.target.closest(".outline-portal-origin")) this.openOrigin(node, event);
+    if (event.target.closest(".card-delimiter, .is-answered-below > .outline-text"))
+      void this.openCardMenu(node, event);
     if (!event.target.closest(".outline-bullet")) return;
     const { notes, writes, readOnly } = this.controller;
     const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
@@ -354,6 +360,13 @@ export class MountedOutline implements OutlineDisplay {
   private openOrigin({ childrenNodes: [first] }: EditorTreeNode, event: MouseEvent): void {
     const origin = first && this.controller.notes.parentOf(first.zibId);
     if (origin) this.options.openZib?.(origin, event);
+  }
+
+  private async openCardMenu(node: EditorTreeNode, event: MouseEvent): Promise<void> {
+    const { isOnArrowBehind, showCardMenu } = await import("../badges/card_arrow.ts");
+    const target = event.target as Element;
+    const isArrow = target.closest(".card-delimiter") !== null || isOnArrowBehind(target, event);
+    if (isArrow) showCardMenu(this.controller, node, { x: event.clientX, y: event.clientY });
   }
 
   private async openBadge(badge: HTMLElement, node: EditorTreeNode): Promise<void> {

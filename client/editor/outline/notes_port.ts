@@ -80,6 +80,7 @@ export interface NoteChange {
  * resolves.
  */
 export interface NotesPort {
+  readonly knowledgeBaseId: string;
   /** Brings everything into memory that an outline of this Zib shows. */
   load(zibId: string, portalId: string): Promise<void>;
   exists(zibId: string): boolean;
@@ -128,6 +129,8 @@ export interface NotesPort {
   remove(zibIds: readonly string[], portalId: string): Promise<void>;
   /** Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. */
   merge(zibId: string, intoId: string): Promise<void>;
+  /** What is written behind a heading without a bullet goes below it, so that it closes with the heading. */
+  takeSection(zibId: string): Promise<void>;
   setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void>;
   /** The Zib and everything below it. */
   expandAll(zibId: string, portalId: string): Promise<void>;

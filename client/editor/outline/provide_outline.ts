@@ -26,5 +26,12 @@ export function provideOutline(): void {
     [RichTextElementKind.IMAGE]: drawImage,
     [RichTextElementKind.LATEX]: drawFormula,
   });
-  provide(outlineSettings, { splitsOnlyWithAlt: () => editingSettings.altEnterToSplit.get() });
+  provide(outlineSettings, {
+    splitsOnlyWithAlt: () => editingSettings.altEnterToSplit.get(),
+    clozeSigns: {
+      usesBracketForCloze: () => editingSettings.useBracketForCloze.getNonReactive(),
+      isBracketForTags: () => editingSettings.swapRefAndTag.getNonReactive(),
+    },
+    outdentsWithFollowing: () => editingSettings.enableGoogleDocsStyleOutdenting.get(),
+  });
 }

@@ -18,7 +18,8 @@ export function lookOfZib(zib: PortalView): LineLook {
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
-    isAnsweredBelow: !zib.value && zib.anyChildHasPowerup(MultiLineCard),
+    // The graph index hears of changes later.
+    isAnsweredBelow: !zib.value && zib.childrenZibLazy().some((child) => child.hasPowerup(MultiLineCard)),
     cardDirection: zib.value ? cardDirectionOf(zib) : undefined,
     isConcept: zib.type === ZibType.CONCEPT,
     headingLevel: headingLevelOf(zib),
@@ -109,7 +110,6 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [TYPE]: { look: true, shown: true },
   [IS_COLLAPSED]: { look: true, shown: true },
   [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
-  [APPLIED_POWERUPS]: { look: true },
   [DISABLE_FORWARD_CARD]: { look: true },
   [ENABLE_BACK_SR]: { look: true },
   [FORGET]: { look: true },
@@ -134,6 +134,11 @@ export function changesOfPath(
     case PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE: {
       const around = [zibId, parentOf(entry)].filter((id) => id !== undefined);
       return around.map((id) => ({ zibId: id, shown: true }));
+    }
+    case APPLIED_POWERUPS: {
+      // A question looks different from the line that it was before somebody answered it below.
+      const around = [zibId, parentOf(zibId)].filter((id) => id !== undefined);
+      return around.map((id) => ({ zibId: id, look: true }));
     }
     default:
       return changeByField[field] ? [{ zibId, ...changeByField[field] }] : [];

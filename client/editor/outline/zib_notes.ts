@@ -60,7 +60,7 @@ export class ZibNotes implements NotesPort {
   /** Nothing for those that have been looked for. Some are there no longer. */
   private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
 
-  constructor(private readonly knowledgeBaseId: string) {}
+  constructor(readonly knowledgeBaseId: string) {}
 
   async load(zibId: string, portalId: string, seen = new Set<string>()): Promise<void> {
     const zib = await this.collection.findOneAsync(zibId);
@@ -220,7 +220,7 @@ export class ZibNotes implements NotesPort {
     for (const [id, key] of keys.slice(0, -count)) {
       await this.collection.update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } });
     }
-    const isInFolder = parent.isFolder();
+    const isInFolder = parent.isExplicitFolder();
     return keys.slice(-count).map(([, orderKey]) => ({ orderKey, isInFolder }));
   }
 
@@ -253,8 +253,12 @@ export class ZibNotes implements NotesPort {
     if (zibIds.length === 0) return;
     const [root, parent] = await this.collection.findManyAsync([to.portalId, to.parentId]);
     const isLeavingPortal = from.portalId !== to.portalId;
-    const options = isLeavingPortal ? { previousPortalId: from.portalId, removeFromPreviousPortal: true } : {};
-    await root?.moveZibs(zibIds, parent ?? root, this.indexAt(to), options);
+    const hasNewParent = zibIds.some((id) => this.parentOf(id) !== to.parentId);
+    await root?.moveZibs(zibIds, parent ?? root, this.indexAt(to), {
+      ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
+      // What leaves the answers of a card is none any longer.
+      matchNewParentCardItemState: hasNewParent,
+    });
   }
 
   async remove(zibIds: readonly string[]): Promise<void> {
@@ -265,6 +269,10 @@ export class ZibNotes implements NotesPort {
   async merge(zibId: string, intoId: string): Promise<void> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
     if (zib && into) await into.mergeAll([zib], { askAboutValues: false });
+  }
+
+  async takeSection(zibId: string): Promise<void> {
+    await this.find(zibId)?.pullSiblingsBelowUnderneathOnCollapse();
   }
 
   async setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
@@ -363,7 +371,7 @@ export class ZibNotes implements NotesPort {
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
 
-    if (place.kept ? place.kept.isInFolder : parent?.isFolder()) await zib.setIsDocument(true);
+    if (place.kept ? place.kept.isInFolder : parent?.isExplicitFolder()) await zib.setIsDocument(true);
     if (example?.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
     if (example?.getIsListItem()) await zib.addPowerupByCode(List);
     const isAnswer = asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);

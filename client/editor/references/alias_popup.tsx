@@ -70,6 +70,6 @@ async function writeAliases(zib: ZibObject, before: readonly ZibAlias[], names: 
   });
 }
 
-function nameOf({ alias }: ZibAlias): string {
+export function nameOf({ alias }: ZibAlias): string {
   return typeof alias === "string" ? alias : richTextToString(alias);
 }

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { searchRows } from "#client/search/search.ts";
 import {
   DAILY_DOCUMENT_PLACEHOLDER,
+  hitOf,
   type SearchHit,
   TOP_LEVEL_ZIB_PLACEHOLDER,
   type ZibHit,
@@ -100,18 +101,4 @@ function placesNamed(query: string): PlaceHit[] {
   ];
   const wanted = normalizeSearchQuery(query);
   return places.filter(({ text }) => normalizeSearchQuery(text).includes(wanted));
-}
-
-function hitOf(zib: ZibObject): ZibHit {
-  return {
-    type: "zib",
-    zibId: zib._id,
-    text: zib.getKeyAsString(),
-    valueText: "",
-    path: [],
-    zibType: zib.type!,
-    isDocument: zib.isTaggedAsDocument(),
-    isFolder: zib.isFolder(),
-    cost: 0,
-  };
 }

@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactElement, ReactNode } from "react";
 import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
+import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -14,6 +15,7 @@ export function DocumentFacts({ zibId }: { zibId: string }): ReactElement {
   return (
     <div className="mt-1.5 mb-[22px] flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} />
+      <Aliases zibId={zibId} />
       <References zibId={zibId} />
       <CardFact zibId={zibId} />
     </div>
@@ -41,6 +43,14 @@ function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
 function placesAbove(zibId: string): ZibObject[] {
   const path = findZib(zibId)?.getAncestorsAsyncReactive() ?? [];
   return path.slice(0, -1).filter((zib) => !zib.isPowerup());
+}
+
+/** The other names of the document. */
+function Aliases({ zibId }: { zibId: string }): ReactElement | null {
+  const names = useReactive(() => (findZib(zibId)?.getAliases() ?? []).map(nameOf).join(", "), [zibId], "aliases");
+  const zib = useZib(zibId);
+  if (!names || !zib) return null;
+  return <Fact onClick={({ currentTarget }) => editAliases(zib, currentTarget)}>{names}</Fact>;
 }
 
 function References({ zibId }: { zibId: string }): ReactElement | null {

@@ -5,9 +5,10 @@ import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { focusIdOfOutline, focusIdOfPane, paneOutlines } from "../panes/pane_focus.ts";
 import { DocumentFacts } from "./document_facts.tsx";
-import { openInNewTab } from "./documents.ts";
+import { findZib, isWide, openInNewTab } from "./documents.ts";
 import { EmptyDocumentHint } from "./empty_document_hint.tsx";
 import { returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
@@ -30,6 +31,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProp
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<MountedOutline>();
+  const hasWholeWidth = useReactive(() => isWide(findZib(zibId)), [zibId], "hasWholeWidth");
 
   useLayoutEffect(() => {
     const opened = mountOutline(outline.current!, {
@@ -52,10 +54,14 @@ function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProp
   }, [paneId, zibId, readOnly, openNote]);
 
   return (
-    <div ref={scroller} id="tile__document" className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11">
+    <div
+      ref={scroller}
+      id="tile__document"
+      className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11 [container-type:size]"
+    >
       {mounted && <FindBarPlace outline={mounted.controller} />}
       {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}
-      <div className="mx-auto max-w-[720px] pb-[40vh]">
+      <div className={`mx-auto min-h-[calc(100cqh-44px)] pb-[40cqh] ${hasWholeWidth ? "" : "max-w-[720px]"}`}>
         {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
         <div ref={title} role="heading" aria-level={1} className="outline-title" />
         <DocumentFacts zibId={zibId} />

@@ -2,7 +2,7 @@ import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -57,6 +57,12 @@ export function isPinned(zib: ZibObject): boolean {
 
 export async function togglePinned(zib: ZibObject): Promise<void> {
   await zib.setDocumentStatus(isPinned(zib) ? "Draft" : "Pinned");
+}
+
+/** Its lines go over the whole width of the pane. */
+export function isWide(zib: ZibObject | undefined): boolean {
+  const { Document } = BuiltInPowerupCode;
+  return zib?.getPowerupPropertyBoolean(Document, PowerupSlotCodes.Document.FullWidth) ?? false;
 }
 
 /** Reactive. Nothing until the note has been read. */

@@ -4,11 +4,13 @@ import type { GraphQuestion } from "../documents/use_graph_answer.ts";
 type GraphSummary = ReturnType<TinyGraph["getAlzIvado"]>[number];
 export type NoteSummary = Omit<GraphSummary, "created_at_estimate" | "updated_at_estimate"> & { updated_at: number };
 
-/** Documents, and what else stands at the top level or counts as a note by itself. */
+/** Documents, and what else stands at the top level. */
 export const noteSummaries: GraphQuestion<NoteSummary[]> = {
   // Times of editing are shown in minutes.
   delayMs: 1000,
   ask: (graph) =>
-    graph.getAlzIvado().map(({ updated_at_estimate, ...facts }) => ({ ...facts, updated_at: updated_at_estimate })),
+    graph
+      .getAlzIvado(graph.getDocumentAndTopLevelNumberIds())
+      .map((note) => ({ ...note, updated_at: note.updated_at_estimate })),
   isConcernedBy: () => true,
 };

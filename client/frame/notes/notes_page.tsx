@@ -2,8 +2,10 @@ import { type MouseEvent, type ReactElement, useMemo } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { isFetchingKnowledgeBase } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon } from "#client/ui/icons/icons.ts";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
@@ -21,14 +23,19 @@ const ROW_HEIGHT = 44;
 export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
   const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
+  const isFetching = useReactive(() => isFetchingKnowledgeBase(), [], "isFetchingKnowledgeBase");
   if (!listed) return <div />;
-  if (listed.length === 0) return <FirstNote />;
+  if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
   return (
     <div className="h-full overflow-y-auto px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
         <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
-          <span>{translate("{{count, number}} documents", { count: listed.length })}</span>
+          <span>
+            {listed.length === 1
+              ? translate("1 document")
+              : translate("{{count, number}} documents", { count: listed.length })}
+          </span>
         </p>
         <div className="overflow-hidden rounded-md border">
           <VirtualRows
@@ -82,6 +89,19 @@ function isListed({ is_document, is_top_level }: NoteSummary): boolean {
 /** Times are known to the minute; of notes with the same one the newer comes first. */
 function byLastEdit(one: NoteSummary, other: NoteSummary): number {
   return other.updated_at - one.updated_at || other.number_id - one.number_id;
+}
+
+/** On a new device: the notes are on their way. */
+function FirstFetch(): ReactElement {
+  return (
+    <EmptyState
+      picture={<Spinner className="zq-clr-content-accent" />}
+      title={translate("Getting your notes")}
+      action={<NewDocumentButton shortcut="Mod+N" />}
+    >
+      {translate("They appear here as they arrive. You can write meanwhile.")}
+    </EmptyState>
+  );
 }
 
 function FirstNote(): ReactElement {

@@ -1,11 +1,7 @@
 import { type ReactElement, useState } from "react";
-import { getAllInMemoryLogs } from "#client/diagnostics/in_memory_log.ts";
-import { reportedState } from "#client/diagnostics/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CopyReferenceIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
-import { AppVersion } from "#libs/shared/app_version.ts";
-import { redactDebugText } from "#libs/shared/redaction.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { FullWindow } from "./full_window.tsx";
@@ -29,7 +25,8 @@ export function ErrorScreen({ error }: { error: unknown }): ReactElement {
 function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
-    await navigator.clipboard.writeText(await describe(error));
+    const { debugDetails } = await import("./debug_details.ts");
+    await navigator.clipboard.writeText(await debugDetails(error));
     setCopied(true);
   };
   return (
@@ -37,14 +34,4 @@ function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
       {isCopied ? translate("Copied") : translate("Copy details")}
     </Button>
   );
-}
-
-const LONGEST_STACK = 5000;
-
-/** For a report, without the text of any note. */
-async function describe(error: unknown): Promise<string> {
-  const stack = error instanceof Error ? (error.stack ?? String(error)) : String(error);
-  const logs = (await getAllInMemoryLogs()).map(({ namespace, message }) => `${namespace}: ${message}`);
-  const parts = [`Kessaro ${AppVersion}`, redactDebugText(stack, LONGEST_STACK), reportedState().activeJobs(), ...logs];
-  return parts.filter(Boolean).join("\n");
 }

@@ -5,7 +5,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
-import { RightSidebarToggle } from "../sidebar/right_sidebar.tsx";
+import { RightSidebarToggle } from "../sidebar/right_sidebar_toggle.tsx";
 import { TabRow } from "../tabs/tab_row.tsx";
 import { keepFocus } from "./keep_focus.ts";
 import { WriteLockIndicator } from "./write_lock_indicator.tsx";
@@ -27,6 +27,7 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the buttons in it from taking the focus
     <header
       data-window-region
+      data-prevent-editor-refocus
       className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary"
       onMouseDown={keepFocus}
     >

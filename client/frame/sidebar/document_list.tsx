@@ -12,11 +12,12 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { AddDocumentIcon, ChevronDownIcon, ChevronRightIcon, FolderAddIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { ChevronDownIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { createMenu } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
-import { iconOf, openDocument, openInNewTab, startDocument, titleOf, useZib } from "../documents/documents.ts";
+import { iconOf, openDocument, openInNewTab, titleOf, useZib } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { scrollerAround, VirtualRows } from "../screen/virtual_rows.tsx";
 import { panes } from "../tabs/window_tabs.ts";
@@ -102,17 +103,8 @@ function Heading({ text, children }: { text: string; children?: ReactNode }): Re
 
 /** Shows with the pointer on the heading, or the keyboard focus. */
 function CreateMenu(): ReactElement {
-  const options = [
-    {
-      label: translate("New document"),
-      artwork: AddDocumentIcon,
-      shortcut: "Mod+N",
-      action: () => void startDocument(),
-    },
-    { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
-  ];
   return (
-    <Menu options={options}>
+    <Menu options={createMenu}>
       <IconButton
         icon={PlusIcon}
         size="small"

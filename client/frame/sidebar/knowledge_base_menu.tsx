@@ -1,6 +1,6 @@
 import { type FormEvent, type PointerEvent, type ReactElement, useState } from "react";
 import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
-import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
 import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
@@ -8,22 +8,18 @@ import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import {
-  KeyboardV2Icon,
-  MoonIcon,
-  PlusIcon,
-  RefreshIcon,
-  SparklesOneIcon,
-  TranslateIcon,
-} from "#client/ui/icons/icons.ts";
+import { KeyboardV2Icon, MoonIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import { InterfaceLanguages } from "../language/interface_languages.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 
 const { knowledgeBasesOrder } = UserDataStore;
+
+// Translations come from the web application.
+let languageMenu: (() => MenuEntry) | undefined;
+if (webAppBaseUrl) void import("../language/language_menu.ts").then((module) => (languageMenu = module.languageMenu));
 
 /** The name of the knowledge base, and behind it the others and how the application looks. */
 export function KnowledgeBaseMenu(): ReactElement {
@@ -31,9 +27,10 @@ export function KnowledgeBaseMenu(): ReactElement {
   // The open menu follows.
   knowledgeBasesOrder.useHook();
   return (
-    <Menu options={menuEntries}>
+    <Menu options={knowledgeBaseEntries}>
       <button
         type="button"
+        data-test="knowledge-base-menu"
         className="-mx-2 flex h-[30px] min-w-0 flex-1 items-center gap-2 rounded-sm px-2 text-left transition-colors hover:zq-clr-background-tertiary"
       >
         <Avatar name={name} />
@@ -43,7 +40,7 @@ export function KnowledgeBaseMenu(): ReactElement {
   );
 }
 
-function menuEntries(): MenuEntry[] {
+export function knowledgeBaseEntries(): MenuEntry[] {
   const theme = UserDataStore.darkMode.getNonReactive();
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
@@ -80,8 +77,7 @@ function menuEntries(): MenuEntry[] {
       action: async () => (await import("../assistant/assistant_settings.tsx")).openAssistantSettings(),
     },
     ...(launchFacts.canUpdate ? [updateCheck()] : []),
-    // Translations come from the web application.
-    ...(webAppBaseUrl ? [languageMenu()] : []),
+    ...(languageMenu ? [languageMenu()] : []),
   ];
 }
 
@@ -118,19 +114,6 @@ function dragKnowledgeBase(press: PointerEvent<HTMLElement>, id: string): void {
 
 async function showKeyboardShortcuts(): Promise<void> {
   (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts();
-}
-
-function languageMenu(): MenuEntry {
-  return {
-    label: translate("Language"),
-    artwork: TranslateIcon,
-    options: InterfaceLanguages.map(({ code, name }) => ({
-      label: name,
-      isSelected: code === getInterfaceLanguageCode(),
-      action: () =>
-        void import("../language/interface_language.ts").then((language) => language.changeLanguageAndRestart(code)),
-    })),
-  };
 }
 
 function NewKnowledgeBase(): ReactElement {

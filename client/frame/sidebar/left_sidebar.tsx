@@ -17,6 +17,7 @@ import {
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
+import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
@@ -31,6 +32,7 @@ export function LeftSidebar(): ReactElement {
   return (
     <aside
       data-window-region
+      data-prevent-editor-refocus
       className="relative flex shrink-0 flex-col gap-0.5 border-e zq-clr-background-secondary py-2.5 text-ui"
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}
@@ -38,6 +40,7 @@ export function LeftSidebar(): ReactElement {
     >
       <div className="flex h-8 shrink-0 items-center gap-2 px-4 font-semibold">
         <KnowledgeBaseMenu />
+        <SyncDot />
         <IconButton
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}
@@ -73,6 +76,7 @@ export function LeftSidebar(): ReactElement {
       <div className="flex flex-col gap-0.5 px-2 pt-1">
         <SidebarRow
           icon={PlusIcon}
+          dataTest="create-menu"
           label={translate("New document")}
           shortcut="Mod+N"
           onClick={() => void startDocument()}

@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { CloseIcon, ExpandOneIcon, PanelRightIcon } from "#client/ui/icons/icons.ts";
+import { CloseIcon, ExpandOneIcon } from "#client/ui/icons/icons.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { DocumentView } from "../documents/lazy_document_view.tsx";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
@@ -27,8 +27,9 @@ export function RightSidebar(): ReactElement | null {
     <aside
       data-window-region
       aria-label={translate("Document beside")}
-      className="relative flex shrink-0 flex-col border-s"
-      style={{ width: clampWidth(width), maxWidth: "45vw" }}
+      // In a small window it lies over the screen, which keeps its width.
+      className="relative flex shrink-0 flex-col border-s zq-clr-background-primary max-lg:absolute max-lg:inset-y-0 max-lg:end-0 max-lg:z-10 max-lg:shadow-50"
+      style={{ width: clampWidth(width) }}
     >
       <ResizeHandle
         edge="start"
@@ -47,20 +48,5 @@ export function RightSidebar(): ReactElement | null {
         </ErrorBoundary>
       </div>
     </aside>
-  );
-}
-
-/** In the top bar, while the sidebar has something to show. */
-export function RightSidebarToggle(): ReactElement | null {
-  const hasDocument = sideDocument.useHook() !== undefined;
-  const isCollapsed = rightSidebarCollapsed.useValue();
-  if (!hasDocument) return null;
-  return (
-    <IconButton
-      icon={PanelRightIcon}
-      label={isCollapsed ? translate("Show right sidebar") : translate("Hide right sidebar")}
-      isActive={!isCollapsed}
-      onClick={() => rightSidebarCollapsed.set(!isCollapsed)}
-    />
   );
 }

@@ -20,6 +20,9 @@ export function defineConsoleGlobals(): void {
       toast.info("Checking in progress...");
       return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
     },
+    async checkOrphansInBackground() {
+      return (await import("#client/model/repairs/orphans.ts")).parkOrphans(currentKnowledgeBaseId());
+    },
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
     panes,

@@ -2,17 +2,22 @@ import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
 import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import { createMenu } from "../documents/create_menu.ts";
 import { paneOutlines } from "../panes/pane_focus.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { focusNextRegion } from "../screen/window_regions.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
+import { showMenuAt } from "./window_commands.ts";
 
 type KeyAction = [key: ShortcutActionId, run: () => void];
 
-const tabKeys: KeyAction[] = [
+const windowKeys: KeyAction[] = [
+  ["OpenCreateMenu", () => showMenuAt("create-menu", createMenu())],
   ["SwitchToNextTab", () => tabs.switchBy(1)],
   ["SwitchToPreviousTab", () => tabs.switchBy(-1)],
-  ...Array.from({ length: 9 }, (_, i): KeyAction => {
+  ["CycleTabForward", () => tabs.switchBy(1)],
+  ["CycleTabBackward", () => tabs.switchBy(-1)],
+  ...Array.from({ length: 10 }, (_, i): KeyAction => {
     return [`SwitchToTab${i + 1}` as ShortcutActionId, () => tabs.tabs[i] && tabs.switchTo(tabs.tabs[i].id)];
   }),
 ];
@@ -47,8 +52,8 @@ function run(event: KeyboardEvent): boolean {
     focusNextRegion(event.shiftKey ? -1 : 1);
     return true;
   }
-  const tabKey = tabKeys.find(([action]) => matchesShortcutAction(event, action));
-  if (!tabKey) return commandKeysOfTable.run(event);
-  tabKey[1]();
+  const windowKey = windowKeys.find(([action]) => matchesShortcutAction(event, action));
+  if (!windowKey) return commandKeysOfTable.run(event);
+  windowKey[1]();
   return true;
 }

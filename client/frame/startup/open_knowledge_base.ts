@@ -1,3 +1,4 @@
+import { ipcMkdir } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -33,21 +34,27 @@ export async function switchKnowledgeBase(id: KnowledgeBaseId, path = "/"): Prom
   if (id === currentKnowledgeBaseId()) return true;
   if (!knownKnowledgeBases().some((record) => record._id === id)) return false;
   await waitUntilChangesAreStored("switchKnowledgeBase");
+  beginAnewWith(id, path);
+  return true;
+}
+
+/** For a window whose present knowledge base cannot be used: there is nothing to be stored. */
+export function beginAnewWith(id: KnowledgeBaseId, path = "/"): void {
   rememberAsLast(id);
   sessionStorage.clear();
   location.assign(path);
-  return true;
 }
 
 export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
   return [...accountKnowledgeBases(), ...localKnowledgeBases.getNonReactive()];
 }
 
-/** Its database comes into being when it is first opened. */
+/** Its database comes into being when it is first opened, its folder now: later, a missing one means that it was moved. */
 export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseRecord> {
   const _id = LOCAL_KNOWLEDGE_BASE_PREFIX + generateId();
   const directory = getKnowledgeBaseFolderPath(getDatabaseName(_id));
   const record = { _id, name, type: "local", directory };
+  await ipcMkdir(directory, { recursive: true });
   await localKnowledgeBases.set((known) => [...known, record]);
   // The SQLite server looks the folder up in the stored list.
   await waitUntilChangesAreStored("makeKnowledgeBase");

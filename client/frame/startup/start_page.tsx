@@ -10,6 +10,7 @@ import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { askGraph } from "../documents/use_graph_answer.ts";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { noteSummaries } from "../notes/note_summaries.ts";
+import { paneOutlines } from "../panes/pane_focus.ts";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects, waitUntilNoPageIsRequired } from "../routes/required_pages.tsx";
@@ -63,6 +64,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
       </>,
     ),
   );
+  await Promise.race([firstLinesAreThere(), sleep(LONGEST_WAIT_MS.forLines)]);
   removeLoader();
   listenToMainProcess();
   keepPageOnFileDrop();
@@ -75,11 +77,15 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
 }
 
 /** How long the loader stays for lists that would fill a moment after the first screen, which looks like a fault. */
-const LONGEST_WAIT_MS = { forAllNotes: 3000, besideDocument: 200 };
+const LONGEST_WAIT_MS = { forAllNotes: 3000, besideDocument: 200, forLines: 1000 };
 
 async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
   if (router.current().name === "Notes") {
     await Promise.race([Promise.all([sidebar, askGraph(noteSummaries)]), sleep(LONGEST_WAIT_MS.forAllNotes)]);
   } else await Promise.all([editor, Promise.race([sidebar, sleep(LONGEST_WAIT_MS.besideDocument)])]);
+}
+
+function firstLinesAreThere(): Promise<unknown> {
+  return Promise.all([...paneOutlines.entries()].map(([, { opened }]) => opened));
 }

@@ -5,12 +5,15 @@ import { parkOrphans } from "#client/model/repairs/orphans.ts";
 import { runUpgradeMigration } from "#client/model/upgrades/upgrade_runner.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { prepSearchCache } from "#client/search/search_cache.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { answerAssistants } from "../assistant/answer_assistants.ts";
 import { followUpdates } from "../updates/follow_updates.ts";
 import { defineConsoleGlobals } from "./console_globals.ts";
+import { makeDailyBackups } from "./daily_backup.ts";
 import { afterFirstTicks } from "./first_ticks.ts";
 
 /** Behind the first screen. */
@@ -18,10 +21,12 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
   startKnowledgeBase(knowledgeBaseId);
   void recordDesktopAppVersion();
+  void saveTimeZone();
   void recordDeviceNameForGoals();
   watchForFreeStreakDay();
   followUpdates();
   answerAssistants();
+  makeDailyBackups(knowledgeBaseId);
 }
 
 /** What a knowledge base needs when it opens. */
@@ -31,6 +36,15 @@ function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
     void runUpgradeMigration(knowledgeBaseId).then(() => parkOrphans(knowledgeBaseId));
   });
+}
+
+const timeZone = createSetting<string>({ key: "timeZone", syncType: SettingSyncType.Sync });
+
+/** For whoever reminds the user while the application is closed. */
+async function saveTimeZone(): Promise<void> {
+  await UserDataStoreUtils.waitUntilLoaded();
+  const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  if (timeZone.getNonReactive() !== here) await timeZone.set(here);
 }
 
 /** Remembers since when this version runs here. The first version ever has no such time. */

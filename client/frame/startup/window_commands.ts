@@ -2,13 +2,20 @@ import type { CommandAction, CommandActions } from "#client/editor/commands/comm
 import { finderCommands } from "#client/finder/finder_commands.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { openToday, startDocument, togglePinned } from "../documents/documents.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { isWide, openToday, startDocument, togglePinned } from "../documents/documents.ts";
 import { goOnWriting } from "../panes/pane_focus.ts";
 import type { Side } from "../panes/window_tree.ts";
 import { router } from "../routes/page_router.ts";
+import { knowledgeBaseEntries } from "../sidebar/knowledge_base_menu.tsx";
+import { sideDocument } from "../sidebar/side_document.ts";
 import { openNewTab } from "../tabs/tab_row.tsx";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -24,10 +31,26 @@ export const windowCommands: CommandActions = {
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
-  toggleSidebar: { run: toggleSidebar },
+  toggleSidebar: { run: () => toggle(LocalReactiveDataStore.sidebar.leftSidebarCollapsed) },
   newTab: { run: openNewTab },
   closeTab: { run: () => tabs.currentId && tabs.close(tabs.currentId) },
   reopenTab: { run: () => tabs.reopenClosed() },
+  toggleRightSidebar: {
+    isOffered: () => sideDocument.get() !== undefined,
+    run: () => toggle(LocalReactiveDataStore.sidebar.rightSidebarCollapsed),
+  },
+  switchKnowledgeBase: { run: () => showMenuAt("knowledge-base-menu", knowledgeBaseEntries()) },
+  copyDebugInfo: {
+    async run() {
+      const { debugDetails } = await import("../screen/debug_details.ts");
+      await navigator.clipboard.writeText(await debugDetails());
+      toast.info(translate("Copied"));
+    },
+  },
+  wideLayout: {
+    isOn: ({ document }) => document !== undefined && isWide(document),
+    run: ({ document }) => document?.setFullWidthDocument(!isWide(document)),
+  },
   keyboardShortcuts: {
     run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
   },
@@ -87,7 +110,11 @@ function zibIn(paneId: string): ZibObject | undefined {
   return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
 }
 
-function toggleSidebar(): void {
-  const { leftSidebarCollapsed } = LocalReactiveDataStore.sidebar;
-  leftSidebarCollapsed.set(!leftSidebarCollapsed.get());
+function toggle(flag: DeviceStoredValue<boolean>): void {
+  flag.set(!flag.get());
+}
+
+/** Where it opens by a click too, or in the corner while that is hidden. */
+export function showMenuAt(test: string, entries: readonly MenuEntry[]): void {
+  showMenu(document.querySelector(`[data-test="${test}"]`) ?? { x: 12, y: 44 }, entries);
 }

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useWindowInnerWidth } from "#client/ui/hooks/window_size.ts";
 import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -85,21 +86,22 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
   const box = useRef<HTMLDivElement>(null);
+  const windowWidth = useWindowInnerWidth();
   useEffect(() => {
-    if (isCurrent) box.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [isCurrent]);
+    if (isCurrent && windowWidth) box.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [isCurrent, windowWidth]);
   return (
     <div
       ref={box}
       data-tab-id={tab.id}
-      className={`group/tab relative flex h-[30px] min-w-9 max-w-[200px] items-center rounded-sm transition-colors ${isCurrent ? "shrink-0 zq-clr-background-tertiary zq-clr-content-primary" : "zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-9 max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
     >
       <button
         type="button"
         role="tab"
         aria-selected={isCurrent}
         title={shownTitle}
-        className="flex h-full min-w-0 items-center gap-[7px] rounded-sm px-2.5 font-medium"
+        className="flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm px-2.5 font-medium"
         onPointerDown={(event) => event.button === 0 && onPress(event)}
         onClick={() => tabs.switchTo(tab.id)}
         onDoubleClick={onRename}

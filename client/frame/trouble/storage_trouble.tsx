@@ -6,8 +6,10 @@ import { keepUnstoredChanges } from "#client/storage/worker/window_hand_over.ts"
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
+import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { FullWindow } from "../screen/full_window.tsx";
+import { MissingFolder } from "./missing_folder.tsx";
 
 const TroubleSteps = lazyComponent<object>(async () => (await import("./trouble_steps.tsx")).TroubleSteps);
 
@@ -22,6 +24,11 @@ async function keepEverything(): Promise<void> {
 
 /** After the local store has failed: nothing is written any more until the page loads again. */
 export function StorageTrouble(): ReactElement {
+  const [, missingFolder] = getDatabaseErrorText().split(FOLDER_MISSING);
+  return missingFolder ? <MissingFolder folder={missingFolder.split('"')[1]} /> : <FailedStore />;
+}
+
+function FailedStore(): ReactElement {
   const [isKeeping, setKeeping] = useState(true);
   const [isLost, setLost] = useState(false);
   const [showsSteps, setShowsSteps] = useState(false);

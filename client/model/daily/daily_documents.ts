@@ -1,5 +1,3 @@
-import dayjs from "dayjs";
-import advancedFormat from "dayjs/plugin/advancedFormat.js";
 import {
   BuiltInPowerupCode,
   builtInPowerupNames,
@@ -29,8 +27,6 @@ import type { ZibObject } from "../zib/zib_object.ts";
  * may each make one for a day: whoever asks for that day next keeps the older one and merges the other into it.
  */
 
-dayjs.extend(advancedFormat);
-
 const { DailyDocument } = BuiltInPowerupCode;
 const { Date: DATE } = PowerupSlotCodes.DailyDocument;
 const { APPLIED_POWERUPS, CREATED_AT, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
@@ -48,7 +44,8 @@ export async function getOrCreateDailyDocument(
 ): Promise<ZibObject | undefined> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const day = toDayText(date);
-  const title = dayjs(date).format(await getDateFormatFromDb());
+  const { dayTitle } = await import("./day_title.ts");
+  const title = dayTitle(date, await getDateFormatFromDb());
   return withLock(`dailyDocument:${owner}:${day}`, async () => {
     const [oldest, ...others] = await findDailyDocuments(day, owner);
     if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });

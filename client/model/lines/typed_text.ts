@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { PortalType } from "#client/records/stored_codes.ts";
+import { PlaceholderType, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -26,7 +26,8 @@ export const hasTypedFrontOfCardFlag = new WaitableFlag("hasTypedFrontOfCardFlag
 export const hasCreatedCardFlag = new WaitableFlag("hasCreatedCardFlag");
 
 const LONG_TEXT = 250;
-const { AI_DATA, GENERATE_CARDS_FOR_COLUMN, KEY, PORTAL_TYPE, VALUE } = ZibFieldKeys;
+const SHORTEST_DEFINED_TEXT = 2;
+const { AI_DATA, GENERATE_CARDS_FOR_COLUMN, KEY, PORTAL_TYPE, SPECIAL_PLACEHOLDER_TYPE, VALUE } = ZibFieldKeys;
 const { MultiLineCard, SearchPortal } = BuiltInPowerupCode;
 
 defineZibMethods<TypedText>(
@@ -39,6 +40,7 @@ defineZibMethods<TypedText>(
       const hasNewValue = "value" in texts && !RichTextStore.equals(texts.value, this.value);
       if (newKey !== undefined || hasNewValue) {
         const isCardItem = this.hasPowerup(MultiLineCard);
+        const hadDefinition = hasDefinition(this);
         const changes: ChangeSet = {
           ...(newKey !== undefined && { [KEY]: newKey }),
           ...(newKey !== undefined && !isCardItem && this[AI_DATA] && { [AI_DATA]: undefined }),
@@ -47,6 +49,7 @@ defineZibMethods<TypedText>(
         await this.update(changes);
         if (newKey !== undefined) await followNewKey(this, newKey, isCardItem);
         if (hasNewValue) noteValue(texts.value);
+        if (!hadDefinition && hasDefinition(this)) recordTrackablesOnSetDefinition(this);
       }
       const slot = this.getSlotThisRepresents();
       if (slot?.[GENERATE_CARDS_FOR_COLUMN] && slot._id !== slotBefore) {
@@ -81,6 +84,20 @@ function noteValue(value: RichText | null | undefined): void {
   if (RichTextStore.length(value) > LONG_TEXT) {
     void recordUsage(Trackables.typeLongBackOfCard, { onlyRecordOnce: true });
   }
+}
+
+function hasDefinition({ key, value }: ZibObject): boolean {
+  return [key, value].every((text) => RichTextStore.length(text) >= SHORTEST_DEFINED_TEXT);
+}
+
+function recordTrackablesOnSetDefinition(zib: ZibObject): void {
+  if (zib[SPECIAL_PLACEHOLDER_TYPE] === PlaceholderType.BasicCard) {
+    void recordUsage(Trackables.changeBasicCardWorksheetZibValue);
+  }
+  if (zib.type === ZibType.DESCRIPTOR) void recordUsage(Trackables.changeDescriptorZibValue);
+  if (zib.type !== ZibType.CONCEPT) return;
+  void recordUsage(Trackables.changeConceptZibValue);
+  if (zib.parentZib()?.type === ZibType.CONCEPT) void recordUsage(Trackables.changeNestedConceptZibValue);
 }
 
 function raise(flag: WaitableFlag): void {

@@ -26,3 +26,19 @@ test("notes whose parents are lost can be found again, and go home when those co
   expect(await parkOrphans("userA")).toBe(0);
   expect(parent.childrenZibLazy()).toEqual([a, b]);
 });
+
+test("notes that two devices have put below each other come into sight again", async () => {
+  const { createZib, getZibCollection } = await openModel(server);
+  const { parkOrphans } = await import("./orphans.ts");
+  const [a, b, c] = await Promise.all(["a", "b", "c"].map((key) => createZib("userB", { key: [key] })));
+  for (const [zib, parent] of [
+    [a, b],
+    [b, a],
+    [c, a],
+  ]) {
+    await getZibCollection("userB").update(zib!._id, { $set: { parent: parent!._id } });
+  }
+  expect(await parkOrphans("userB")).toBe(1);
+  expect([a, b, c].map((zib) => zib!.getTopLevelAncestorZib().key)).toEqual([["Orphan"], ["Orphan"], ["Orphan"]]);
+  expect(await parkOrphans("userB")).toBe(0);
+});

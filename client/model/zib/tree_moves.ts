@@ -1,6 +1,7 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
@@ -40,10 +41,15 @@ defineZibMethods<TreeMoves>(
   {
     async setParent(newParent, position = Number.POSITIVE_INFINITY, options = {}) {
       const moved = [this, ...(options.extraFollowingSiblings ?? [])];
-      if (!(await canMoveTo(newParent, moved, options))) return;
       const answers = moved.filter((zib) => zib.getIsCardItem() && zib.parent !== newParent?._id);
       const lostCards = await Promise.all(answers.map((answer) => answer.parentZibAsync()));
-      await placeBelow(newParent, moved, position);
+      // Two moves at once could put Zibs below each other, where nobody finds them again.
+      const hasMoved = await withLock(`setParent:${this.owner}`, async () => {
+        const isAllowed = await canMoveTo(newParent, moved, options);
+        if (isAllowed) await placeBelow(newParent, moved, position);
+        return isAllowed;
+      });
+      if (!hasMoved) return;
       for (const zib of new Set(lostCards)) if (zib) await cardUpkeep().ensureCardsExistForZib(zib);
     },
     getChildrenWithFractionalIndices() {

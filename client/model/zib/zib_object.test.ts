@@ -77,6 +77,12 @@ test.each([
   expect({ ...zib(moved) }).toEqual(before);
 });
 
+test("two moves at once never put Zibs below each other", async () => {
+  const zib = await openOutline("a\nb");
+  await Promise.all([zib("a").setParent(zib("b")), zib("b").setParent(zib("a"))]);
+  expect([zib("a").parent, zib("b").parent]).toEqual(["b", null]);
+});
+
 test("only the property of a slot has to stay a descriptor", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const toSlot = [{ i: RichTextElementKind.ZIB, _id: "slot" }];

@@ -103,8 +103,8 @@ function Places({ zib }: { zib: ZibObject }): ReactElement {
     <nav aria-label={translate("Where it stands")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">
       {places.map(({ id, name }, i) => (
         <span key={id} className="flex min-w-0 max-w-full items-center gap-[5px]">
-          {i > 0 && <ChevronRightIcon size={12} />}
           <span className="truncate">{name}</span>
+          {i < places.length - 1 && <ChevronRightIcon size={12} />}
         </span>
       ))}
     </nav>

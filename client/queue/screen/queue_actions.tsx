@@ -69,7 +69,7 @@ function Progress({ goal }: { goal: GoalDisplayInfo }): ReactElement | null {
   return (
     <span className="mr-1 flex items-center gap-1 whitespace-nowrap tabular-nums">
       {isFirstGoalDone && <CheckIcon size={16} className="zq-clr-content-success" />}
-      <span className="font-semibold zq-clr-content-primary">{done}</span>
+      <span className="font-semibold zq-clr-content-primary">{done}</span>{" "}
       {isFirstGoalDone
         ? translate("today")
         : isOfOneDeck

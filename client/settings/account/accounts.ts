@@ -1,4 +1,6 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { LOCAL_USER_ID } from "#client/storage/ids/knowledge_base_forms.ts";
 import { knowledgeBaseListSettings } from "../knowledge_base_list_settings.ts";
 
 export interface AccountRecord {
@@ -9,20 +11,17 @@ export interface AccountRecord {
   experiments: readonly string[];
 }
 
-/**
- * Without a backend there is one user, who is always signed in. The database of the account's settings is named after the
- * id. It must not begin with "local": such names belong to knowledge bases with folders of their own.
- */
-const LOCAL_USER_ID = "me";
-
-/** The signed-in account. All of it is reactive. */
+/** The signed-in account, or the one user that there is without a backend. All of it is reactive. */
 export const Accounts = {
   userId(): string | undefined {
-    return LOCAL_USER_ID;
+    return SignInStore.get()?.user._id ?? LOCAL_USER_ID;
   },
 
   user(): AccountRecord | undefined {
-    return { _id: LOCAL_USER_ID, createdAt: timeOfFirstStart(), rights: [], experiments: [] };
+    const user = SignInStore.get()?.user;
+    if (!user) return { _id: LOCAL_USER_ID, createdAt: timeOfFirstStart(), rights: [], experiments: [] };
+    const { _id, createdAt, rights = [], experiments = [] } = user;
+    return { _id, createdAt: createdAt ? new Date(createdAt) : undefined, rights, experiments };
   },
 };
 

@@ -21,6 +21,7 @@ test("the form of an id tells the kind of its knowledge base", () => {
   const kindsOf = (id: string) => Object.entries(kinds).flatMap(([name, is]) => (is(id) ? [name] : []));
   const cases: Record<string, string[]> = {
     aB3dE5gH7jK9mN1pQ: ["isUserKnowledgeBase"],
+    me: [],
     "local-1": ["isLocalKnowledgeBase"],
     published_knowledge_base_1: ["isPublishedKnowledgeBase"],
     "a/123": ["isArticleKnowledgeBase"],

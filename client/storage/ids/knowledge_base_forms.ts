@@ -17,6 +17,11 @@ export interface KnowledgeBaseRecord {
 export const CURRENT_KNOWLEDGE_BASE = "CURRENT_KNOWLEDGE_BASE";
 export const BROWSER_OWNER = "browser";
 export const NO_KNOWLEDGE_BASE = "null";
+/**
+ * While nobody is signed in to a backend there is one user. The database of the account's settings is named after the id. It
+ * must not begin with "local": such names belong to knowledge bases with folders of their own.
+ */
+export const LOCAL_USER_ID = "me";
 
 export const LOCAL_KNOWLEDGE_BASE_PREFIX = "local-";
 export const PUBLISHED_KNOWLEDGE_BASE_PREFIX = "published_knowledge_base_";

@@ -6,6 +6,7 @@ import {
   CURRENT_KNOWLEDGE_BASE,
   type KnowledgeBaseId,
   LOCAL_KNOWLEDGE_BASE_PREFIX,
+  LOCAL_USER_ID,
   NO_KNOWLEDGE_BASE,
   PUBLISHED_KNOWLEDGE_BASE_PREFIX,
   SHARED_ARTICLE_PREVIEW_PREFIX,
@@ -49,6 +50,7 @@ export function isUserKnowledgeBase(id: MaybeId): boolean {
   return (
     resolved !== BROWSER_OWNER &&
     resolved !== NO_KNOWLEDGE_BASE &&
+    resolved !== LOCAL_USER_ID &&
     !isLocalKnowledgeBase(resolved) &&
     isDatabaseStoreEnabled(resolved)
   );

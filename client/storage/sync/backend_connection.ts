@@ -3,6 +3,7 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { joinServerUrl } from "../backend/backend_request.ts";
 import { SignInStore } from "../backend/sign_in.ts";
+import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { onlineFlag } from "./online.ts";
@@ -57,14 +58,17 @@ export class BackendConnection implements SyncTransport {
       body,
       signal,
     );
+    const isOfCurrentKnowledgeBase = body.request.a[1] === currentKnowledgeBaseId();
     if (!reply.withError) {
+      TabSyncedSession.needToReAuthenticate.set(false);
+      if (isOfCurrentKnowledgeBase) TabSyncedSession.cannotAccessKB.set(false);
       if ("deleteStolenItem" in reply) return { status: "deleteStolenItem", itemId: reply.deleteStolenItem };
       return { status: "success", data: reply };
     }
     const { status, message } = reply;
     if (message === NEED_TO_UPGRADE_SYNC_CODE_RESPONSE) TabSyncedSession.needToUpgradeSyncing.set(true);
     if (status === 401) TabSyncedSession.needToReAuthenticate.set(true);
-    if (status === 403) TabSyncedSession.cannotAccessKB.set(true);
+    if (status === 403 && isOfCurrentKnowledgeBase) TabSyncedSession.cannotAccessKB.set(true);
     if (status === 413) return { status: "tooLarge" };
     return { status: "error", error: status === 429 ? THROTTLED : message || `Status ${status}` };
   }

@@ -2,6 +2,7 @@ import type { ClientCollection } from "../documents/client_collection.ts";
 import { type Database, getOrCreateDatabaseForOwner } from "../documents/database.ts";
 import type { ServerSyncModule } from "../documents/server_sync_module.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { BackendConnection } from "./backend_connection.ts";
 import { DatabaseSync } from "./database_sync.ts";
 import { backOnlineEvent, onlineFlag } from "./online.ts";
@@ -15,7 +16,11 @@ export class BackendSync {
   private readonly syncsByDatabase = new Map<Database, DatabaseSync>();
 
   constructor() {
-    this.connection.lostEvent.addListener(() => this.client.connectionWasLost());
+    this.connection.connectedEvent.addListener(() => TabSyncedSession.isBackendConnected.set(true));
+    this.connection.lostEvent.addListener(() => {
+      TabSyncedSession.isBackendConnected.set(false);
+      this.client.connectionWasLost();
+    });
     backOnlineEvent.addListener(() => this.restartSync("online"));
     void this.endExchangesWhenOffline();
   }

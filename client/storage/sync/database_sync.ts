@@ -21,6 +21,7 @@ export class DatabaseSync {
   private readonly runningFlag = new WaitableFlag("isCurrentlySyncingFlagDatabase");
   private running?: Promise<void>;
   private isFirstRun = true;
+  private readonly endedFirstRunFlag = new WaitableFlag("endedFirstSync");
   private lastRestart = 0;
 
   constructor(
@@ -35,7 +36,9 @@ export class DatabaseSync {
   }
 
   addCollection(collection: ClientCollection): CollectionSync {
-    const sync: CollectionSync = new CollectionSync(collection, this.client, () => this.syncAfterEdit(sync));
+    const sync: CollectionSync = new CollectionSync(collection, this.client, () =>
+      inBackground(this.syncAfterEdit(sync)),
+    );
     this.collections.push(sync);
     return sync;
   }
@@ -50,6 +53,7 @@ export class DatabaseSync {
       runJob(JobCategory.SYNC, `syncAll.${this.database.owner}`, { dontSetDatabaseErrors: true }, () =>
         this.exchangeAll(reason),
       ).finally(() => {
+        this.endedFirstRunFlag.set(true);
         this.running = undefined;
       }),
     );
@@ -80,17 +84,10 @@ export class DatabaseSync {
     inBackground(this.syncAll(true, reason));
   }
 
-  private syncAfterEdit(collection: CollectionSync): void {
-    // The first run after the start covers it.
-    if (this.isFirstRun) return;
-    const name = `sync.${collection.collection.collectionName}.${this.database.owner}`;
-    inBackground(
-      runJob(JobCategory.SYNC, name, { dontSetDatabaseErrors: true }, async () => {
-        await collection.ensureServerSyncedUpToCurrentTimestamp(await latestCompleteMoment(), {
-          dontSendDiffsOnlyFetch: false,
-        });
-      }),
-    );
+  /** Edits that are made during the first run come too late for it. */
+  private async syncAfterEdit(collection: CollectionSync): Promise<void> {
+    await this.endedFirstRunFlag.waitUntilTrue();
+    await collection.syncAfterEdit();
   }
 
   private async exchangeAll(reason: string): Promise<void> {

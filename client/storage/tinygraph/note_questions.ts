@@ -5,6 +5,7 @@ import { documentOrder } from "./needs.ts";
 import {
   allNotes,
   documentSidebar,
+  documentsAndTopLevel,
   documentsEditedBetween,
   lastEdits,
   type NoteRecord,
@@ -363,13 +364,14 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   /** A summary of every note, or of those given. */
-  getAlzIvado(numberIds?: number[]) {
+  getAlzIvado(numberIds?: number[]): NoteRecord[] {
     const edited = lastEdits(this.graph);
     const notes = numberIds?.filter((zib) => this.graph.zibs.isPresent(zib)) ?? allNotes(this.graph);
-    return notes.map((zib) => {
-      const { created_at, updated_at, ...facts }: NoteRecord = noteRecord(this.graph, zib, edited);
-      return { ...facts, created_at_estimate: created_at, updated_at_estimate: updated_at };
-    });
+    return notes.map((zib) => noteRecord(this.graph, zib, edited));
+  }
+
+  getDocumentAndTopLevelNumberIds(): number[] {
+    return documentsAndTopLevel(this.graph);
   }
 
   getSemesterFolderData(request: { activeExamSourceIds: number[]; recentFolderCreatedAfter: Date }) {

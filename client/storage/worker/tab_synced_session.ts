@@ -60,6 +60,8 @@ export const TabSyncedSession = {
     progress: inWorker<number | undefined>("runningConsumers.progress", undefined),
     numZibToConsume: inWorker("runningConsumers.numZibToConsume", 0),
   },
+  /** Whether the backend can be reached. */
+  isBackendConnected: inWorker("isBackendConnected", false),
   needToReAuthenticate: anywhere("needToReAuthenticate", false),
   cannotAccessKB: inWorker("cannotAccessKB", false),
   needToUpgradeSyncing: inWorker("needToUpgradeSyncing", false),

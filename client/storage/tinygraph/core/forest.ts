@@ -5,6 +5,14 @@ import type { Texts } from "./texts.ts";
 /** What a sibling without an order key sorts as. */
 export const DEFAULT_ORDER_KEY = "a0";
 const MAX_CACHED_PARENTS = 20_000;
+/** So many changed children are put into place one by one; for more it is faster to sort all of them again. */
+const MOST_PLACED_ALONE = 8;
+
+interface OrderedChildren {
+  children: readonly number[];
+  /** Those that have come, gone or got another order key since. */
+  changed: number[];
+}
 
 /**
  * Who stands under whom. The children of a parent form a chain in no order: they are sorted when somebody asks, and the
@@ -17,7 +25,7 @@ export class Forest {
   firstChild: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   nextSibling: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   private previousSibling: Uint32Array<ArrayBuffer> = new Uint32Array(1);
-  private readonly ordered = new Map<number, readonly number[]>();
+  private readonly ordered = new Map<number, OrderedChildren>();
 
   constructor(
     private readonly ids: NodeIds,
@@ -51,7 +59,7 @@ export class Forest {
       if (previous === 0) this.firstChild[before] = next;
       else this.nextSibling[previous] = next;
       if (next !== 0) this.previousSibling[next] = previous;
-      this.ordered.delete(before);
+      this.childChanged(before, node);
     }
     const first = parent === 0 ? 0 : this.firstChild[parent]!;
     this.parent[node] = parent;
@@ -60,7 +68,7 @@ export class Forest {
     if (first !== 0) this.previousSibling[first] = node;
     if (parent !== 0) {
       this.firstChild[parent] = node;
-      this.ordered.delete(parent);
+      this.childChanged(parent, node);
     }
   }
 
@@ -73,7 +81,7 @@ export class Forest {
 
   /** The parent lists present children only. */
   statusChanged(node: number): void {
-    this.ordered.delete(this.parent[node]!);
+    this.childChanged(this.parent[node]!, node);
   }
 
   orderKeyOf(node: number): string | undefined {
@@ -83,13 +91,48 @@ export class Forest {
   /** The present children. Do not change the answer. */
   orderedChildren(parent: number): readonly number[] {
     const known = this.ordered.get(parent);
-    if (known) return known;
+    if (known) {
+      if (known.changed.length > 0) known.children = this.withChanged(parent, known);
+      return known.children;
+    }
     const children = this.unorderedChildren(parent);
-    const keys = new Map(children.map((child) => [child, this.orderKeyOf(child) ?? DEFAULT_ORDER_KEY]));
+    const keys = new Map(children.map((child) => [child, this.sortedAs(child)]));
     children.sort((one, other) => compareOrderKeys(keys.get(one)!, keys.get(other)!) || one - other);
     if (this.ordered.size >= MAX_CACHED_PARENTS) this.ordered.clear();
-    this.ordered.set(parent, children);
+    this.ordered.set(parent, { children, changed: [] });
     return children;
+  }
+
+  private childChanged(parent: number, child: number): void {
+    const known = this.ordered.get(parent);
+    if (known && known.changed.push(child) > MOST_PLACED_ALONE) this.ordered.delete(parent);
+  }
+
+  /** A line that moves among ten thousand is not worth sorting all of them. */
+  private withChanged(parent: number, known: OrderedChildren): readonly number[] {
+    const changed = new Set(known.changed.splice(0));
+    const children = known.children.filter((child) => !changed.has(child));
+    for (const child of changed) {
+      if (this.parent[child] === parent && this.ids.isPresent(child))
+        children.splice(this.placeAmong(children, child), 0, child);
+    }
+    return children;
+  }
+
+  private placeAmong(sorted: readonly number[], child: number): number {
+    const key = this.sortedAs(child);
+    let [low, high] = [0, sorted.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      const other = sorted[middle]!;
+      if ((compareOrderKeys(this.sortedAs(other), key) || other - child) < 0) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  private sortedAs(child: number): string {
+    return this.orderKeyOf(child) ?? DEFAULT_ORDER_KEY;
   }
 
   unorderedChildren(parent: number): number[] {

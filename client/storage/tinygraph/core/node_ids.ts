@@ -29,9 +29,11 @@ export class NodeIds {
     return length;
   }
 
-  /** Takes in stored statuses of neighbouring ids, within what was reserved. */
+  /** Takes in stored statuses of neighbouring ids that were reserved and not used yet. */
   load(first: number, statuses: Uint8Array): void {
-    for (const [index, status] of statuses.entries()) this.set(first + index, status as NodeStatus);
+    this.status.set(statuses, first);
+    for (let index = 0; index < statuses.length; index++) this.counts[statuses[index]!]!++;
+    this.counts[NodeStatus.HOLE] -= statuses.length;
   }
 
   set(id: number, status: NodeStatus): void {

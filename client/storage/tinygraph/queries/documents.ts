@@ -114,16 +114,14 @@ function pagesOf(graph: Graph): Uint32Array {
   const isPage = graph.kinds.select(isDocument);
   const pages = new Uint32Array(graph.zibs.last + 1);
   for (let zib = 1; zib <= graph.zibs.last; zib++) {
-    const way: number[] = [];
-    let current = zib;
-    while (pages[current] === 0) {
+    let page = zib;
+    while (pages[page] === 0) {
       // Also ends the way where parents form a ring.
-      pages[current] = current;
-      if (isPage[graph.kindOf[current]!] === 1 || parent[current] === 0) break;
-      way.push(current);
-      current = parent[current]!;
+      pages[page] = page;
+      if (isPage[graph.kindOf[page]!] === 1 || parent[page] === 0) break;
+      page = parent[page]!;
     }
-    for (const passed of way) pages[passed] = pages[current]!;
+    for (let passed = zib; passed !== page; passed = parent[passed]!) pages[passed] = pages[page]!;
   }
   return pages;
 }
@@ -131,8 +129,9 @@ function pagesOf(graph: Graph): Uint32Array {
 /** What lists of notes show and filter by. Lines inside documents are no notes. */
 export interface NoteRecord {
   number_id: number;
-  created_at: number;
-  updated_at: number;
+  /** In milliseconds, to the minute. */
+  created_at_estimate: number;
+  updated_at_estimate: number;
   is_daily_doc: boolean;
   is_folder: boolean;
   is_document: boolean;
@@ -163,13 +162,19 @@ export function allNotes(graph: Graph): number[] {
   return notes;
 }
 
+/** What a list of documents holds: also what lies at the top without being one. */
+export function documentsAndTopLevel(graph: Graph): number[] {
+  const documents = graph.kinds.select(isDocument);
+  return allNotes(graph).filter((zib) => graph.forest.parent[zib] === 0 || documents[graph.kindOf[zib]!] === 1);
+}
+
 export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<number>): NoteRecord {
   const kind = graph.kind(zib);
   const has = (code: string) => hasPowerup(kind, code);
   return {
     number_id: zib,
-    created_at: graph.createdMinutes[zib]! * 60_000,
-    updated_at: editedMinutes[zib]! * 60_000,
+    created_at_estimate: graph.createdMinutes[zib]! * 60_000,
+    updated_at_estimate: editedMinutes[zib]! * 60_000,
     is_daily_doc: has(BuiltInPowerupCode.DailyDocument),
     is_folder: isFolder(graph, zib),
     is_document: isDocument(kind),
@@ -185,14 +190,27 @@ export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<n
   };
 }
 
-/** Zibs whose parent is not here, and plain lines that hang under a portal. */
+/** Zibs whose parent is not here, plain lines that hang under a portal, and one Zib of each circle of parents. */
 export function orphans(graph: Graph): number[] {
-  const found: number[] = [];
+  const found = circlesOfParents(graph);
   for (let zib = 1; zib <= graph.zibs.last; zib++) {
     const parent = graph.forest.parent[zib]!;
     if (parent === 0 || !graph.zibs.isPresent(zib)) continue;
     if (!graph.zibs.isPresent(parent)) found.push(zib);
     else if (isPortal(graph.kind(parent)) && mayNotStandInPortal(graph, zib)) found.push(zib);
+  }
+  return found;
+}
+
+/** Two devices can move Zibs below each other at the same time. */
+function circlesOfParents(graph: Graph): number[] {
+  const found: number[] = [];
+  /** From which Zib the way up has led here first. */
+  const metFrom = new Uint32Array(graph.zibs.last + 1);
+  for (let start = 1; start <= graph.zibs.last; start++) {
+    let zib = start;
+    for (; zib !== 0 && metFrom[zib] === 0; zib = graph.forest.parent[zib] ?? 0) metFrom[zib] = start;
+    if (zib !== 0 && metFrom[zib] === start) found.push(zib);
   }
   return found;
 }

@@ -35,7 +35,7 @@ export interface GraphViewerRequest {
 const FASTEST = 50;
 const GOLDEN_ANGLE = 2.4;
 /** At the start everything may stand in one cell: then a vertex feels so many of the others in it. */
-const MOST_NEIGHBOURS = 40;
+const MOST_NEIGHBOURS = 16;
 
 /** Lays out the vertices of the graph view, step by step. Vertices are named by their place in the request. */
 export class GraphViewerSim {

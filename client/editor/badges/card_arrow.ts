@@ -1,0 +1,56 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+
+const ARROW_GAP = 3;
+const ARROW_WIDTH = 14;
+
+/** The arrow of a card says which way it asks. A click on it offers the others. */
+export function showCardMenu(outline: HierarchyEditorTreeController, node: EditorTreeNode, anchor: PopupAnchor): void {
+  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(node.zibId, { reactive: false });
+  if (!zib || outline.readOnly) return;
+  const direction = (label: string, value: "front" | "back" | "both" | "none"): MenuEntry => ({
+    label,
+    action: () => void outline.writes.add("setCardDirection", () => zib.setCardDirectionFromString(value)),
+  });
+  const entries = [
+    direction(translate("→  Ask for the answer"), "front"),
+    direction(translate("←  Ask for the question"), "back"),
+    direction(translate("⇆  Ask both ways"), "both"),
+    direction(translate("–  No card"), "none"),
+  ];
+  const remove = { label: translate("Remove card"), isDangerous: true, action: () => void removeCard(outline, zib) };
+  showMenu(
+    anchor,
+    zib.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard) ? [...entries, "divider", remove] : entries,
+  );
+}
+
+/** Of a card with its answers below, the arrow is drawn behind the text. */
+export function isOnArrowBehind(text: Element, { clientX, clientY }: MouseEvent): boolean {
+  const range = document.createRange();
+  range.selectNodeContents(text);
+  const end = [...range.getClientRects()].at(-1);
+  if (!end || clientY < end.top || clientY > end.bottom) return false;
+  return clientX > end.right + ARROW_GAP && clientX < end.right + ARROW_GAP + ARROW_WIDTH;
+}
+
+/** The answers below stay, as ordinary lines. */
+async function removeCard({ writes }: HierarchyEditorTreeController, zib: ZibObject): Promise<void> {
+  const isWanted = await confirmUser(translate("Remove this multi-line card?"), {
+    hint: translate("Deleting this flashcard arrow will convert the answers below into normal bullets."),
+    acceptButtonLabel: translate("Continue"),
+  });
+  if (!isWanted) return;
+  await writes.add("removeMultiLineCard", async () => {
+    for (const child of await zib.childrenZibAsync()) await child.setIsCardItem(false, { dontAllowMoveZib: true });
+  });
+}

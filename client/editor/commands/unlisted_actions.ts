@@ -1,0 +1,25 @@
+import { readTriggers } from "../menus/lookup_triggers.ts";
+import type { CommandAction } from "./command_action.ts";
+import type { CommandLookup } from "./command_lookup.ts";
+import { atCaret, cards } from "./conditions.ts";
+import type { ShortcutActionId } from "./default_keys.ts";
+import { openLookup, textActions } from "./text_actions.ts";
+
+/** What keys can do without a command of that name: it has signs of its own in the text, or a button. */
+export const unlistedActions: { readonly [Action in ShortcutActionId]?: CommandAction } = {
+  AddLineBreak: atCaretOnly({ run: ({ line }) => line!.commands.insertText("\n") }),
+  ClozeText: atCaretOnly(textActions.cloze!),
+  InsertPortal: atCaretOnly(textActions.portal!),
+  InsertTag: atCaretOnly(openLookup(() => readTriggers().tag.repeat(2))),
+  PracticeWithSRS: practise(({ document }) => document!.practiceWithSRS()),
+  PracticeAll: practise(({ document }) => document!.practiceAll()),
+  PracticeInOrder: practise(({ document }) => document!.practiceAll({ ordered: true })),
+};
+
+function atCaretOnly(action: CommandAction): CommandAction {
+  return { ...action, isOffered: (lookup) => atCaret(lookup) && action.isOffered?.(lookup) !== false };
+}
+
+function practise(run: (lookup: CommandLookup) => void): CommandAction {
+  return { run, isOffered: (lookup) => lookup.document !== undefined && cards(lookup) };
+}

@@ -1,0 +1,19 @@
+import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
+
+let shownLanguage: string | undefined;
+
+/** What stands behind the caret in a place that waits for words. The style sheet shows it, so it is no part of the text. */
+export function translatePrompts(): void {
+  if (shownLanguage === getInterfaceLanguageCode()) return;
+  shownLanguage = getInterfaceLanguageCode();
+  const texts = {
+    "--text-create-reference": translate("Create a Reference to..."),
+    "--text-embed-portal": translate("Embed a Portal to..."),
+    "--text-tag-this-zib": translate("Tag this bullet with..."),
+    "--text-type-to-search": translate("Type to search"),
+    "--text-type-a-hint": translate("type a hint)"),
+  };
+  for (const [name, text] of Object.entries(texts)) {
+    document.documentElement.style.setProperty(name, JSON.stringify(text));
+  }
+}

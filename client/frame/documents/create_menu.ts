@@ -1,0 +1,17 @@
+import { translate } from "#client/runtime/translate.ts";
+import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { startDocument } from "./documents.ts";
+
+/** What can be begun. */
+export function createMenu(): MenuEntry[] {
+  return [
+    {
+      label: translate("New document"),
+      artwork: AddDocumentIcon,
+      shortcut: "Mod+N",
+      action: () => void startDocument(),
+    },
+    { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
+  ];
+}

@@ -1,0 +1,123 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { delayReactiveValue } from "#client/runtime/delay_reactive_value.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { type SyncTrouble, syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { dateAndTime } from "../language/dates.ts";
+
+type Look = SyncTrouble | "synced" | "syncing";
+
+/** Each edit is on its way for some seconds: only what lasts longer shows. */
+const SETTLES_MS = 3000;
+
+const colors: Record<Look, string> = {
+  synced: "var(--success)",
+  syncing: "var(--content-accent)",
+  offline: "var(--hue-gray)",
+  throttled: "var(--hue-yellow)",
+  error: "var(--hue-yellow)",
+  signIn: "var(--danger)",
+  noAccess: "var(--danger)",
+  upgrade: "var(--danger)",
+};
+
+const latestLook = new ReactiveVar<Look>("synced", undefined, "latestSyncLook");
+Tracker.autorun(() => latestLook.set(lookNow()), "latestSyncLook");
+const look = delayReactiveValue(latestLook, SETTLES_MS, "syncIndicator");
+
+/** Beside the name of a knowledge base that is synced: how it stands, and behind it more of that. */
+export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const current = look.useHook();
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        aria-label={textOf(current)}
+        aria-expanded={isOpen}
+        className="grid size-6 shrink-0 place-items-center rounded-sm hover:zq-clr-background-tertiary"
+        data-test="sync-indicator"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Dot color={colors[current]} />
+      </button>
+      {isOpen && (
+        <Popup anchor={button.current!} onClose={() => setOpen(false)} aria-label={translate("Sync")}>
+          <SyncPanel />
+        </Popup>
+      )}
+    </>
+  );
+}
+
+/** Whoever opens it wants to be up to date. */
+function SyncPanel(): ReactElement {
+  const { status, now } = useReactive(() => ({ status: syncStatusOf(), now: lookNow() }), [], "SyncPanel");
+  useEffect(() => {
+    void getHeavyWorker().then((worker) => worker.syncAll("SyncButtonInternal").catch(() => {}));
+  }, []);
+  return (
+    <div className="w-[360px] max-w-[92vw] p-3 text-ui" role="status">
+      <p className="flex items-center gap-2 font-semibold">
+        <Dot color={colors[now]} />
+        {textOf(now)}
+      </p>
+      <p className="mt-1 zq-clr-content-secondary">{adviceOn(now)}</p>
+      {status?.lastSyncedTime && (
+        <p className="mt-2 border-t pt-2 text-sm zq-clr-content-tertiary">
+          {translate("Last synced: {{time}}", { time: dateAndTime(status.lastSyncedTime) })}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Dot({ color }: { color: string }): ReactElement {
+  return <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ backgroundColor: color }} />;
+}
+
+function lookNow(): Look {
+  const status = syncStatusOf();
+  if (!status) return "synced";
+  return status.trouble ?? (status.isSynced ? "synced" : "syncing");
+}
+
+function textOf(current: Look): string {
+  switch (current) {
+    case "synced":
+      return translate("Everything is synced");
+    case "syncing":
+      return translate("Syncing");
+    case "offline":
+      return translate("Not connected");
+    case "throttled":
+    case "error":
+      return translate("Syncing has to wait");
+    case "signIn":
+      return translate("Please sign in again");
+    case "noAccess":
+      return translate("No access to this knowledge base");
+    case "upgrade":
+      return translate("Please update Kessaro");
+  }
+}
+
+function adviceOn(current: Look): string {
+  switch (current) {
+    case "synced":
+      return translate("Your other devices have the same notes.");
+    case "syncing":
+      return translate("Your latest changes are on their way.");
+    case "throttled":
+    case "error":
+      return translate("The server does not take anything at the moment. It is asked again soon.");
+    default:
+      return translate("Your changes are saved on this computer and sent later.");
+  }
+}

@@ -1,0 +1,49 @@
+import { getDatabaseForOwner } from "../documents/database.ts";
+import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
+import { isUserKnowledgeBase, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { serverSync } from "../needs.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+
+export type SyncTrouble = "signIn" | "noAccess" | "upgrade" | "offline" | "throttled" | "error";
+
+export interface SyncStatus {
+  /** The first of what a person can do something about. */
+  trouble?: SyncTrouble;
+  isSynced: boolean;
+  lastSyncedTime?: number;
+}
+
+/** Reactive. Nothing for a knowledge base that stays on this computer. */
+export function syncStatusOf(owner: KnowledgeBaseId = currentKnowledgeBaseId()): SyncStatus | undefined {
+  if (!serverSync().isConfigured || !isUserKnowledgeBase(owner)) return undefined;
+  const ids = syncedCollections(owner).map(({ collectionName }) => `${owner}:${collectionName}`);
+  const states = ids.map((id) => TabSyncedSession.syncingStatus(id).get());
+  const hasUnsent = ids.some((id) => TabSyncedSession.haveUnsyncedInformation(id).get());
+  const times = ids.map((id) => TabSyncedSession.lastSyncedTime(id).get() ?? 0);
+  return {
+    trouble: troubleOf(states),
+    isSynced: !hasUnsent && states.every((state) => state === ""),
+    lastSyncedTime: Math.min(...times) || undefined,
+  };
+}
+
+/** Reactive. Whether the notes are still on their first way to this device: what is missing may yet come. */
+export function isFetchingKnowledgeBase(owner: KnowledgeBaseId = currentKnowledgeBaseId()): boolean {
+  if (!serverSync().isConfigured || !isUserKnowledgeBase(owner)) return false;
+  return syncedCollections(owner).some(
+    (collection) => !collection.strictHasFinishedFirstSyncAndNotApplyingStagedChanges(),
+  );
+}
+
+function syncedCollections(owner: KnowledgeBaseId) {
+  return getDatabaseForOwner(owner)?.collections.filter(({ enableSyncing }) => enableSyncing) ?? [];
+}
+
+function troubleOf(states: string[]): SyncTrouble | undefined {
+  if (TabSyncedSession.needToReAuthenticate.get()) return "signIn";
+  if (TabSyncedSession.cannotAccessKB.get()) return "noAccess";
+  if (TabSyncedSession.needToUpgradeSyncing.get()) return "upgrade";
+  if (!TabSyncedSession.isBackendConnected.get()) return "offline";
+  if (states.includes("Throttled")) return "throttled";
+  return states.includes("Error") ? "error" : undefined;
+}
