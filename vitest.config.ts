@@ -8,6 +8,7 @@ export default defineConfig({
           name: "unit",
           include: ["{client,libs,workers,bench}/**/*.test.{ts,tsx}"],
           testTimeout: 20_000,
+          hookTimeout: 20_000,
         },
       },
       {

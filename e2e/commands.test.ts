@@ -103,6 +103,17 @@ test("selected words lead to a web address", async () => {
   await press(page, "End", "!");
   await expect.poll(lines).toEqual(["see here!"]);
   expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate(() => navigator.clipboard.writeText("https://b.example/"));
+  await press(page, " or there", "Control+Shift+ArrowLeft", "Control+v", "End", ".");
+  await expect.poll(lines).toEqual(["see here! or there."]);
+  expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here", "there"]);
+});
+
+test("selected words that become a cloze are the whole of it", async () => {
+  await press(page, "made by mitochondria", "Control+Shift+ArrowLeft", "Control+Shift+c", "End", " in cells");
+  await expect.poll(() => page.locator(".mark-cloze").allTextContents()).toEqual(["mitochondria"]);
+  await expect.poll(lines).toEqual(["made by mitochondria in cells"]);
 });
 
 test("the palette finds commands for the line and for the window", async () => {
@@ -161,8 +172,8 @@ test("selected words become a reference that still reads the same", async () => 
 /** What has keys of its own as soon as it is there. */
 const actionsOfComingFeatures: readonly ShortcutActionId[] = [
   // The window
-  ...(["QuickAdd", "OpenCreateMenu"] as const),
-  ...(["SwitchToTab10", "CycleTabForward", "CycleTabBackward", "DisableCustomCSS"] as const),
+  ...(["QuickAdd"] as const),
+  ...(["DisableCustomCSS"] as const),
   ...(["OperatingSystemQuickAdd", "OperatingSystemFocus", "OpenTestRecorder"] as const),
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
@@ -174,8 +185,8 @@ const actionsOfComingFeatures: readonly ShortcutActionId[] = [
   // Assistants
   ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
   // Cards
-  ...(["OpenFlashcardsHome", "OpenEditLaterQueue", "EditSrsData", "QueueTooEarly2", "QueueAddTag"] as const),
-  ...(["QueuePreview", "QueuePracticeBackwards", "QueueDontImport"] as const),
+  ...(["OpenFlashcardsHome", "OpenEditLaterQueue", "EditSrsData", "QueueAddTag"] as const),
+  ...(["QueueDontImport"] as const),
   // Searches that follow the outline
   ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
   ...(["ToggleDefaultDocument"] as const),

@@ -76,6 +76,5 @@ test("killed, it leaves nothing behind and starts again with what it had", async
   await application.restart();
   const page = await application.window();
   expect(await page.evaluate(() => localStorage.getItem("seen"))).toBe("yes");
-  for (const e of application.pageErrors) console.log("STACK", e.stack);
   expect(application.pageErrors).toEqual([]);
 });

@@ -40,6 +40,7 @@ beforeEach(() => {
 });
 
 const zib = { i: "q", _id: "cell" } as const;
+const link = (text: string) => ({ i: "m", text, [RichTextMark.INLINE_LINK_URL]: "https://a.example/" }) as const;
 const bold = (text: string) => ({ i: "m", text, [RichTextMark.BOLD]: true }) as const;
 
 test.each<
@@ -70,6 +71,8 @@ test.each<
   ["a selection by keys over a reference", ["a", zib, "b"], 0, ["ArrowRight", "Shift+ArrowRight", "Delete"], ["ab"], 1],
   ["bold by key", ["ab"], 2, ["Control+b", "c", "d", "Control+b", "e"], ["ab", bold("cd"), "e"], 5],
   ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
+  ["on behind a link", [link("ab")], 2, ["c"], [link("ab"), "c"], 3],
+  ["the end of a link anew", [link("ab")], 2, ["Backspace", "c", "d", "End", "e"], [link("acd"), "e"], 4],
 ])("typing: %s", async (_, text, caret, keys, after, caretAfter) => {
   await show(text);
   await select(caret);
@@ -137,6 +140,49 @@ test("a static line turns live under the pointer: nothing moves, and the caret i
   expect(await caretOffset()).toBe(7);
   await page.keyboard.type("X");
   expect((await stored())[0]).toBe("some woXrds ");
+});
+
+test("any keys do to a line what they do to a plain text, in which a reference is one sign", async () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31;
+    return Math.floor(seed / 65_536) % below;
+  };
+  await show(["ab ", zib, " cd ", zib]);
+  await select(8);
+  let [text, anchor, focus] = ["ab * cd *", 8, 8];
+  const pressed: string[] = [];
+  const put = (from: number, to: number, typed = "") => {
+    text = text.slice(0, from) + typed + text.slice(to);
+    anchor = focus = from + typed.length;
+  };
+  const actions: Record<string, () => void> = {
+    x: () => put(Math.min(anchor, focus), Math.max(anchor, focus), "x"),
+    y: () => put(Math.min(anchor, focus), Math.max(anchor, focus), "y"),
+    ArrowLeft: () => (anchor = focus = anchor === focus ? Math.max(0, focus - 1) : Math.min(anchor, focus)),
+    ArrowRight: () => (anchor = focus = anchor === focus ? Math.min(text.length, focus + 1) : Math.max(anchor, focus)),
+    "Shift+ArrowLeft": () => (focus = Math.max(0, focus - 1)),
+    "Shift+ArrowRight": () => (focus = Math.min(text.length, focus + 1)),
+    Backspace: () =>
+      put(Math.min(anchor, focus, Math.max(0, anchor === focus ? focus - 1 : focus)), Math.max(anchor, focus)),
+    Delete: () =>
+      put(
+        Math.min(anchor, focus),
+        Math.max(anchor, focus, Math.min(text.length, anchor === focus ? focus + 1 : focus)),
+      ),
+    Home: () => (anchor = focus = 0),
+    End: () => (anchor = focus = text.length),
+    "Control+b": () => {},
+    "Control+i": () => {},
+  };
+  for (let i = 0; i < 400; i++) {
+    const key = Object.keys(actions)[random(12)];
+    pressed.push(key);
+    actions[key]();
+    await page.keyboard.press(key);
+    const words = (await stored()).map((item) => (typeof item === "string" ? item : item.i === "m" ? item.text : "*"));
+    expect(words.join(""), pressed.slice(-12).join(" ")).toBe(text);
+  }
 });
 
 test("copies, cuts and pastes elements between lines, and plain words to others", async () => {

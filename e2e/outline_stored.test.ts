@@ -65,7 +65,7 @@ test("after a restart portals and tags are filled, and a document shows who refe
     await page.waitForTimeout(800);
     await press(page, "Enter");
   };
-  await page.locator("[data-sidebar-row]", { hasText: "New document" }).click();
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
   await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
   await press(page, "lab notes", "Enter", "tagged ");
   await type("##Organelle");

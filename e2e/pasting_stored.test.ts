@@ -16,7 +16,7 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 beforeEach(async () => {
-  await page.locator("[data-sidebar-row]", { hasText: "New document" }).click();
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
   await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
   await page.locator(".outline-title").click();
 });

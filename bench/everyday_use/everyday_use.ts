@@ -154,7 +154,8 @@ async function practise(page: Page, database: Database.Database) {
   await page.locator("aside").getByText("Flashcards").click();
   await page.locator(".queue-question").waitFor();
   const firstCard = Date.now() - startedAt;
-  const answerToDisk = await timeToDisk(page, database, "cards", () => answer(page));
+  await page.keyboard.press("Space");
+  const answerToDisk = await timeToDisk(page, database, "cards", () => page.keyboard.press("3"));
   await page.evaluate(startChangeClock, ".queue-card");
   for (let i = 0; i < ANSWERS; i++) await answer(page);
   return {

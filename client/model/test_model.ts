@@ -11,6 +11,7 @@ export async function closeModels(): Promise<void> {
 
 /** For tests: the model over a real database, as one thread has it. A second call is the application after a restart. */
 export async function openModel(server: TestServer) {
+  await closeModels();
   const storage = await openStorage(server);
   flushes.push(storage.flush);
   const { provide } = await import("#libs/shared/service.ts");

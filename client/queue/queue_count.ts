@@ -22,17 +22,26 @@ let stopListening: (() => void) | undefined;
 let countedKnowledgeBaseId: string | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** For the sidebar: how many cards to practise until today's goal is reached, and then until the next one. */
-export function useQueueCount(): number {
-  return useTrackerReactive(getQueueCount, [], "queueCount");
+export interface QueueCount {
+  /** Cards to practise until today's goal is reached, and then until the next one. */
+  toGoal: number;
+  /** Cards that could be practised now. */
+  due: number;
 }
 
-export function getQueueCount(): number {
+/** For the sidebar. */
+export function useQueueCount(): QueueCount {
+  return useTrackerReactive(readQueueCount, [], "queueCount");
+}
+
+export const getQueueCount = (): number => readQueueCount().toGoal;
+
+function readQueueCount(): QueueCount {
   const knowledgeBaseId = currentKnowledgeBaseId();
   if (countedKnowledgeBaseId !== knowledgeBaseId) follow(knowledgeBaseId);
-  const due = dueCards.get();
-  const numberOfCards = cardsInOpenQueue.get() ?? (due?.knowledgeBaseId === knowledgeBaseId ? due.count : undefined);
-  return numberOfCards ? getQueueGoalDisplay({ knowledgeBaseId, numberOfCards }).displayCount : 0;
+  const counted = dueCards.get();
+  const due = cardsInOpenQueue.get() ?? (counted?.knowledgeBaseId === knowledgeBaseId ? counted.count : 0);
+  return { due, toGoal: due && getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: due }).displayCount };
 }
 
 /** Nothing when the queue is closed. Its last count stands until the cards are counted. */

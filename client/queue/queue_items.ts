@@ -7,6 +7,8 @@ export type QueueItem = CardItem | SlideItem;
 export interface CardItem extends QueueCardData {
   /** What the card is about: its documents and tags, and the notes that it names. */
   clusterIds?: readonly string[];
+  /** Notes that the card names. Where they are asked too, they come first. */
+  dependencyIds?: readonly string[];
   /** What the user did with it when it was last on screen. */
   extraBackData?: BackData;
   /** The user has gone back to it. */

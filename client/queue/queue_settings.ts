@@ -11,6 +11,8 @@ export const queueSettings = {
   clusterReferences: flag("clusterReferences", true),
   clusterTypeParents: flag("clusterTypeParents", true),
   clusterDocuments: flag("clusterDocuments", true),
+  /** What a card refers to is asked before it. */
+  injectDependenciesFirstInQueue: flag("injectDependenciesFirstInQueue", true),
 
   numTimesUsedPracticeInOrder: createSetting<number>({
     key: "numTimesUsedPracticeInOrder",

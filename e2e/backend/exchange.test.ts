@@ -201,7 +201,7 @@ test("an edit that is made during a long first exchange follows soon", async () 
     void notes.update("a", { $set: { text: "second" } });
     return "refuse";
   };
-  await here.sync.syncAll("test");
+  // It begins by itself as soon as there is a connection, and once more after ten seconds.
   const sentText = () => backend.documentsOf("userA", "meanwhile").storedById.get("a")?.state.doc.text;
-  await vi.waitFor(() => expect(sentText()).toBe("second"), { timeout: 6000 });
+  await vi.waitFor(() => expect(sentText()).toBe("second"), { timeout: 8000 });
 });

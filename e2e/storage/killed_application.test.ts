@@ -80,7 +80,7 @@ test(
     for (let round = 0; round < KILLS; round++) {
       const page = await application.window();
       await page.exposeFunction("tellStored", (id: string) => void promised.push(id));
-      await page.locator("[data-sidebar-row]", { hasText: "New document" }).click();
+      await page.locator("aside [data-row]", { hasText: "New document" }).click();
       await expect.poll(() => page.locator(".outline-title").last().textContent()).toMatch(/^\W*$/);
       await press(page, `round ${round}`, "Enter");
       await page.locator(".outline-line").waitFor();

@@ -59,8 +59,9 @@ export class StorageBrowser {
     this.context = await this.browser.newContext();
   }
 
-  async openWindow(): Promise<Page> {
+  async openWindow({ hasSharedWorkers = true } = {}): Promise<Page> {
     const page = await this.context.newPage();
+    if (!hasSharedWorkers) await page.addInitScript("delete globalThis.SharedWorker");
     if (process.env.KESSARO_TEST_LOG) {
       page.on("console", (message) => console.log("[window]", message.text()));
       page.on("pageerror", (error) => console.log("[window]", error));

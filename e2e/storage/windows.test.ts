@@ -213,3 +213,25 @@ test("while the disk is full, edits wait in the windows, which know why; they ar
   expect(await server.query("kessaro-kb8", "SELECT _id FROM notes ORDER BY _id")).toHaveLength(4);
   expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(false);
 });
+
+test("without shared workers the newest window stores everything itself, and goes on where the last one was", async () => {
+  const browserWithout = { hasSharedWorkers: false };
+  const first = await browser.openWindow(browserWithout);
+  const insert = (_id: string) =>
+    storage.notes
+      .lookup("kb10")
+      .insert({ _id })
+      .then(() => {});
+  await first.evaluate(insert, "a");
+  const second = await browser.openWindow(browserWithout);
+  expect(await second.evaluate(() => storage.notes.lookup("kb10").findOneAsync("a"))).toBeTruthy();
+  expect(await first.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorSource)).toBe(
+    "close_tabs_broadcast",
+  );
+  await second.evaluate(insert, "b");
+  await second.evaluate(() => storage.waitUntilChangesAreStored("test"));
+  expect(await server.query("kessaro-kb10", "SELECT _id FROM notes ORDER BY _id")).toEqual([
+    { _id: "a" },
+    { _id: "b" },
+  ]);
+});

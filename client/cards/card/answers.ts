@@ -128,6 +128,7 @@ async function countOnce(
     ...(isGradeScore(score) ? [addToAverageTimePerCard(responseTime)] : []),
     ...(isGradeScore(score) && !isCountedAlready ? [countPractisedToday(card, 1)] : []),
     recordUsage(Trackables[device]),
+    recordUsage(Trackables.viewCardInQueueGiveFeedback),
     zib?.source_sentence && recordUsage(Trackables.PracticedAICard),
   ]);
 }

@@ -4,7 +4,6 @@ import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { SchedulingContext } from "../schedulers/scheduling_context.ts";
-import { nextSpacingDateForScheduler } from "../scheduling/next_date.ts";
 import type { NextDate, ScheduleRequest } from "../scheduling/schedule_request.ts";
 import type { Card } from "./card_object.ts";
 
@@ -38,5 +37,6 @@ export async function nextSpacingDate(
     fallbackTime: zib[U_LAST_UPDATE_TIME],
     history: [...before, answer],
   };
+  const { nextSpacingDateForScheduler } = await import("../scheduling/next_date.ts");
   return nextSpacingDateForScheduler({ ...request, cardId: card._id, zibId: card.zibId });
 }

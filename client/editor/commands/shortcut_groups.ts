@@ -46,7 +46,11 @@ const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice"]);
 
 /** Actions with keys that are no commands. Several have a second key beside the first. */
 const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId]?: string }>> = {
-  General: { OpenOmnibarSlashCommands: "Commands", OpenCommandOmnibarSecondary: "Commands (second key)" },
+  General: {
+    OpenOmnibarSlashCommands: "Commands",
+    OpenCommandOmnibarSecondary: "Commands (second key)",
+    OpenCreateMenu: "New Document or Folder",
+  },
   "Panes & Tabs": {
     SwitchToNextTab: "Next Tab",
     SwitchToPreviousTab: "Previous Tab",
@@ -59,6 +63,9 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     SwitchToTab7: "Seventh Tab",
     SwitchToTab8: "Eighth Tab",
     SwitchToTab9: "Ninth Tab",
+    SwitchToTab10: "Tenth Tab",
+    CycleTabForward: "Next Tab (second key)",
+    CycleTabBackward: "Previous Tab (second key)",
   },
   Insert: {
     AddLineBreak: "Line Break",
@@ -82,14 +89,17 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueKnowIt: "Easy",
     QueueKnowIt2: "Easy (second key)",
     QueueTooEarly: "Too Early",
+    QueueTooEarly2: "Too Early (second key)",
     QueueSkip: "Skip",
     QueueGoBackCard: "Back to the Last Card",
     QueueEditNow: "Edit",
     QueueEditLater: "Edit Later",
     QueueEditLaterWithMessage: "Edit Later, With a Note",
     QueueGoToZib: "Open in Its Document",
+    QueuePreview: "Look at Its Document",
     QueueViewMetadata: "Information",
     QueueViewAncestors: "Where It Stands",
+    QueuePracticeBackwards: "Ask Backwards Too",
     QueuePractice: "Don't Practise This Card",
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
     QueueCheckMultipleChoiceAnswer: "Check a Choice",

@@ -9,9 +9,20 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const image = document.createElement("img");
   image.draggable = false;
   image.decoding = "async";
-  image.addEventListener("error", () => showMissing(host, image));
+  const gone = new AbortController();
+  let shown = element;
+  image.addEventListener("error", () => {
+    showMissing(host, image);
+    const retry = () => {
+      image.removeAttribute("src");
+      show(shown);
+    };
+    addEventListener("online", retry, { once: true, signal: gone.signal });
+  });
   host.classList.add("line-image");
-  const show = ({ url, title, width, height, percent }: ImageElement) => {
+  const show = (next: ImageElement) => {
+    shown = next;
+    const { url, title, width, height, percent } = next;
     const address = addressOfImage(url);
     if (image.getAttribute("src") !== address) {
       host.replaceChildren(image, ...makeControls());
@@ -24,7 +35,7 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     image.style.width = percent || width ? "100%" : "";
   };
   show(element);
-  return { update: show };
+  return { update: show, remove: () => gone.abort() };
 };
 
 function makeControls(): HTMLElement[] {

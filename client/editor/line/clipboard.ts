@@ -81,7 +81,8 @@ export function readPaste(data: DataTransfer): LinePaste {
 }
 
 function richTextToClipboardHtml(richText: RichText): string {
-  const holder = document.createElement("span");
+  // In a document without a window, nothing that the text names is fetched.
+  const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;

@@ -16,7 +16,10 @@ export function handleKeyDown(line: LineEditor, event: KeyboardEvent): void {
   // 229: the input method has taken this key, also the one that ends its composition.
   if (event.isComposing || event.keyCode === 229) return;
   line.captureSelection();
-  if (leavesPlace.has(event.key)) dropEmptyMarks(line.core, { keepsCaretItem: false });
+  if (leavesPlace.has(event.key)) {
+    dropEmptyMarks(line.core, { keepsCaretItem: false });
+    line.correctedId = undefined;
+  }
   const browserSelection = line.core.selection;
   const isCombination = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState("AltGraph");
   if (isCombination) line.inputs.forceClearSurroundingCaches?.();

@@ -32,6 +32,8 @@ export class LineEditor {
   readonly history: LineHistory;
   readonly commands: EditorCommands;
   readonly plugins: readonly LineEditorPlugin[];
+  /** The item in which something was deleted last, until the caret goes elsewhere. */
+  correctedId: string | undefined;
   private readonly listening = new AbortController();
   private version: unknown;
 
@@ -230,7 +232,8 @@ export class LineEditor {
     const { element, inputs } = this;
     const editable = String(!inputs.readOnly);
     if (element.getAttribute("contenteditable") !== editable) element.setAttribute("contenteditable", editable);
-    if (element.spellcheck !== (inputs.spellCheck ?? false)) element.spellcheck = inputs.spellCheck ?? false;
+    if (inputs.spellCheck === undefined) element.removeAttribute("spellcheck");
+    else if (element.spellcheck !== inputs.spellCheck) element.spellcheck = inputs.spellCheck;
     if (inputs.placeholder !== undefined) element.dataset.placeholder = inputs.placeholder;
     this.showWhetherEmpty();
   }

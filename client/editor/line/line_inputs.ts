@@ -12,6 +12,7 @@ export interface LineEditorInputs {
   /** Receives every change. The editor itself writes nothing. */
   setText?(richText: RichText, items: readonly LinearItem[]): void;
   placeholder?: string;
+  /** Without it, the page says whether the user wants that. */
   spellCheck?: boolean;
   readOnly?: boolean;
   /** The whole text is code: no signs mean anything in it. */

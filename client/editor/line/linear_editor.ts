@@ -46,6 +46,8 @@ export class LinearEditor implements LinearText {
   text: readonly LinearItem[];
   selection?: LinearEditorSelection;
   view?: LinearEditorView;
+  /** Ids of texts that were marked as a whole. What is typed behind them is no part of them. */
+  readonly endedItems = new Set<string>();
   /** May take a deletion over by answering true. */
   onDelete?: (range: LinearRange) => boolean;
 

@@ -9,6 +9,7 @@ import {
   type LinearItem,
   type LinearRange,
   marksOnTextItem,
+  nextElementId,
   textItem,
 } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
@@ -132,8 +133,20 @@ function markStretch(
   const marked = items.map((item) =>
     preventMarkingVoidItems && !isTextItem(item) ? item : (withMark(item, mark, value) as LinearItem),
   );
+  if (value && endingMarks.has(mark)) {
+    const last = { ...marked.at(-1)!, elementId: nextElementId() };
+    marked[marked.length - 1] = last;
+    editor.endedItems.add(last.elementId);
+  }
   replaceStretch(editor, from, to, marked, { caretAt: undefined });
 }
+
+/** Bold words go on while somebody types. A cloze and the like were meant as they stood. */
+const endingMarks: ReadonlySet<RichTextMark> = new Set([
+  RichTextMark.CLOZE,
+  RichTextMark.SUPERSCRIPT,
+  RichTextMark.SUBSCRIPT,
+]);
 
 function withMark<Marked extends RichTextMarks | LinearItem>(
   item: Marked,

@@ -6,8 +6,6 @@ import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
 import { deleteRange, insertMarkedText, makeDelete, replaceSelection } from "./transforms.ts";
 
-const { INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
-
 const markByInputType: Readonly<Record<string, RichTextMark>> = {
   formatBold: RichTextMark.BOLD,
   formatItalic: RichTextMark.ITALIC,
@@ -37,7 +35,7 @@ function isLeftToBrowser(line: LineEditor, event: InputEvent): boolean {
   if (event.inputType !== "insertText" || !event.data || !selection?.isCollapsed()) return false;
   const { path, offset } = selection.anchor;
   const item = text[path];
-  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBehindLink(line)) return false;
+  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBehindEnd(line)) return false;
   // At the edge between two texts the browser chooses freely in which of them it types.
   return (offset > 0 || path === 0) && (offset < item.text.length || path === text.length - 1);
 }
@@ -49,29 +47,33 @@ function applyInput(line: LineEditor, event: InputEvent): void {
   if (mark) toggleMarkOnRangeLinearEditor(core, undefined, mark);
   else if (inputType === "historyUndo") line.undo();
   else if (inputType === "historyRedo") line.redo();
-  else if (inputType === "insertText" && event.data && isBehindLink(line)) typeBehindLink(line, event.data);
+  else if (inputType === "insertText" && event.data && isBehindEnd(line)) typeBehindEnd(line, event.data);
   else if (inputType === "insertText" && event.data) replaceSelection(core, event.data);
   else if (inputType === "insertLineBreak" || inputType === "insertParagraph") replaceSelection(core, "\n");
   else if (inputType === "insertReplacementText") replaceWord(line, event);
   else if (inputType.startsWith("delete")) deleteByInput(line, event);
 }
 
-/** Linked words end where they ended when they were linked. Bold ones go on. */
-function isBehindLink({ core }: LineEditor): boolean {
+/** Links and clozes end where they ended when they were made, unless their last letters are just being corrected. */
+function isBehindEnd({ core, correctedId }: LineEditor): boolean {
   const { anchor } = core.selection!;
   const item = core.text[anchor.path];
   const isAtEnd = core.selection!.isCollapsed() && isTextItem(item) && anchor.offset === item.text.length;
-  return isAtEnd && isLink(item) && !isWithoutText(item);
+  if (!isAtEnd || isWithoutText(item) || item.elementId === correctedId) return false;
+  return isLink(item) || core.endedItems.has(item.elementId);
 }
 
-function typeBehindLink({ core }: LineEditor, text: string): void {
-  const { [INLINE_LINK]: _, [INLINE_LINK_URL]: __, ...marks } = core.activeMarksAtLocation();
+function typeBehindEnd({ core }: LineEditor, text: string): void {
+  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+  const marks = core.activeMarksAtLocation();
+  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
   insertMarkedText(core, text, marks);
 }
 
 function deleteByInput(line: LineEditor, event: InputEvent): void {
   const { core } = line;
   const direction = event.inputType.endsWith("Forward") ? 1 : -1;
+  line.correctedId = core.text[core.selection!.anchor.path]?.elementId;
   if (!core.selection!.isCollapsed()) {
     makeDelete(core, direction);
     return;

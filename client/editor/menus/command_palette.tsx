@@ -8,24 +8,34 @@ import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CommandLookup } from "../commands/command_lookup.ts";
 import { findCommands } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
-import { SlashCommandController } from "../commands/slash_command_controller.ts";
+import { SlashCommandController, usableAction } from "../commands/slash_command_controller.ts";
 import { CommandList } from "./command_lists.tsx";
 
 /** All commands, those for the window too, in front of the page. They act on what was focused before. */
 export function openCommandPalette(lookup: CommandLookup): void {
   const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
-  setPopupContent(<CommandPalette commands={commands} />, { "aria-label": translate("Commands") });
+  const search = usableAction("search", lookup);
+  const searchNotes = search && (() => search.run(lookup));
+  setPopupContent(<CommandPalette commands={commands} searchNotes={searchNotes} />, {
+    "aria-label": translate("Commands"),
+  });
   // Its field must be there for the next key.
   Tracker.flush();
 }
 
-function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): ReactElement {
+interface CommandPaletteProps {
+  commands: readonly SlashCommand[];
+  /** For words that are no command. */
+  searchNotes?(): unknown;
+}
+
+function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactElement {
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
   const typed = query.trim().toLowerCase();
   const found = typed ? findCommands(commands, typed) : commands;
 
-  const choose = async (command: SlashCommand) => {
+  const choose = async (command: Pick<SlashCommand, "action">) => {
     await closePopup(true);
     await command.action();
   };
@@ -33,6 +43,7 @@ function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): Re
     const next = moveActiveIndex(event.key, activeIndex, found.length);
     if (next !== undefined) setActiveIndex(next);
     else if (event.key === "Enter" && found[activeIndex]) void choose(found[activeIndex]);
+    else if (event.key === "Enter" && searchNotes) void choose({ action: searchNotes });
     else return;
     event.preventDefault();
   };
@@ -61,7 +72,9 @@ function CommandPalette({ commands }: { commands: readonly SlashCommand[] }): Re
             onChoose={choose}
           />
         ) : (
-          <p className="p-4 text-ui zq-clr-content-tertiary">{translate("No command is called like that.")}</p>
+          <p className="p-4 text-ui zq-clr-content-tertiary">
+            {translate("No command is called like that. Press Enter to search your notes.")}
+          </p>
         )}
       </div>
     </div>

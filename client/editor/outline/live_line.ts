@@ -68,6 +68,7 @@ export class LiveLine {
       },
       placeholder: options.placeholder,
       readOnly: outline.readOnly,
+      spellCheck: this.isCode ? false : undefined,
       plugins: [
         formulaEditing,
         notePasting(outline, node),

@@ -28,6 +28,8 @@ interface TreeSyncParts {
  */
 export class TreeSync {
   private readonly outdated = new Set<EditorTreeNode>();
+  /** Zibs that seemed to be elsewhere. Most are where the user has moved them by the time everything is written. */
+  private readonly misplaced = new Set<string>();
   private running: Promise<void> | undefined;
   private hasStarted = false;
   private isDisposed = false;
@@ -51,7 +53,15 @@ export class TreeSync {
   recheck(nodes: Iterable<EditorTreeNode | undefined>): void {
     if (!this.hasStarted) return;
     for (const node of nodes) if (node) this.outdated.add(node);
-    if (this.outdated.size > 0) this.running ??= this.run();
+    this.runIfNeeded();
+  }
+
+  private runIfNeeded(): void {
+    if (this.hasWork) this.running ??= this.run();
+  }
+
+  private get hasWork(): boolean {
+    return this.outdated.size + this.misplaced.size > 0;
   }
 
   /** Resolves when the tree shows what the notes hold. */
@@ -77,8 +87,16 @@ export class TreeSync {
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
     else if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
     if (change.shown) this.recheck([...nodes, ...nodes.filter((node) => !this.hasRightType(node)).map(parentOf)]);
-    if (change.place || change.removed) this.recheck(nodes.filter((node) => !this.isInPlace(node)).map(parentOf));
-    if (change.place) this.recheck(this.parentsWithout(change.zibId));
+    if (!this.hasStarted || !(change.place || change.removed)) return;
+    if (this.parentsToUpdate(change.zibId).length === 0) return;
+    this.misplaced.add(change.zibId);
+    this.runIfNeeded();
+  }
+
+  /** Those that show the Zib in the wrong place, and those that don't show it. */
+  private parentsToUpdate(zibId: string): (EditorTreeNode | undefined)[] {
+    const wrong = this.parts.tree.nodesOf(zibId).filter((node) => !this.isInPlace(node));
+    return [...wrong.map(parentOf), ...this.parentsWithout(zibId)];
   }
 
   private isInPlace(node: EditorTreeNode): boolean {
@@ -104,18 +122,22 @@ export class TreeSync {
 
   private async run(): Promise<void> {
     const { notes, writes, grower } = this.parts;
-    while (this.outdated.size > 0 && !this.isDisposed) {
+    while (this.hasWork && !this.isDisposed) {
       await writes.whenIdle();
       await Promise.race([notes.settled(), sleep(LONGEST_WAIT_MS)]);
       await grower.whenDone();
       if (writes.isIdle && !this.isDisposed) this.update();
-      if (this.outdated.size > 0) await waitOneTick();
+      if (this.hasWork) await waitOneTick();
     }
     this.running = undefined;
   }
 
   private update(): void {
     const { tree, grower } = this.parts;
+    for (const zibId of this.misplaced) {
+      for (const parent of this.parentsToUpdate(zibId)) if (parent) this.outdated.add(parent);
+    }
+    this.misplaced.clear();
     // What goes with a line above need not be looked at.
     const outdated = [...this.outdated].sort((a, b) => a.depth - b.depth).slice(0, MOST_AT_ONCE);
     for (const node of outdated) this.outdated.delete(node);

@@ -2,6 +2,17 @@ import { failures } from "#client/runtime/needs.ts";
 import type { NotesPort } from "./notes_port.ts";
 import { rememberFocusOfEdit } from "./undo_focus.ts";
 
+const busyQueues = new Set<WriteQueue>();
+
+/** Whether a page that is left now would lose edits. */
+export function hasUnwrittenEdits(): boolean {
+  return busyQueues.size > 0;
+}
+
+export async function whenEditsAreWritten(): Promise<void> {
+  await Promise.all([...busyQueues].map((queue) => queue.whenIdle()));
+}
+
 /**
  * Edits are on screen before they are written. Here they wait for their turn, so that each one finds the notes as the edits
  * before it have left them.
@@ -18,9 +29,11 @@ export class WriteQueue {
    */
   async add<T>(name: string, body: () => Promise<T>, before?: () => Promise<unknown>): Promise<T | undefined> {
     this.waiting++;
+    busyQueues.add(this);
     const withFocusOfEdit = rememberFocusOfEdit();
     const write = () => withFocusOfEdit((run) => this.notes.write(name, run), body);
-    const turn = before ? this.last.then(before).then(write) : this.last.then(write);
+    const start = Promise.all([this.last, nextPaint()]);
+    const turn = before ? start.then(before).then(write) : start.then(write);
     this.last = turn.catch(() => {});
     try {
       return await turn;
@@ -29,6 +42,7 @@ export class WriteQueue {
       return undefined;
     } finally {
       this.waiting--;
+      if (this.waiting === 0) busyQueues.delete(this);
     }
   }
 
@@ -39,4 +53,26 @@ export class WriteQueue {
   async whenIdle(): Promise<void> {
     while (!this.isIdle) await this.last;
   }
+}
+
+/** Windows that are covered get no frames. */
+const LONGEST_FRAME_MS = 50;
+let paint: Promise<void> | undefined;
+
+/** What follows from a write (the sidebar, counts, other windows) must not hold up the frame that answers a key. */
+function nextPaint(): Promise<void> | undefined {
+  if (typeof document === "undefined" || document.hidden) return undefined;
+  paint ??= new Promise<void>((resolve) => {
+    const end = () => {
+      paint = undefined;
+      resolve();
+    };
+    const timer = setTimeout(end, LONGEST_FRAME_MS);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      // A frame is painted when its callbacks have run.
+      setTimeout(end);
+    });
+  });
+  return paint;
 }

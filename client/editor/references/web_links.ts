@@ -3,11 +3,23 @@ import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { isTextItem } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { applyMarkToRange } from "../line/marks.ts";
+import { isInCode } from "../line/typing_shortcuts.ts";
 import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
-/** A click on linked words opens the page or the note that they lead to. Whoever selects text in them stays. */
-export function linkedWords({ core }: LineEditor): LineEditorPlugin {
+/**
+ * A click on linked words opens the page or the note that they lead to. Whoever selects text in them stays. An address that
+ * is pasted onto selected words becomes theirs.
+ */
+export function linkedWords(line: LineEditor): LineEditorPlugin {
+  const { core } = line;
   return {
+    pasteData({ text }) {
+      const address = /^\s*https?:/.test(text) ? toWebAddress(text) : undefined;
+      if (!address || core.selection?.isCollapsed() !== false || isInCode(line)) return false;
+      applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, address);
+      return true;
+    },
     onClick(event) {
       const { target } = event;
       const element = target instanceof Element && target.closest<HTMLElement>("[data-linear-editor-element-id]");

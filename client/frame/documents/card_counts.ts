@@ -19,13 +19,14 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
     const count = async () => {
-      timer = undefined;
       const [all, due] = await Promise.all([zib.allCramItemsCount({ onlyDueCards: false }), zib.allCramItemsCount()]);
       // Of a document that was made this moment the worker knows nothing yet.
       if (!isOver) setCounted({ zib, counts: { all: all ?? 0, due: due ?? 0 } });
     };
     const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(() => {
-      timer ??= setTimeout(count, RECOUNT_DELAY_MS);
+      // Behind the last one: the worker must know of it.
+      clearTimeout(timer);
+      timer = setTimeout(count, RECOUNT_DELAY_MS);
     });
     void count();
     return () => {

@@ -14,6 +14,7 @@ import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, openDocument, openInNewTab, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
+import { moveBetweenRows } from "../screen/row_keys.ts";
 import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
 
@@ -37,7 +38,8 @@ export function NotesPage(): ReactElement {
               : translate("{{count, number}} documents", { count: listed.length })}
           </span>
         </p>
-        <div className="overflow-hidden rounded-md border">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
+        <div className="overflow-hidden rounded-md border" onKeyDown={moveBetweenRows}>
           <VirtualRows
             count={listed.length}
             rowHeight={ROW_HEIGHT}
@@ -63,11 +65,12 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   const open = (event: MouseEvent) => {
     if (!zib) return;
     if (event.ctrlKey || event.metaKey) openInNewTab(zib);
-    else openDocument(zib);
+    else openDocument(zib, { inNewPane: event.shiftKey });
   };
   return (
     <button
       type="button"
+      data-row
       className={`flex w-full items-center gap-2.5 px-3.5 text-left text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
       style={{ height: ROW_HEIGHT }}
       onClick={open}

@@ -138,7 +138,7 @@ function DocumentRow({ document, depth, isCurrent, isOpen, isDropTarget, onPress
     <div className="relative h-8">
       <button
         type="button"
-        data-sidebar-row
+        data-row
         aria-current={isCurrent ? "page" : undefined}
         aria-expanded={document.isFolder ? document.toggledOpen : undefined}
         className={`${rowLook(isCurrent, isOpen)} ${isDropTarget ? "outline-(--border-accent) outline-2 -outline-offset-2" : ""}`}

@@ -10,15 +10,31 @@ export type DocumentSidebarData = Awaited<ReturnType<TinyGraph["getDocumentSideb
 const { APPLIED_POWERUPS, FOLDER_OPEN, PARENT, PARENT_FRACTIONAL_INDEX, POWERUP_SLOTS } = ZibFieldKeys;
 const placingFields = new Set<string>([APPLIED_POWERUPS, FOLDER_OPEN, PARENT, PARENT_FRACTIONAL_INDEX, POWERUP_SLOTS]);
 
+/** In closed folders. */
+const unlisted = new Set<string>();
+
 /** The pinned documents and the tree of all. Rows read their titles themselves. */
 export const documentSections: GraphQuestion<DocumentSidebarData> = {
   delayMs: 30,
   ask: (graph) => graph.getDocumentSidebarData(),
   isConcernedBy({ _id, paths, isRemoved }, { documentIds }) {
+    const isListed = documentIds.includes(_id);
+    if (isRemoved) {
+      unlisted.delete(_id);
+      return isListed;
+    }
+    // Without paths it is new, or something was computed about it, as with every line that is written in it.
+    if (!paths) {
+      const isNew = !isListed && !unlisted.has(_id) && isDocument(_id);
+      if (isNew) unlisted.add(_id);
+      return isNew;
+    }
     // Plain lines are written all the time and change nothing here.
-    if (paths && !paths.some((path) => placingFields.has(path.split(".")[0]))) return false;
-    if (isRemoved) return documentIds.includes(_id);
-    const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(_id, { reactive: false });
-    return zib?.hasPowerup(BuiltInPowerupCode.Document) || documentIds.includes(_id);
+    return paths.some((path) => placingFields.has(path.split(".")[0])) && (isListed || isDocument(_id));
   },
 };
+
+function isDocument(zibId: string): boolean {
+  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+  return zib?.hasPowerup(BuiltInPowerupCode.Document) ?? false;
+}

@@ -17,17 +17,18 @@ import {
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
+import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
-import { moveBetweenRows, SidebarRow } from "./sidebar_row.tsx";
+import { SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 
 /** The way around: what is always there, the pinned documents, and the tree of all. */
 export function LeftSidebar(): ReactElement {
   const width = leftSidebarWidth.useValue();
-  const numCards = useQueueCount();
+  const { due, toGoal } = useQueueCount();
   const routeName = useReactive(() => router.current().name, [], "routeName");
   return (
     <aside
@@ -59,7 +60,10 @@ export function LeftSidebar(): ReactElement {
         <SidebarRow
           icon={LayersIcon}
           label={translate("Flashcards")}
-          count={numCards}
+          count={toGoal}
+          countHint={
+            due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })
+          }
           isCurrent={routeName?.startsWith("Flashcards")}
           onClick={() => router.go("Flashcards")}
         />

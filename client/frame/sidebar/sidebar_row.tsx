@@ -1,5 +1,7 @@
-import type { KeyboardEvent, MouseEvent, ReactElement, ReactNode } from "react";
+import type { MouseEvent, ReactElement, ReactNode } from "react";
+import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 
 export interface SidebarRowProps {
@@ -10,6 +12,8 @@ export interface SidebarRowProps {
   shortcut?: string;
   /** Such as the number of cards that wait. */
   count?: number;
+  /** What it counts, where that is not plain. */
+  countHint?: ReactNode;
   onClick(event: MouseEvent): void;
   onContextMenu?(event: MouseEvent): void;
   dataTest?: string;
@@ -29,13 +33,14 @@ export function SidebarRow({
   isCurrent,
   shortcut,
   count = 0,
+  countHint,
   dataTest,
   ...listeners
 }: SidebarRowProps): ReactElement {
   return (
     <button
       type="button"
-      data-sidebar-row
+      data-row
       data-test={dataTest}
       aria-current={isCurrent ? "page" : undefined}
       className={rowLook(isCurrent)}
@@ -44,22 +49,13 @@ export function SidebarRow({
       <RowIcon size={16} />
       <span className="min-w-0 flex-1 truncate">{label}</span>
       {count > 0 && (
-        <span className="rounded-full zq-clr-background-accent px-[7px] font-semibold text-sm zq-clr-content-accent">
-          {count}
-        </span>
+        <Tooltip label={countHint}>
+          <span className="rounded-full zq-clr-background-accent px-[7px] font-semibold text-sm zq-clr-content-accent">
+            {translate("{{count, number}}", { count })}
+          </span>
+        </Tooltip>
       )}
       {shortcut && <KeyHint keys={shortcut} />}
     </button>
   );
-}
-
-/** The arrow keys lead from row to row, whatever stands between them. */
-export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
-  if (step === 0) return;
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-sidebar-row]")];
-  const next = rows[rows.indexOf(document.activeElement as HTMLElement) + step];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
 }

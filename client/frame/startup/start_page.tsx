@@ -2,18 +2,14 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
 import { loadEditor } from "../documents/lazy_document_view.tsx";
-import { askGraph } from "../documents/use_graph_answer.ts";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
-import { noteSummaries } from "../notes/note_summaries.ts";
-import { paneOutlines } from "../panes/pane_focus.ts";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
-import { installRequiredPageRedirects, waitUntilNoPageIsRequired } from "../routes/required_pages.tsx";
+import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
 import { registerRoutes } from "../routes/routes.tsx";
 import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
 import { followDueCards } from "../screen/due_cards_badge.ts";
@@ -21,8 +17,8 @@ import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
-import { documentSections } from "../sidebar/document_sections.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
+import { firstLinesAreThere, firstScreenIsReady } from "./first_screen.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
 import { removeLoader } from "./loader.ts";
 import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
@@ -64,7 +60,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
       </>,
     ),
   );
-  await Promise.race([firstLinesAreThere(), sleep(LONGEST_WAIT_MS.forLines)]);
+  await firstLinesAreThere();
   removeLoader();
   listenToMainProcess();
   keepPageOnFileDrop();
@@ -74,18 +70,4 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored());
   void import("../language/interface_language.ts").then((language) => language.applyStoredInterfaceLanguage());
   void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId()));
-}
-
-/** How long the loader stays for lists that would fill a moment after the first screen, which looks like a fault. */
-const LONGEST_WAIT_MS = { forAllNotes: 3000, besideDocument: 200, forLines: 1000 };
-
-async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
-  const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
-  if (router.current().name === "Notes") {
-    await Promise.race([Promise.all([sidebar, askGraph(noteSummaries)]), sleep(LONGEST_WAIT_MS.forAllNotes)]);
-  } else await Promise.all([editor, Promise.race([sidebar, sleep(LONGEST_WAIT_MS.besideDocument)])]);
-}
-
-function firstLinesAreThere(): Promise<unknown> {
-  return Promise.all([...paneOutlines.entries()].map(([, { opened }]) => opened));
 }

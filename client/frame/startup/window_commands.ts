@@ -2,6 +2,7 @@ import type { CommandAction, CommandActions } from "#client/editor/commands/comm
 import { finderCommands } from "#client/finder/finder_commands.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { queueCommands } from "#client/queue/queue_commands.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -24,6 +25,7 @@ const BORDER_STEP = 5;
 /** What the commands for the window do: for keys, and for lists of commands. */
 export const windowCommands: CommandActions = {
   ...finderCommands,
+  ...queueCommands,
   practice: { run: () => router.go("Flashcards") },
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef } from "react";
+import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
@@ -10,31 +10,38 @@ const LONGEST_TITLE = 100;
 /** Stands in place of the tab while it gets a title of its own. Without one it has the title of what it shows. */
 export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): ReactElement {
   const input = useRef<HTMLInputElement>(null);
-  useEffect(() => input.current?.select(), []);
+  // Its own, because the store answers later than the next key comes.
+  const [title, setTitle] = useState(tab.customTitle ?? "");
+  const rename = (next: string) => {
+    setTitle(next);
+    tabs.rename(tab.id, next);
+  };
+  // Before the next key arrives.
+  useLayoutEffect(() => input.current?.select(), []);
   return (
     <div className="flex h-[30px] w-[200px] min-w-0 items-center rounded-sm border zq-clr-border-accent pr-1 pl-2.5">
       <input
         ref={input}
         aria-label={translate("Title of the tab")}
         className="min-w-0 flex-1 bg-transparent font-medium outline-none"
-        value={tab.customTitle ?? ""}
+        value={title}
         placeholder={tab.cachedTitle}
         maxLength={LONGEST_TITLE}
-        onChange={(event) => tabs.rename(tab.id, event.target.value)}
+        onChange={(event) => rename(event.target.value)}
         onBlur={onDone}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key === "Enter" || event.key === "Escape") onDone();
         }}
       />
-      {tab.customTitle && (
+      {title && (
         <Tooltip label={translate("Remove custom title")}>
           <button
             type="button"
             aria-label={translate("Remove custom title")}
             className="grid size-[22px] place-items-center rounded-xs hover:zq-clr-background-tertiary"
             onPointerDown={(event) => event.preventDefault()}
-            onClick={() => tabs.rename(tab.id, undefined)}
+            onClick={() => rename("")}
           >
             <CloseIcon size={12} />
           </button>

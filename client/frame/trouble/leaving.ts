@@ -1,4 +1,5 @@
 import { flushAllTextCaches, hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
+import { hasUnwrittenEdits, whenEditsAreWritten } from "#client/editor/outline/write_queue.ts";
 import { ipcClose } from "#client/runtime/desktop_host.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,7 @@ export function stayUntilStored(): void {
   addEventListener("beforeunload", (event) => {
     // A reload of our own has stored everything, and a failed store takes nothing any more.
     if (mayLeave || reloadTriggeredFlag.triggered || hasDatabaseError()) return;
-    if (!hasUnwrittenText() && !hasUnstoredChanges()) return;
+    if (!hasUnwrittenText() && !hasUnwrittenEdits() && !hasUnstoredChanges()) return;
     event.preventDefault();
     void storeAndClose();
   });
@@ -37,6 +38,7 @@ async function storeUnlessRefused(): Promise<boolean> {
     watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
   });
   const isStored = flushAllTextCaches()
+    .then(whenEditsAreWritten)
     .then(() => waitUntilChangesAreStored("close"))
     .then(() => true);
   return Promise.race([isStored, isRefused]).finally(() => watch?.stop());

@@ -33,13 +33,14 @@ export async function restoreDeletedZibs(
     const ids = new Set(deleted.map(({ _id }) => _id));
     const isHomeless = ({ parent }: DeletedZib) => !!parent && !ids.has(parent) && !collection.findOneRaw(parent);
     const homeless = deleted.some(isHomeless) ? await documentForRestored(owner) : undefined;
-    const restored: ZibObject[] = [];
-    for (const zib of deleted) {
-      const document = { ...withoutRemoval(zib), ...(isHomeless(zib) && { [PARENT]: homeless?._id }) };
-      restored.push(await collection.insert(document));
-    }
+    // All at once: they share their looks into the store.
+    const restored = await Promise.all(
+      deleted.map((zib) =>
+        collection.insert({ ...withoutRemoval(zib), ...(isHomeless(zib) && { [PARENT]: homeless?._id }) }),
+      ),
+    );
     await undoHistory.includingCards(async () => {
-      for (const card of cards) await getCardCollection(owner).insert(withoutRemoval(card));
+      await Promise.all(cards.map((card) => getCardCollection(owner).insert(withoutRemoval(card))));
     });
     return restored;
   });

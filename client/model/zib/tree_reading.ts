@@ -239,7 +239,7 @@ defineZibMethods<TreeReading>(
     },
     anyChildrenThatAreVisibleInEditor() {
       dependOnFields(this, LazyCacheFields.CHILDREN_LAZY_CACHE);
-      return this.numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren() > 0;
+      return askGraph(this, false, (graph, id) => graph.anyChildShownInEditor(id));
     },
     indexOfChild(childNumberId) {
       if (!childNumberId) throw new Error(translate("Missing child number Id"));

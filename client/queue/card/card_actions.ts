@@ -6,8 +6,10 @@ import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/re
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import {
+  ArrowBothIcon,
   DisableFlashcardIcon,
   EditBoxIcon,
+  EyeOpenIcon,
   FolderOneIcon,
   InfoIcon,
   ListIcon,
@@ -68,6 +70,12 @@ export function cardActions(
     },
     { label: translate("Open in its document"), icon: OpenInEditorIcon, key: "QueueGoToZib", run: () => q.goToZib() },
     {
+      label: translate("Look at its document"),
+      icon: EyeOpenIcon,
+      key: "QueuePreview",
+      run: () => q.goToZibInPopup(),
+    },
+    {
       label: translate("Where it stands…"),
       icon: ListIcon,
       key: "QueueViewAncestors",
@@ -77,6 +85,19 @@ export function cardActions(
       },
     },
     { label: translate("Information"), icon: InfoIcon, key: "QueueViewMetadata", run: () => q.viewZibMetadata() },
+    ...(item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE)
+      ? [
+          {
+            label: translate("Ask backwards too"),
+            icon: ArrowBothIcon,
+            key: "QueuePracticeBackwards" as const,
+            run: async () => {
+              await q.setEnableCardType(BACKWARD_CARD_TYPE, true);
+              toast.info(translate("Enabled backward card"));
+            },
+          },
+        ]
+      : []),
     {
       label: translate("Don't practise this card"),
       icon: DisableFlashcardIcon,

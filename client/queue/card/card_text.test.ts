@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { type CardTexts, cardFace } from "./card_text.ts";
+import { type CardTexts, cardFace, separateAdjacentZibReferences } from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
 const hint = (mark: string, text: string) => ({ i: "m", text, [mark]: true }) as RichTextItem;
@@ -51,4 +51,12 @@ test.each<[string, CardTexts, string, string, string?, string?]>([
   const hidden = cardFace(texts, type, false);
   expect([seen(hidden.question), seen(hidden.answer)]).toEqual([question, answer]);
   expect(seen(cardFace(texts, type, true).question)).toBe(revealed);
+});
+
+test("notes that are named one after the other are told apart", () => {
+  const [a, b]: RichTextItem[] = [
+    { i: "q", _id: "a" },
+    { i: "q", _id: "b" },
+  ];
+  expect(separateAdjacentZibReferences([a, b, a, " and ", b])).toEqual([a, ",", b, ",", a, " and ", b]);
 });

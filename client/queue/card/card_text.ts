@@ -64,6 +64,13 @@ export function withBlank(text: RichText, clozeId: string, { hidesOthers, isReve
   return shown.map((item) => withoutLatexClozes(item, clozeId, isRevealed));
 }
 
+/** Two notes that are named right after each other would read as one. */
+export function separateAdjacentZibReferences(text: RichText): RichText {
+  const isReference = (item: RichTextItem | undefined) =>
+    typeof item === "object" && item.i === RichTextElementKind.ZIB;
+  return text.flatMap((item, i) => (isReference(item) && isReference(text[i - 1]) ? [",", item] : [item]));
+}
+
 /** The marks of a cloze are for writing. */
 export function withoutClozes(text: RichText): RichText {
   return text

@@ -54,15 +54,17 @@ async function withClusters(cards: readonly QueueCardData[]): Promise<CardItem[]
     references: queueSettings.clusterReferences.getNonReactive(),
     tags: queueSettings.clusterTypeParents.getNonReactive(),
     documents: queueSettings.clusterDocuments.getNonReactive(),
+    dependencies: queueSettings.injectDependenciesFirstInQueue.getNonReactive(),
   };
   return Promise.all(
     cards.map(async (card) => {
       const { q } = card;
       const numberId = q[X_NUMBER_ID];
       const documents = isOn.documents && numberId ? await placesOf(q, numberId) : [];
-      const references = isOn.references ? q.zibsBeingReferencedIds() : [];
+      const named = q.zibsBeingReferencedIds();
       const tags = isOn.tags ? q.typeParentIds() : [];
-      return { ...card, clusterIds: [...new Set([...references, ...tags, ...documents])] };
+      const clusterIds = [...new Set([...(isOn.references ? named : []), ...tags, ...documents])];
+      return { ...card, clusterIds, ...(isOn.dependencies && { dependencyIds: named }) };
     }),
   );
 }

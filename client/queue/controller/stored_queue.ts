@@ -8,10 +8,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { BuriedCardProvider } from "../providers/buried.ts";
+import type { CardProvider } from "../providers/card_provider.ts";
 import { ClustererCardProvider } from "../providers/clusterer.ts";
-import { InOrderCardProvider } from "../providers/plain_orders.ts";
+import { InOrderCardProvider, RandomCardProvider } from "../providers/plain_orders.ts";
 import { addRecentlySeenCard, latestSpoilerSeenAt } from "../providers/spoilers.ts";
 import { type CardItem, queueItemKey } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 import { noteDeckPractice, recountDeck } from "./deck_practice.ts";
 import { loadCardsOfScope, type PracticeScope } from "./due_cards.ts";
 import { QueueController } from "./queue_controller.ts";
@@ -25,7 +27,7 @@ const REFRESH_DELAY_MS = 1000;
 export function openStoredQueue(scope: PracticeScope): { queue: QueueController; close(): void } {
   const queue = new QueueController({
     ports: portsOf(scope),
-    cards: scope.showInOrder ? new InOrderCardProvider() : new ClustererCardProvider(),
+    cards: orderFor(scope),
     bury: scope.showInOrder ? undefined : (cards) => new BuriedCardProvider(cards, latestSpoilerSeenAt),
     isFixedCardSet: scope.subQueueAllMode,
   });
@@ -51,6 +53,13 @@ export function openStoredQueue(scope: PracticeScope): { queue: QueueController;
       if (subQueueId && hasAnswered) void queue.answers.settled().then(() => recountDeck(subQueueId, knowledgeBaseId));
     },
   };
+}
+
+function orderFor({ showInOrder }: PracticeScope): CardProvider {
+  if (showInOrder) return new InOrderCardProvider();
+  const { clusterDocuments, clusterReferences, clusterTypeParents } = queueSettings;
+  const isClustered = [clusterDocuments, clusterReferences, clusterTypeParents].some((each) => each.getNonReactive());
+  return isClustered ? new ClustererCardProvider() : new RandomCardProvider();
 }
 
 function portsOf(scope: PracticeScope): QueuePorts {

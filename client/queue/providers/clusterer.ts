@@ -51,7 +51,7 @@ export class ClustererCardProvider extends CardProvider {
 
   private settle(count: number): void {
     while (this.nextCards.length < count && this.cards.length > 0) {
-      const next = this.cardsOfMostRelatedCluster() ?? this.cards.slice(0, 1);
+      const next = this.withDependenciesFirst(this.cardsOfMostRelatedCluster() ?? this.cards.slice(0, 1));
       this.cards = this.cards.filter((item) => !next.includes(item));
       this.nextCards.push(...next);
       for (const item of next) {
@@ -60,6 +60,20 @@ export class ClustererCardProvider extends CardProvider {
         }
       }
     }
+  }
+
+  private withDependenciesFirst(chosen: readonly CardItem[]): CardItem[] {
+    const ordered: CardItem[] = [];
+    const visited = new Set<CardItem>();
+    const visit = (item: CardItem) => {
+      if (visited.has(item)) return;
+      visited.add(item);
+      const { dependencyIds = [] } = item;
+      if (dependencyIds.length > 0) this.cards.filter(({ q }) => dependencyIds.includes(q._id)).forEach(visit);
+      ordered.push(item);
+    };
+    chosen.forEach(visit);
+    return ordered;
   }
 
   private cardsOfMostRelatedCluster(): CardItem[] | undefined {

@@ -82,6 +82,13 @@ test("related cards come together, the largest of equally related clusters first
   expect(keys(provider.peekNextCards(9))).toEqual(["a.f", "d.f", "e.f", "c.f", "b.f", "b2.f"]);
 });
 
+test("what a card refers to comes before it, also in a circle", () => {
+  const provider = new ClustererCardProvider(() => 0.999);
+  const naming = (cardId: string, ...dependencyIds: string[]) => ({ ...card(cardId), dependencyIds });
+  provider.addCards([naming("a.f", "b", "gone"), naming("b.f", "c"), naming("c.f", "a"), card("d.f")]);
+  expect(keys(provider.peekNextCards(9))).toEqual(["c.f", "b.f", "a.f", "d.f"]);
+});
+
 test("looking for matching cards goes on behind those that don't match", () => {
   const provider = new InOrderCardProvider();
   provider.addCards(["a.f", "b.f", "c.b", "d.f", "e.b"].map(card));

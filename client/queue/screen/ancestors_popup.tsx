@@ -39,7 +39,7 @@ function Ancestor({ ancestor }: { ancestor: ZibObject }): ReactElement {
   );
   const open = async () => {
     await closePopup();
-    await ancestor.goToZib();
+    await ancestor.goToZibInSidebar();
   };
   return (
     <li className="flex items-center gap-3 border-t py-2 first:border-t-0">

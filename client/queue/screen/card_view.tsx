@@ -92,17 +92,23 @@ function QuestionLines({ zib }: { zib: ZibObject }): ReactElement {
   );
 }
 
-/** The document and the lines above the note. */
+const SHOWN_PLACES = 3;
+
+/** The document and the lines above the note. Of a long way only its beginning and its end. */
 function Places({ zib }: { zib: ZibObject }): ReactElement {
   const places = useReactive(
-    () => placesAbove(zib).map((place) => ({ id: place._id, name: nameOf(place) })),
+    () => {
+      const all = placesAbove(zib).map((place) => ({ id: place._id, name: nameOf(place) }));
+      if (all.length <= SHOWN_PLACES) return all;
+      return [all[0]!, { id: "between", name: "…" }, ...all.slice(1 - SHOWN_PLACES)];
+    },
     [zib],
     "placesOfCard",
   );
   return (
     <nav aria-label={translate("Where it stands")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">
       {places.map(({ id, name }, i) => (
-        <span key={id} className="flex min-w-0 max-w-full items-center gap-[5px]">
+        <span key={id} className="flex min-w-0 max-w-[200px] items-center gap-[5px]">
           <span className="truncate">{name}</span>
           {i < places.length - 1 && <ChevronRightIcon size={12} />}
         </span>

@@ -3,6 +3,7 @@ import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -46,6 +47,7 @@ function Queue(props: QueuePageProps): ReactElement | null {
     const owner = resolveKnowledgeBaseId(knowledgeBaseId);
     const opened = new Practice({ knowledgeBaseId: owner, subQueueId, cardIds, subQueueAllMode, showInOrder, noSRS });
     if (subQueueId && showInOrder) void queueSettings.numTimesUsedPracticeInOrder.set((count) => count + 1);
+    if (!subQueueId && !filtered) LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
     setPractice(opened);
     openPractices.set([...openPractices.getNonReactive(), opened]);
     return () => {

@@ -61,7 +61,7 @@ function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolea
 
 function run(event: KeyboardEvent, practice: Practice): boolean {
   const { card } = practice;
-  if (matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
+  if (isUndo(event) || matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
   if (!card || practice.isEditing) return false;
   const isRevealed = card.isRevealed;
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
@@ -88,11 +88,16 @@ function run(event: KeyboardEvent, practice: Practice): boolean {
     else card.reveal();
     return true;
   }
-  if (matchesShortcutAction(event, "QueueTooEarly")) {
+  if (matchesShortcutAction(event, "QueueTooEarly") || matchesShortcutAction(event, "QueueTooEarly2")) {
     card.skip();
     return true;
   }
   const action = cardActions(card.item, practice).find(({ key }) => key && matchesShortcutAction(event, key));
   action?.run();
   return !!action;
+}
+
+/** After a wrong grade many reach for it. */
+function isUndo({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !shiftKey && !altKey && key.toLowerCase() === "z";
 }

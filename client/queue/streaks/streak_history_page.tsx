@@ -7,7 +7,7 @@ import {
   getCurrentStreakState,
   getStreakChainInfo,
 } from "#client/cards/streaks/streak_credit.ts";
-import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
+import { DAYS_PER_FREEZE, MAX_FREEZES, nextStreakRewardMilestone } from "#client/cards/streaks/streak_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
@@ -40,7 +40,14 @@ export function StreakHistoryPage(): ReactElement {
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
         <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
-          {translate("{{days, number}} days in a row, {{longest, number}} at most.", { days: streakDays, longest })}
+          {translate(
+            "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next stop: {{next, number}}.",
+            {
+              days: streakDays,
+              longest,
+              next: nextStreakRewardMilestone(streakDays),
+            },
+          )}
         </p>
         <StreakFreezes />
         <table className="mt-6 w-full text-ui">

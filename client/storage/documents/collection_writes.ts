@@ -51,8 +51,12 @@ export class CollectionWrites<T> {
     const id = (document._id as string) || this.collection.ReactiveStore._generateNewId();
     const isNewId = !isIdGiven || options.dontCheckForExistingIds;
     const removedAt = isNewId ? undefined : this.removedDocuments.whenWasRemoved(id);
+    const meeting = isNewId ? undefined : writers.linker?.meet(id);
+    // Its failure belongs to the write that waits for it.
+    meeting?.catch(() => {});
     return withMutationLock(() =>
       writeGuarantee("insert", async () => {
+        await meeting;
         if (!options.forceSynchronous) await this.allocateNumberIds(writers, id, document, options, isIdGiven);
         return this.insertNow({ ...document, _id: id }, options, writers, await removedAt);
       }),

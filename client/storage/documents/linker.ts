@@ -38,6 +38,8 @@ export interface Linker {
     debugName: string,
     options?: LinkOptions,
   ): Promise<void>;
+  /** Looks an id up that somebody has brought along. Before a write has its turn: then many share one look. */
+  meet(id: string): Promise<void>;
   /** Gives the ids, and everything that the documents or `$set` records name, number ids. */
   allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
     ids: string[],

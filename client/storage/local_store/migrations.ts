@@ -1,6 +1,6 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { SqlClient } from "./sql_client.ts";
-import { runInAtomicTransaction } from "./transaction.ts";
+import { repeatWhenInterrupted, runInAtomicTransaction } from "./transaction.ts";
 
 export interface Migration {
   /** Unique within a database, also among the migrations of other modules. They run in its order. */
@@ -36,16 +36,19 @@ export async function runMigrations(
   options: MigrationOptions,
 ): Promise<void> {
   if (migrations.length === 0) return;
-  await options.lockFn(async () => {
-    await runOne(client, MIGRATIONS_TABLE);
-    const rows = await runOne(client, "SELECT id FROM migrations");
-    const applied = new Set(rows.map(({ id }) => id as number));
-    for (const migration of migrations.toSorted((a, b) => a.id - b.id)) {
-      if (applied.has(migration.id)) continue;
-      await apply(client, migration, options, applied);
-      applied.add(migration.id);
-    }
-  });
+  // What was applied until the server ended is noted, and nothing is there by halves.
+  await repeatWhenInterrupted(() => options.lockFn(() => applyMissing(client, migrations, options)));
+}
+
+async function applyMissing(client: SqlClient, migrations: Migration[], options: MigrationOptions): Promise<void> {
+  await runOne(client, MIGRATIONS_TABLE);
+  const rows = await runOne(client, "SELECT id FROM migrations");
+  const applied = new Set(rows.map(({ id }) => id as number));
+  for (const migration of migrations.toSorted((a, b) => a.id - b.id)) {
+    if (applied.has(migration.id)) continue;
+    await apply(client, migration, options, applied);
+    applied.add(migration.id);
+  }
 }
 
 const MIGRATIONS_TABLE =

@@ -59,13 +59,17 @@ async function runBatches(client: SqlClient, batches: QueryBatch[]): Promise<Sql
  * For statements that may be run twice without harm: goes on after the database server was restarted, although nobody knows
  * whether the interrupted transaction was committed.
  */
-export async function runRepeatableTransaction(client: SqlClient, queries: IQuery[]): Promise<void> {
+export function runRepeatableTransaction(client: SqlClient, queries: IQuery[]): Promise<void> {
+  return repeatWhenInterrupted(async () => void (await runAllInTransaction(client, queries)));
+}
+
+/** Does again with the next server what the end of one has interrupted. */
+export async function repeatWhenInterrupted(work: () => Promise<void>): Promise<void> {
   const giveUpAt = Date.now() + LONGEST_RETRYING_MS;
   for (;;) {
     const serverBefore = getSqliteServerState();
     try {
-      await runAllInTransaction(client, queries);
-      return;
+      return await work();
     } catch (error) {
       // A new server refuses the rest of a transaction that began with the old one.
       const isInterrupted = isLostConnection(error) || getSqliteServerState() !== serverBefore;

@@ -1,3 +1,4 @@
+import { BatchedLookups } from "../documents/batched_lookups.ts";
 import type { DocumentCollection } from "../documents/document_collection.ts";
 import type { RemoveLinkOptions } from "../documents/linker.ts";
 import { type NodeIds, NodeStatus } from "./core/node_ids.ts";
@@ -16,11 +17,15 @@ export class TinyGraphIdMap implements NumberPool {
   private readonly numberIds = new Map<string, number>();
   private readonly stringIds: (string | undefined)[] = [];
   /**
-   * Freed or given away by this thread: the local store may still tell the old pair. They are in the map if anybody uses
-   * them.
+   * Freed or given away by this thread, or not found: the local store knows nothing newer. They are in the map if anybody
+   * uses them.
    */
   private readonly changedStringIds = new Set<string>();
   private readonly changedNumberIds = new Set<number>();
+
+  private readonly meetings = new BatchedLookups<string>(async (ids) => {
+    await this.getPossiblyMissingNumberIds(ids);
+  });
 
   constructor(
     readonly collectionName: string,
@@ -118,12 +123,20 @@ export class TinyGraphIdMap implements NumberPool {
       const numberIds = await this.lookup.numberIds(unknown);
       for (const [index, numberId] of numberIds.entries()) {
         const id = unknown[index]!;
+        if (numberId === undefined) this.changedStringIds.add(id);
         if (numberId === undefined || this.changedNumberIds.has(numberId)) continue;
         found.set(id, numberId);
         if (remember) this.rememberStored(id, numberId, "lookup");
       }
     }
     return ids.map((id) => this.numberIds.get(id) ?? found.get(id));
+  }
+
+  /** Many calls share one look into the local store. Afterwards the number of the id is known, or that it has none. */
+  meet(id: string): Promise<void> {
+    return this.numberIds.has(id) || this.changedStringIds.has(id)
+      ? Promise.resolve()
+      : this.meetings.ensureFetched(id);
   }
 
   /** Both must belong together from now on. The node must be in use. */

@@ -14,7 +14,7 @@ import {
   type SidebarEntry,
   topLevelDocuments,
 } from "./queries/documents.ts";
-import { type GraphViewerRequest, GraphViewerSim } from "./queries/graph_simulation.ts";
+import type { GraphViewerRequest, GraphViewerSim } from "./queries/graph_simulation.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
 import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
@@ -23,6 +23,7 @@ import {
   countDescendants,
   countOutlineChildren,
   descendantsInOrder,
+  hasOutlineChildren,
   inDocumentOrder,
   isPowerupProperty,
 } from "./queries/tree.ts";
@@ -105,6 +106,10 @@ export class NoteQuestions extends GraphUpdates {
 
   numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren(zib: number): number {
     return countOutlineChildren(this.graph, zib, { embeddedSearches: true, drawingItems: true });
+  }
+
+  anyChildShownInEditor(zib: number): boolean {
+    return hasOutlineChildren(this.graph, zib, { embeddedSearches: true, drawingItems: true });
   }
 
   childrenPowerupPropertyNumberIds(zib: number): number[] {
@@ -251,7 +256,7 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   anyChildHasPowerup(zib: number, code: string): boolean {
-    return this.graph.forest.unorderedChildren(zib).some((child) => hasPowerup(this.graph.kind(child), code));
+    return this.graph.forest.someChild(zib, (child) => hasPowerup(this.graph.kind(child), code));
   }
 
   anyAncestorHasPowerup(zib: number, code: string): boolean {
@@ -398,7 +403,8 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   /** Lays out what the graph view shows. */
-  createGraphViewerSim(request: GraphViewerRequest): GraphViewerSim {
+  async createGraphViewerSim(request: GraphViewerRequest): Promise<GraphViewerSim> {
+    const { GraphViewerSim } = await import("./queries/graph_simulation.ts");
     return new GraphViewerSim(request);
   }
 

@@ -97,6 +97,10 @@ abstract class NumberIdMapper implements Linker {
     });
   }
 
+  meet(id: string): Promise<void> {
+    return this.idMap.meet(id);
+  }
+
   async allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
     ids: string[],
     documentsOrChanges: Record<string, unknown>[],

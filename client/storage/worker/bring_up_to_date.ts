@@ -1,11 +1,13 @@
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
 import { getHeavyWorker } from "./heavy_worker_client.ts";
+import { isOnlyWindowFlag } from "./only_window.ts";
 
 /**
  * To be called in a window after its collections listen to the other windows and before they read their rows. The heavy
  * worker writes what it still holds: changes that nobody will tell this window of any more.
  */
 export async function bringUpToDate(): Promise<void> {
-  if (isWorker || !useHeavyWorker) return;
+  if (isWorker) return;
+  if (!useHeavyWorker) return isOnlyWindowFlag.waitUntilTrue();
   await (await getHeavyWorker()).loadNewTab();
 }

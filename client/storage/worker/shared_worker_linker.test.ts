@@ -32,6 +32,12 @@ function openWindow(handlers: Record<string, (...args: any[]) => unknown> = {}) 
   return { link: new Gigalink(handlers, linker), port: port1, received };
 }
 
+/** Nothing comes from it afterwards, not even a heartbeat that was due. */
+function closeWindow(port: MessagePort): void {
+  port.postMessage({ type: "tabClosed" });
+  port.close();
+}
+
 test("commands go both ways, with results and failures", async () => {
   const { link } = openWindow({
     greet: (_worker, name: string) => `hello ${name}`,
@@ -54,14 +60,13 @@ test("the worker does not wait for windows that are closed", async () => {
   const [ref] = worker.getCurrentRefs();
   const waiting = [worker.sendToRef(ref).work(), worker.sendToAll.work()];
   await new Promise((resolve) => setTimeout(resolve, 5));
-  closing.port.postMessage({ type: "tabClosed" });
+  closeWindow(closing.port);
   await expect(waiting[0]).rejects.toThrow("Tab closed");
   expect(await waiting[1]).toMatchObject([{ result: "done" }]);
   await expect(worker.sendToRef(ref).work()).rejects.toThrow("Tab closed");
   expect(await worker.send.work()).toBe("done");
-  open.port.postMessage({ type: "tabClosed" });
-  await new Promise((resolve) => setTimeout(resolve, 5));
-  await expect(worker.send.work()).rejects.toThrow("No ports available");
+  closeWindow(open.port);
+  await vi.waitFor(() => expect(worker.send.work()).rejects.toThrow("No ports available"));
 });
 
 test("a function that runs in a frozen window fails; its late answer is dropped, an unknown one is reported", async () => {

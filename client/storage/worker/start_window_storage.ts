@@ -14,6 +14,7 @@ import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
 import { startSyncInWindow } from "../sync/window_sync.ts";
 import { getHeavyWorker, startHeavyWorkerClient } from "./heavy_worker_client.ts";
+import { becomeOnlyWindow } from "./only_window.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
 import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./window_hand_over.ts";
@@ -32,6 +33,7 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
     });
   });
   if (ownsLocalStore) {
+    becomeOnlyWindow();
     const flushToDatabaseStore = (reason: string) => getDatabaseCache().flushToDatabaseStore(reason);
     provide(localStore, { openKnowledgeBases, flushToDatabaseStore });
     provide(consumerJobs, { runConsumersNextTime });

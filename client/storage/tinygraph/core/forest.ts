@@ -142,6 +142,13 @@ export class Forest {
     return children;
   }
 
+  /** Stops at the first one that passes. */
+  someChild(parent: number, test: (child: number) => boolean): boolean {
+    for (let child = this.firstChild[parent] ?? 0; child !== 0; child = this.nextSibling[child]!)
+      if (this.ids.isPresent(child) && test(child)) return true;
+    return false;
+  }
+
   hasChildren(parent: number): boolean {
     return (this.firstChild[parent] ?? 0) !== 0;
   }

@@ -73,16 +73,23 @@ export function isPowerupProperty(graph: Graph, zib: number): boolean {
   return slot !== 0 && hasMark(graph.kind(slot), ZibMark.REPRESENTS_POWERUP_SLOT);
 }
 
+interface OutlineChildrenOptions {
+  embeddedSearches?: boolean;
+  drawingItems?: boolean;
+}
+
 /** Children as the outline counts them. Each exclusion comes on top of powerup properties, which never count. */
-export function countOutlineChildren(
-  graph: Graph,
-  zib: number,
-  without: { embeddedSearches?: boolean; drawingItems?: boolean } = {},
-): number {
-  return graph.forest.unorderedChildren(zib).filter((child) => {
-    const kind = graph.kind(child);
-    if (without.embeddedSearches && isEmbeddedSearch(kind)) return false;
-    if (without.drawingItems && hasPowerup(kind, BuiltInPowerupCode.DrawingItems)) return false;
-    return !isPowerupProperty(graph, child);
-  }).length;
+export function countOutlineChildren(graph: Graph, zib: number, without: OutlineChildrenOptions = {}): number {
+  return graph.forest.unorderedChildren(zib).filter((child) => isOutlineChild(graph, child, without)).length;
+}
+
+export function hasOutlineChildren(graph: Graph, zib: number, without: OutlineChildrenOptions = {}): boolean {
+  return graph.forest.someChild(zib, (child) => isOutlineChild(graph, child, without));
+}
+
+function isOutlineChild(graph: Graph, child: number, without: OutlineChildrenOptions): boolean {
+  const kind = graph.kind(child);
+  if (without.embeddedSearches && isEmbeddedSearch(kind)) return false;
+  if (without.drawingItems && hasPowerup(kind, BuiltInPowerupCode.DrawingItems)) return false;
+  return !isPowerupProperty(graph, child);
 }

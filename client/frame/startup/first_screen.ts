@@ -1,0 +1,28 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { askGraph } from "../documents/use_graph_answer.ts";
+import { noteSummaries } from "../notes/note_summaries.ts";
+import { paneOutlines } from "../panes/pane_focus.ts";
+import { router } from "../routes/page_router.ts";
+import { waitUntilNoPageIsRequired } from "../routes/required_pages.tsx";
+import { documentSections } from "../sidebar/document_sections.ts";
+
+/*
+ * What fills a moment after the first screen looks like a fault, so the loader stays for it. In a large collection that takes
+ * too long: then the screen comes without.
+ */
+const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLines: 1000 };
+
+/** Before the first screen is drawn. The editor is needed everywhere but on the page of all notes. */
+export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
+  const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
+  if (router.current().name === "Notes") {
+    const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
+    await Promise.race([lists, sleep(LONGEST_WAIT_MS.forAllNotes)]);
+  } else await Promise.all([editor, Promise.race([sidebar, sleep(LONGEST_WAIT_MS.forListBesideDocument)])]);
+}
+
+/** Once it is drawn, behind the loader. */
+export async function firstLinesAreThere(): Promise<void> {
+  const opened = paneOutlines.entries().map(([, outline]) => outline.opened);
+  await Promise.race([Promise.all(opened), sleep(LONGEST_WAIT_MS.forLines)]);
+}
