@@ -3,15 +3,19 @@ import os from "node:os";
 import path from "node:path";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { type GeneratedKnowledgeBase, generateKnowledgeBase } from "./generate/knowledge_base.ts";
+import { measureGraphIndex } from "./graph_index/graph_index.ts";
 import { measureKeyPresses } from "./key_presses/key_presses.ts";
 import type { BenchRun, Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
+import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
   use: measureEverydayUse,
   notes: measureNoteModel,
+  writing: measureChangedNotes,
+  graph: measureGraphIndex,
 };
 
 const usage = `npm run bench                                  measures everything

@@ -137,7 +137,7 @@ test("a lecture is written without a pause: nothing is lost, and every word stay
   await page.keyboard.press("Enter");
   await page.keyboard.type("tagged ##Vessel");
   await page.keyboard.press("Enter");
-  await page.keyboard.type("today");
+  await page.keyboard.type(" today");
   await page.keyboard.press("Enter");
   await page.keyboard.type("/h2");
   await page.keyboard.press("Enter");

@@ -125,6 +125,7 @@ test("a document that cannot be drawn leaves the rest of the window in use", asy
       if (this.getKeyAsString() === "Genetics") throw new Error("cannot be drawn");
       return ask.call(this);
     };
+    (globalThis as any).mend = () => Object.assign(methods, { referencedZibIdsAsyncReactive: ask });
   });
   await page
     .locator("aside")
@@ -134,7 +135,7 @@ test("a document that cannot be drawn leaves the rest of the window in use", asy
   await page.locator("main").getByText("Ribosomes").waitFor();
   await page.locator("aside").getByText("All notes").click();
   await page.getByRole("heading", { name: "All notes" }).waitFor();
-  await reload(page);
+  await page.evaluate(() => (globalThis as any).mend());
 });
 
 test("practice goes on while a note stands beside it", async () => {

@@ -24,7 +24,7 @@ beforeEach(async () => {
 const lines = () =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF⋯]/g, "");
+      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
       return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
     }),
   );
@@ -84,6 +84,26 @@ test("images are files of the knowledge base: a few go into the line, more becom
   await expect.poll(imageWidths).toEqual([30, 31, 40, 41, 42, 43]);
 });
 
+test("an image is made smaller by its edge, and a click selects it", async () => {
+  await press(page, "one image", "Enter", "a");
+  await copyImages(400);
+  await pasteFiles();
+  await press(page, "b");
+  const image = page.locator(".line-image");
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400 });
+  await image.hover();
+  const { x, y, width, height } = (await image.boundingBox())!;
+  await page.mouse.move(x + width, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 200, y + height / 2, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(async () => Math.round((await image.boundingBox())!.width / 10)).toBe(20);
+  await image.click();
+  await press(page, "Delete");
+  await expect.poll(lines).toEqual(["ab"]);
+  await expect.poll(() => image.count()).toBe(0);
+});
+
 test("the images of a pasted page come into the knowledge base", async () => {
   const image = Buffer.from(
     "iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==",
@@ -103,7 +123,7 @@ test("the images of a pasted page come into the knowledge base", async () => {
   const hosts = () => page.evaluate(() => [...document.images].map(({ src }) => new URL(src).hostname));
   await expect.poll(hosts).toEqual(["local-files.kessaro.localhost"]);
   server.close();
-  expect(await imageWidths()).toEqual([5]);
+  await expect.poll(imageWidths).toEqual([5]);
 });
 
 test("a caret copies its line: pasted it is a reference, a link on selected words, or a portal", async () => {

@@ -1,4 +1,5 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { cardUpgrades } from "#client/model/upgrades/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
 import { BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
@@ -40,6 +41,7 @@ export function provideCards(): void {
     queueCutoffSeconds: getQueueCutoffSeconds,
   });
   provide(cardUpkeep, { ensureCardsExistForZib });
+  provide(cardUpgrades, { load: () => import("./upgrades/card_steps.ts") });
   keepCardsUpToDate();
   enableCardBackgroundJobManager();
 }

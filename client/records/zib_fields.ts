@@ -204,7 +204,7 @@ export const ZibFieldSchema = {
   REPRESENTS_POWERUP: text("rcrt", inImports),
   /** Powerup code, ".", slot code. */
   REPRESENTS_PLUGIN_POWERUP_SLOT: text("represents_plugin_powerup_slot", inImports),
-  DEPRECATED_REPRESENTS_POWERUP_PROPERTY: text("deprecated_represents_powerup_property", inImports),
+  DEPRECATED_REPRESENTS_POWERUP_PROPERTY: text("rcrp", inImports),
   DEPRECATED_REPRESENTS_POWERUP_SLOT: text("deprecated_represents_powerup_slot", inImports),
   DEPRECATED_REPRESENTS_POWERUP_ENUM: text("deprecated_represents_powerup_enum", inImports),
   DEPRECATED_REPRESENTS_POWERUP_PROPERTY_LIST_ITEM: text("deprecated_represents_powerup_property_list_item", inImports),

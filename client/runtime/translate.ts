@@ -60,6 +60,13 @@ function fillPlaceholders(text: string, variables: Record<string, unknown>): str
 /** Interface codes that are no language codes of the platform. */
 const platformCodes: Record<string, string> = { gr: "el" };
 
+/** Making one takes longer than all else in a short text. */
+let numberFormat: { languageCode: string; format: Intl.NumberFormat } | undefined;
+
 function formatNumber(value: number): string {
-  return new Intl.NumberFormat(platformCodes[languageCode] ?? languageCode).format(value);
+  if (numberFormat?.languageCode !== languageCode) {
+    const format = new Intl.NumberFormat(platformCodes[languageCode] ?? languageCode);
+    numberFormat = { languageCode, format };
+  }
+  return numberFormat.format.format(value);
 }

@@ -190,8 +190,14 @@ class IndexUpkeep {
   private async work(): Promise<void> {
     try {
       await runJob(JobCategory.SEARCH_CACHE, "updateSearchIndex", { errorHandling: "propagate" }, async () => {
-        do await this.noteChanged();
-        while (await this.updateNext());
+        const rest = this.isSeeded ? 0 : await this.countPending();
+        for (let done = 0; ; ) {
+          await this.noteChanged();
+          const updated = await this.updateNext();
+          if (updated === 0) break;
+          done += updated;
+          if (!this.isSeeded) TabSyncedSession.searchLoadingProgress.set(Math.min(done / rest, 1));
+        }
       });
       this.writer.forgetTexts();
       if (!this.isSeeded) await this.run(SET_FLAG, SEEDED, "true");
@@ -227,17 +233,22 @@ class IndexUpkeep {
     }
   }
 
-  /** Answers whether there was anything to do. */
-  private async updateNext(): Promise<boolean> {
+  /** Answers how many notes have had their turn. */
+  private async updateNext(): Promise<number> {
     const { size, pauseMs } = this.isSeeded ? BATCH : FIRST_BATCH;
     const rows = await this.run("SELECT zib FROM search_pending ORDER BY place DESC LIMIT ?", size);
-    if (rows.length === 0) return false;
+    if (rows.length === 0) return 0;
     await this.writer.update(
       rows.map(({ zib }) => zib as string),
       !this.isSeeded,
     );
     if (rows.length === size) await sleep(pauseMs);
-    return true;
+    return rows.length;
+  }
+
+  private async countPending(): Promise<number> {
+    const [row] = await this.run("SELECT count(*) AS count FROM search_pending");
+    return row.count as number;
   }
 
   private async noteAll(): Promise<void> {

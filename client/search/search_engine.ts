@@ -47,10 +47,9 @@ export class SearchEngine {
     };
   }
 
-  /** All rows of the Zibs, in no order. */
-  async rowsOf(zibIds: readonly string[]): Promise<Candidates> {
-    const hits = "SELECT x FROM search_row WHERE zib IN (SELECT value FROM json_each(?))";
-    return this.readRows(hits, [JSON.stringify(zibIds)]);
+  /** The rows of the Zibs with these numbers, in no order. */
+  async rowsOf(numbers: readonly number[]): Promise<Candidates> {
+    return this.readRows("SELECT value FROM json_each(?)", [JSON.stringify(numbers)]);
   }
 
   /** The best rows of a whole knowledge base, or of the Zibs with these numbers. */

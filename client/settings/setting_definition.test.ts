@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { openStorage } from "#client/storage/documents/test_storage.ts";
@@ -49,6 +51,7 @@ test("a value is read back at once, woken readers see it, and it is there after 
 });
 
 test("each knowledge base, the account and the device keep values of their own under one key", async () => {
+  mkdirSync(path.join(server.homeFolder, "kessaro/kessaro-local-b"), { recursive: true });
   const { createSetting } = await openSettings();
   const inKnowledgeBase = createSetting<number>({ key: "goal", syncType: "SyncKB", defaultValue: 30 });
   const ofAccount = createSetting<number>({ key: "goal", syncType: "Sync", defaultValue: 1 });

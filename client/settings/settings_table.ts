@@ -179,7 +179,7 @@ export const settingsTable = {
     syncType: Sync,
     defaultValue: [],
   }),
-  hasRunFlatListMigration: flag("hasRunFlatListMigration5", Sync),
+  hasRunFlatListMigration: flag("hasRunFlatListMigration5", SyncKB),
   hasRunGlobalMigrationUpToVersion: (version: number) => flag(`hasMigratedAccountV${version}`, SyncKB),
   lateLegacyPracticeDataReconciledOnDevice: flag("lateLegacyPracticeDataReconciledOnDevice", LocalKB),
   may2026CriticalPowerupMigrationDoneOnDevice: flag("may2026CriticalPowerupMigrationDoneOnDevice", LocalKB),

@@ -91,9 +91,12 @@ test("cards follow their note, and one that was practised is never lost", async 
 
 test("lines below a note that are marked as its answer make it a card", async () => {
   const zib = await cards.createZib("userA", { key: ["Colours"] });
-  const line = await cards.createZib("userA", { key: ["red"] });
+  const line = await cards.createZib("userA", { key: [] });
   await line.setParent(zib);
   await line.addPowerupByCode(MultiLineCard);
+  await cards.followUp();
+  expect(await cardsOf(zib)).toBe("");
+  await line.update({ key: ["red"] });
   await cards.followUp();
   expect(await cardsOf(zib)).toBe("f");
   await line.setParent(undefined);

@@ -65,6 +65,13 @@ export function isMultiLineCard(zib: ZibObject): boolean {
   return zib.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard);
 }
 
+/** Somebody has just begun to write the answer. */
+export async function hasOnlyEmptyAnswerLines(zib: ZibObject): Promise<boolean> {
+  if (!isMultiLineCard(zib)) return false;
+  const children = await zib.childrenZibAsync();
+  return children.filter((child) => child.getIsCardItem()).every((item) => item.isEmpty());
+}
+
 function hasFrontAndBack(zib: ZibObject): boolean {
   return !RichTextStore.empty(zib.key) && (hasText(zib.value) || isMultiLineCard(zib));
 }
@@ -78,7 +85,7 @@ function hasText(value: RichText | null | undefined): boolean {
 
 function canHaveCards(zib: ZibObject): boolean {
   if (zib.type === ZibType.PORTAL || zib.isPowerup() || zib.getIsSlot()) return false;
-  if (zib.deprecated_represents_powerup_property || zib.deprecated_represents_powerup_property_list_item) return false;
+  if (zib.rcrp || zib.deprecated_represents_powerup_property_list_item) return false;
   // The value of a property is a card only where its column says so.
   const slot = zib.getSlotThisRepresents();
   return !slot || !!slot.generate_cards_for_column;

@@ -1,5 +1,11 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { type CardFields, type CardType, MasteryLevelKind } from "#client/records/card_fields.ts";
+import {
+  BACKWARD_CARD_TYPE,
+  type CardFields,
+  type CardType,
+  FORWARD_CARD_TYPE,
+  MasteryLevelKind,
+} from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -13,6 +19,7 @@ import {
   cardTypesInZib,
   cardTypesInZibForActiveNextTime,
   cardTypesInZibThatShouldExist,
+  hasOnlyEmptyAnswerLines,
   needsInternet,
 } from "./card_types.ts";
 
@@ -93,8 +100,10 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
   const changes: CardChange[] = [];
 
   // A type that was never switched on gets no card: most notes are asked in one direction only.
-  for (const type of enabled) {
-    if (cards.some((card) => card.cardType === type)) continue;
+  const missing = enabled.filter((type) => !cards.some((card) => card.cardType === type));
+  const isUnanswered = missing.length > 0 && (await hasOnlyEmptyAnswerLines(zib));
+  for (const type of missing) {
+    if (isUnanswered && (type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE)) continue;
     const now = currentTimeMs();
     const activeNextTime = active.has(type) ? now : null;
     const fields = { nextTime: now, activeNextTime, offlineActiveNextTime: worksOffline ? activeNextTime : null };

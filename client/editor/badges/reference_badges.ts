@@ -1,3 +1,4 @@
+import { TimeSlices } from "#client/model/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
 import type { NotesPort } from "../outline/notes_port.ts";
@@ -27,9 +28,13 @@ export class ReferenceBadges {
   }
 
   private async update(): Promise<void> {
+    const round = this.timer;
+    const slices = new TimeSlices();
     for (const node of this.view.mountedNodes) {
       const count = await this.notes.countReferences(node.zibId, this.documentId);
+      if (round !== this.timer) return;
       this.draw(node, count);
+      await slices.pause();
     }
   }
 

@@ -303,6 +303,9 @@ const commands = {
     keycode: "CopyDebugInfo",
     keywords: "support diagnostics",
   }),
+  reloadSearchCache: windowCommand("Prepare Search Anew", Debug, "psa", always, {
+    keywords: "reload rebuild search cache index missing notes",
+  }),
   disableCustomCss: windowCommand("Toggle Custom CSS", Debug, "css", always, {
     keycode: "DisableCustomCSS",
     keywords: "style theme",

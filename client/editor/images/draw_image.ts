@@ -44,7 +44,6 @@ function makeControls(): HTMLElement[] {
   menu.className = "image-menu-button";
   menu.tabIndex = -1;
   menu.ariaLabel = translate("Image");
-  menu.textContent = "⋯";
   const grip = document.createElement("span");
   grip.className = "image-grip";
   return [menu, grip];

@@ -79,6 +79,9 @@ export class InlineLookup implements LineEditorPlugin {
   private open?: LookupPurpose &
     Pick<Lookup, "trigger" | "isInWord"> & { elementId: string; words?: Words; missedAt?: number };
 
+  /** "see ##Tag and so on" is to have one space where the tag was. */
+  private isBehindTakenQuery = false;
+
   constructor(
     private readonly line: LineEditor,
     private readonly popup: LookupPopup,
@@ -87,6 +90,9 @@ export class InlineLookup implements LineEditorPlugin {
 
   onBeforeInputText(_: InputEvent, { data }: { data: string }): boolean {
     const { core } = this.line;
+    const isSecondSpace = this.isBehindTakenQuery && data === " " && core.charBeforeSelection() === " ";
+    this.isBehindTakenQuery = false;
+    if (isSecondSpace) return true;
     if (this.open) return this.completeName(data) || this.noticeMiss(data);
     if (!core.selection?.isCollapsed() || isInCode(this.line)) return false;
     const trigger = triggerTyped(core.charBeforeSelection(LONGEST_LOOK_BACK), data, this.triggers());
@@ -115,6 +121,7 @@ export class InlineLookup implements LineEditorPlugin {
   }
 
   onKeyDown(event: KeyboardEvent): boolean {
+    if (event.key.length > 1) this.isBehindTakenQuery = false;
     if (!this.open) return false;
     if (event.key !== "Escape") return this.popup.onKeyDown(event);
     this.cancel();
@@ -178,6 +185,7 @@ export class InlineLookup implements LineEditorPlugin {
     const { core } = this.line;
     this.close();
     deleteNode(core, core.text.indexOf(item));
+    this.isBehindTakenQuery = true;
     this.line.focus();
     await this.line.inputs.forceClearSurroundingCaches?.();
   }

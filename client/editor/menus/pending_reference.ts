@@ -38,6 +38,7 @@ export class PendingReference {
 
   async becomeText(text: string): Promise<void> {
     await this.replace(() => ({ i: RichTextElementKind.TEXT, text }));
+    awaitedNotes.delete(this._id);
   }
 
   /** Answers its id. The note and the text that refers to it are one step for undo. */

@@ -25,6 +25,7 @@ import { END_OF_LINE } from "./outline_focus.ts";
 import { OutlineLayout } from "./outline_layout.ts";
 import type { RowSplice } from "./outline_tree.ts";
 import { OutlineView } from "./outline_view.ts";
+import { type OutlineOnScreen, outlinesOnScreen } from "./outlines_on_screen.ts";
 import { listenToPasteMenu } from "./paste_kinds.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./seen_outlines.ts";
 import { handleSelectionKey } from "./selection_keys.ts";
@@ -67,6 +68,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly toggle: CollapseToggle;
   private readonly insertButton = new InsertButton();
   private readonly referenceBadges: ReferenceBadges | undefined;
+  private readonly onScreen: OutlineOnScreen;
   private readonly listening = new AbortController();
   private readonly stopListening: readonly (() => void)[];
   private seen: SeenOutline | undefined;
@@ -116,6 +118,7 @@ export class MountedOutline implements OutlineDisplay {
       header: this.stickyLines.element,
       updated: () => this.onLinesInView(),
     });
+    this.onScreen = { controller: this.controller, view: this.view };
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
@@ -133,9 +136,11 @@ export class MountedOutline implements OutlineDisplay {
     // Both are wanted within a frame.
     requestIdleCallback(() => void Promise.all([loadPastedLines(), import("../formulas/formula_popup.tsx")]));
     this.opened = this.open();
+    outlinesOnScreen.add(this.onScreen);
   }
 
   dispose(): void {
+    outlinesOnScreen.delete(this.onScreen);
     this.remember();
     this.listening.abort();
     for (const stop of this.stopListening) stop();
@@ -257,17 +262,23 @@ export class MountedOutline implements OutlineDisplay {
   private showCaret(line: LiveLine): void {
     const { placeCaret } = this;
     this.placeCaret = undefined;
-    // A column can only be found in what is in view.
-    if (line.node.depth > 0) {
-      const isJump = takeLineToShow(line.node);
-      this.view.scrollTo(line.node, isJump);
-      if (isJump) lightUp(this.view.lineOf(line.node)!.element);
+    if (placeCaret) {
+      // A column can only be found in what is in view.
+      this.bringIntoView(line.node);
+      placeCaret(line);
+      return;
     }
-    if (placeCaret) placeCaret(line);
-    else {
-      const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
-      line.editor.focus({ anchor, focus });
-    }
+    const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
+    // The browser lays the page out for the focus. Scrolling first would make it do so twice.
+    line.editor.focus({ anchor, focus });
+    this.bringIntoView(line.node);
+  }
+
+  private bringIntoView(node: EditorTreeNode): void {
+    if (node.depth === 0) return;
+    const isJump = takeLineToShow(node);
+    this.view.scrollTo(node, isJump);
+    if (isJump) lightUp(this.view.lineOf(node)!.element);
   }
 
   private showSelected(selected: readonly EditorTreeNode[]): void {

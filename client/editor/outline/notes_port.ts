@@ -68,6 +68,8 @@ export interface NoteChange {
   /** The text was changed by code: an editor takes it even while somebody writes there. */
   rewritten?: boolean;
   look?: boolean;
+  /** It has other children than before: for its look that counts only if there are any. */
+  children?: boolean;
   /** Its parent or its place among the siblings. */
   place?: boolean;
   /** Which of the Zibs below it are shown. */

@@ -86,6 +86,8 @@ export class TreeSync {
     const nodes = tree.nodesOf(change.zibId);
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
     else if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
+    // A redrawn document redraws all of its lines.
+    else if (change.children && change.zibId !== tree.rootId) this.parts.redraw(nodes);
     if (change.shown) this.recheck([...nodes, ...nodes.filter((node) => !this.hasRightType(node)).map(parentOf)]);
     if (!this.hasStarted || !(change.place || change.removed)) return;
     if (this.parentsToUpdate(change.zibId).length === 0) return;

@@ -116,7 +116,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [POWERUP_SLOTS]: { look: true },
   [TYPE_PARENT_DICT]: { look: true },
   [LEGACY_NO_BULLET]: { look: true },
-  [LazyCacheFields.CHILDREN_LAZY_CACHE]: { look: true },
+  [LazyCacheFields.CHILDREN_LAZY_CACHE]: { children: true },
 };
 
 /** What a written path means for outlines; nothing for most. Portals say of other Zibs how they show them. */

@@ -1,4 +1,3 @@
-import { findMatches } from "#client/editor/line/find_matches.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/editor_tree_node.ts";
@@ -8,6 +7,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { type FindFilter, passesFilters, readFilters } from "./find_filters.ts";
 import { replaceText } from "./replace_text.ts";
 
 /** One place in a line. */
@@ -23,46 +23,78 @@ export interface FindState {
   currentMatch: number;
   /** Lines with the text that are hidden in collapsed ones. */
   numHiddenLines: number;
+  /** What the lines can be filtered by, and what they are filtered by now. */
+  filters: readonly FindFilter[];
+  chosenFilters: readonly FindFilter[];
 }
 
-const nothingFound: FindState = { numMatches: 0, currentMatch: 0, numHiddenLines: 0 };
+const nothingFound: FindState = {
+  numMatches: 0,
+  currentMatch: 0,
+  numHiddenLines: 0,
+  filters: [],
+  chosenFilters: [],
+};
+
+interface ComparedLine extends LineBelow {
+  comparedText: string;
+}
 
 /** Finds a text in the lines of an open outline. The title is no line. */
 export class DocumentFind {
   readonly state = new ReactiveVar(nothingFound, undefined, "DocumentFind");
   query = "";
-  /** Shows only the lines that hold the text, and what they stand in. */
+  /** Shows only the lines that were found, and what they stand in. */
   private isFilter = false;
+  /** Lines are hidden now. */
   private isFiltered = false;
   private places: readonly FoundPlace[] = [];
   /** As they are compared, by Zib. */
   private readonly comparedTexts = new Map<string, string>();
   /** All lines of the document, in collapsed ones too. */
-  private allLines?: Promise<readonly LineBelow[]>;
+  private allLines?: Promise<readonly ComparedLine[]>;
+  /** Those of them with the text. */
+  private foundLines: readonly ComparedLine[] = [];
+  /** The lines that pass the chosen filters; all when there are none. */
+  private passingIds?: ReadonlySet<string>;
+  private looking = Promise.resolve();
+  /** Only the newest search may show what it has found. */
+  private searches = 0;
   private readonly stopListening: () => void;
 
   constructor(private readonly outline: HierarchyEditorTreeController) {
     this.stopListening = outline.texts.edited.addListener((zibId) => this.comparedTexts.delete(zibId));
   }
 
-  /** Goes to the first match, or stays at the one that was current if it is still there. */
-  find(query: string, { staysAtMatch = false } = {}): void {
+  /** Goes to the first match. */
+  find(query: string): void {
     this.query = query;
-    this.showPlaces(staysAtMatch ? this.current : undefined);
-    void this.lookEverywhere(query, staysAtMatch);
+    this.showPlaces();
+    this.looking = this.lookEverywhere().catch(() => {});
   }
 
+  /** Whether only the lines that were found are to be seen. */
   filter(isFilter: boolean): void {
     if (isFilter === this.isFilter) return;
     this.isFilter = isFilter;
+    this.choose([]);
+  }
+
+  choose(chosenFilters: readonly FindFilter[]): void {
+    this.change({ chosenFilters });
+    if (chosenFilters.length === 0) this.passingIds = undefined;
     this.find(this.query);
   }
 
-  /** The texts may have changed anywhere. */
-  refresh(): void {
-    this.comparedTexts.clear();
+  /**
+   * Notes have changed. The current match stays where it is, and so do the lines that a filter shows: somebody may be
+   * writing in them.
+   */
+  refresh(changedIds: Iterable<string>): void {
+    for (const id of changedIds) this.comparedTexts.delete(id);
     this.allLines = undefined;
-    this.find(this.query, { staysAtMatch: true });
+    this.showPlaces({ staysInPlace: true });
+    this.countHiddenLines();
   }
 
   step(by: 1 | -1): void {
@@ -78,11 +110,13 @@ export class DocumentFind {
     return new Set(this.places.map(({ node }) => node));
   }
 
-  /** In all lines that were found, as one step for undo. Answers in how many places. */
+  /** In all lines of the document that were found, as one step for undo. Answers in how many places. */
   async replaceAll(replacement: string): Promise<number> {
+    await this.looking;
     const { query, outline } = this;
-    const count = this.places.length;
-    const zibIds = new Set(this.places.map(({ node }) => node.zibId));
+    // What a portal shows belongs to another document.
+    const own = this.places.filter(({ node }) => node.portalId === outline.tree.rootId);
+    const zibIds = new Set(own.map(({ node }) => node.zibId));
     await outline.writes.add("replaceInDocument", () =>
       Promise.all(
         [...zibIds].map((zibId) =>
@@ -93,86 +127,132 @@ export class DocumentFind {
         ),
       ),
     );
-    this.refresh();
-    return count;
+    this.refresh(zibIds);
+    return own.length;
   }
 
   dispose(): void {
+    this.searches++;
     this.query = "";
+    this.passingIds = undefined;
     this.stopListening();
-    this.showAllLines();
+    if (this.isFiltered) this.outline.showOnly(undefined);
   }
 
-  private showPlaces(before?: FoundPlace): void {
+  private change(next: Partial<FindState>): void {
+    this.state.set({ ...this.state.getNonReactive(), ...next });
+  }
+
+  private showPlaces({ staysInPlace = false } = {}): void {
+    const before = staysInPlace ? this.current : undefined;
     this.places = this.findPlaces();
     const sameLine = before ? this.places.filter(({ node }) => node === before.node) : [];
     // The same place in the line, or the last one when the line has fewer now.
     const same = sameLine[Math.min(before?.index ?? 0, sameLine.length - 1)];
-    this.goTo(same ? this.places.indexOf(same) : 0, same === undefined);
+    this.goTo(same ? this.places.indexOf(same) : 0, !staysInPlace);
   }
 
   private findPlaces(): FoundPlace[] {
+    const { passingIds, outline } = this;
     const sought = compared(this.query).trim();
-    if (!sought) return [];
-    return this.outline.nodesAsList.flatMap((node) => {
+    if (!sought && !passingIds) return [];
+    return outline.nodesAsList.flatMap((node) => {
       if (node.depth === 0 || node.nodeType === EditorNodeType.PORTAL) return [];
-      if (!this.comparedTextOf(node.zibId).includes(sought)) return [];
-      const matches = findMatches(plainTextOf(this.outline, node.zibId), this.query);
-      return matches.map((_, index) => ({ node, index }));
+      if (passingIds && !passingIds.has(node.zibId)) return [];
+      const count = sought ? countIn(this.comparedTextOf(node.zibId), sought) : 1;
+      return Array.from({ length: count }, (_, index) => ({ node, index }));
     });
   }
 
   private goTo(position: number, scrolls = true): void {
     const numMatches = this.places.length;
-    this.state.set({ ...this.state.getNonReactive(), numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
+    this.change({ numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
     const { current } = this;
     if (current && scrolls) this.outline.display?.scrollTo(current.node);
   }
 
-  /** Counts the lines in collapsed ones, or shows them when only the found lines are to be seen. */
-  private async lookEverywhere(query: string, staysAtMatch: boolean): Promise<void> {
-    const sought = compared(query).trim();
-    if (!sought) {
-      this.showAllLines();
-      this.state.set({ ...this.state.getNonReactive(), numHiddenLines: 0 });
+  /** In collapsed lines too: counts them, or shows them when only what was found is to be seen. */
+  private async lookEverywhere(): Promise<void> {
+    const search = ++this.searches;
+    const isOutdated = () => search !== this.searches;
+    const sought = compared(this.query).trim();
+    const { chosenFilters } = this.state.getNonReactive();
+    if (!sought && chosenFilters.length === 0) {
+      this.foundLines = [];
+      this.countHiddenLines();
+      await this.showAllLines(isOutdated);
+      if (this.isFilter) await this.offerFilters(await this.readLines());
       return;
     }
-    const { outline } = this;
-    this.allLines ??= readLinesBelow(outline.tree.rootId);
-    const found = (await this.allLines.catch(() => [])).filter(({ text }) => compared(text).includes(sought));
-    // Something newer is looked for by now.
-    if (query !== this.query) return;
-    if (!this.isFilter) this.showAllLines();
-    else {
-      const typedHere = this.places.map(({ node }) => node.zibId);
-      const needed = found.flatMap(({ zibId, aboveIds }) => [zibId, ...aboveIds]);
-      await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...new Set(needed)]);
-      if (query !== this.query || !this.isFilter) return;
-      this.isFiltered = true;
-      outline.showOnly([...new Set([...found.map(({ zibId }) => zibId), ...typedHere])]);
-      await outline.grower.whenDone();
-      this.showPlaces(staysAtMatch ? this.current : undefined);
-    }
-    const hidden = found.filter(({ zibId }) => outline.tree.nodesOf(zibId).length === 0);
-    this.state.set({ ...this.state.getNonReactive(), numHiddenLines: hidden.length });
+    const lines = await this.readLines();
+    if (isOutdated()) return;
+    const passing = lines.filter((line) => passesFilters(line, chosenFilters));
+    if (chosenFilters.length > 0) this.passingIds = new Set(passing.map(({ zibId }) => zibId));
+    this.foundLines = passing.filter(({ comparedText }) => comparedText.includes(sought));
+    if (this.isFilter) await this.showFoundLines(isOutdated);
+    else await this.showAllLines(isOutdated);
+    if (isOutdated()) return;
+    this.countHiddenLines();
+    if (this.isFilter) await this.offerFilters(this.foundLines);
   }
 
-  private showAllLines(): void {
-    if (!this.isFiltered) return;
+  private async showFoundLines(isOutdated: () => boolean): Promise<void> {
+    const { outline, foundLines } = this;
+    const needed = new Set(foundLines.flatMap(({ shownById, aboveIds }) => [shownById, ...aboveIds]));
+    await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...needed]);
+    if (isOutdated()) return;
+    this.isFiltered = true;
+    // What was written a moment ago is not in the index yet.
+    const justWritten = this.findPlaces().filter(({ node }) => node.portalId === outline.tree.rootId);
+    outline.showOnly([
+      ...new Set([...foundLines.map(({ shownById }) => shownById), ...justWritten.map(({ node }) => node.zibId)]),
+    ]);
+    await outline.grower.whenDone();
+    if (!isOutdated()) this.showPlaces();
+  }
+
+  private async showAllLines(isOutdated: () => boolean): Promise<void> {
+    const { grower } = this.outline;
+    if (!this.isFiltered && grower.isDone) return;
+    if (this.isFiltered) this.outline.showOnly(undefined);
     this.isFiltered = false;
-    this.outline.showOnly(undefined);
-    this.showPlaces();
+    // A long document comes in slices.
+    await grower.whenDone();
+    if (!isOutdated()) this.showPlaces({ staysInPlace: true });
+  }
+
+  private countHiddenLines(): void {
+    const hidden = this.foundLines.filter(({ zibId }) => this.outline.tree.nodesOf(zibId).length === 0);
+    this.change({ numHiddenLines: hidden.length });
+  }
+
+  private readLines(): Promise<readonly ComparedLine[]> {
+    this.allLines ??= readLinesBelow(this.outline.tree.rootId)
+      .then((lines) => lines.map((line) => ({ ...line, comparedText: compared(line.text) })))
+      .catch(() => []);
+    return this.allLines;
+  }
+
+  /** Each leaves at least one line. */
+  private async offerFilters(lines: readonly LineBelow[]): Promise<void> {
+    this.change({ filters: await readFilters(lines) });
   }
 
   private comparedTextOf(zibId: string): string {
     let text = this.comparedTexts.get(zibId);
-    if (text === undefined) this.comparedTexts.set(zibId, (text = compared(plainTextOf(this.outline, zibId))));
+    if (text === undefined) {
+      const richText = this.outline.texts.richTextOf(zibId);
+      this.comparedTexts.set(zibId, (text = compared(RichTextStore.toString(richText, { excludePins: true }))));
+    }
     return text;
   }
 }
 
-function plainTextOf(outline: HierarchyEditorTreeController, zibId: string): string {
-  return RichTextStore.toString(outline.texts.richTextOf(zibId), { excludePins: true });
+/** As `findMatches` finds them. */
+function countIn(text: string, sought: string): number {
+  let count = 0;
+  for (let at = text.indexOf(sought); at >= 0; at = text.indexOf(sought, at + sought.length)) count++;
+  return count;
 }
 
 function compared(text: string): string {

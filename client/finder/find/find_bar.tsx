@@ -14,6 +14,7 @@ import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icon
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentFind, type FindState } from "./document_find.ts";
+import { FilterChips } from "./filter_chips.tsx";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
 
@@ -98,7 +99,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
               setQuery(next);
               find.find(next);
             }}
-            endContent={query && <CtrlFMatchCounter state={state} />}
+            endContent={(query || state.chosenFilters.length > 0) && <CtrlFMatchCounter state={state} />}
           />
           <IconButton
             size="small"
@@ -147,6 +148,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             </Button>
           </div>
         )}
+        {mode !== FIND && <FilterChips state={state} choose={(filters) => find.choose(filters)} />}
         <div className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
           <ModeMenu mode={mode} choose={setMode} />
           {mode === FIND && state.numHiddenLines > 0 && (
@@ -203,10 +205,16 @@ function useFoundText(outline: HierarchyEditorTreeController, find: DocumentFind
     const { display } = outline;
     if (!display) return;
     const marks = paintMatches(display, find);
-    const timer = new NamedTimer("findInDocument", () => find.refresh(), REFRESH_MS);
-    const stopListening = getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(() =>
-      timer.startIfNotRunning(),
-    );
+    const changedIds = new Set<string>();
+    const refresh = () => {
+      find.refresh(changedIds);
+      changedIds.clear();
+    };
+    const timer = new NamedTimer("findInDocument", refresh, REFRESH_MS);
+    const stopListening = getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(({ _id }) => {
+      changedIds.add(_id);
+      timer.startIfNotRunning();
+    });
     const painting = Tracker.autorun(() => {
       find.state.get();
       marks.paint();

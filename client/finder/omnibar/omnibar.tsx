@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useId, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useId, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { keepIndexCurrent, LookupSession } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -7,10 +7,12 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 import { suggestionOf } from "./entry_suggestion.tsx";
+import { IndexProgress } from "./index_progress.tsx";
 import { choose, type OpeningOptions } from "./omnibar_choices.ts";
 import { findEntries, type OmnibarEntry } from "./omnibar_entries.ts";
 import { OmnibarFooter } from "./omnibar_footer.tsx";
 import { emptyTexts, type OmnibarRequest, promptOf } from "./omnibar_kinds.ts";
+import { OmnibarZibList } from "./omnibar_zib_list.tsx";
 
 export interface OmnibarProps extends OmnibarRequest {
   numResults?: number;
@@ -20,7 +22,6 @@ export interface OmnibarProps extends OmnibarRequest {
   /** Something was chosen. */
   onDone?(): unknown;
   className?: string;
-  footer?: ReactNode;
 }
 
 /** A search field with its results. The list keeps its size and its rows while something newer is looked for. */
@@ -34,9 +35,16 @@ export function Omnibar({
 }: OmnibarProps): ReactElement {
   const [session] = useState(() => new LookupSession((query) => findEntries(query as string, request, numResults)));
   const [query, setQuery] = useState(initialQuery);
-  const [activeIndex, setActiveIndex] = useState(0);
-  const { hits: entries, isSearching } = useReactive(() => session.state.get(), [session], "Omnibar");
+  /** The row to which the user went. It stays chosen where it stands in a newer list. */
+  const [chosenId, setChosenId] = useState<string>();
+  /** Somebody is about to click on one of these: what is found meanwhile has to wait. */
+  const [pointedAt, setPointedAt] = useState<readonly OmnibarEntry[]>();
+  const { hits: latest, isSearching } = useReactive(() => session.state.get(), [session], "Omnibar");
   const listId = useId();
+
+  const entries = pointedAt ?? latest;
+  const rows = entries.map((entry) => suggestionOf(entry, query));
+  const activeIndex = indexOfRow(rows, chosenId);
 
   useEffect(() => {
     keepIndexCurrent();
@@ -50,13 +58,21 @@ export function Omnibar({
     await onDone?.();
     await (onSelectResult ? onSelectResult(entry, options) : choose(entry, request, options));
   };
+  const takeWhenFound = async (event: OpeningKeys) => {
+    const found = await session.settled();
+    const index = indexOfRow(
+      found.map((entry) => suggestionOf(entry, "")),
+      chosenId,
+    );
+    await take(found[index], event);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     // Enter and arrows belong to an open composition first.
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, entries.length);
-    if (next !== undefined) setActiveIndex(next);
+    if (next !== undefined) setChosenId(rows[next].id);
     else if (event.key !== "Enter") return;
-    else if (isSearching) void session.settled().then(([first]) => take(first, event));
+    else if (isSearching && !pointedAt) void takeWhenFound(event);
     else void take(entries[activeIndex], event);
     event.preventDefault();
   };
@@ -74,32 +90,47 @@ export function Omnibar({
         value={query}
         onChange={(next) => {
           setQuery(next);
-          setActiveIndex(0);
+          setChosenId(undefined);
+          setPointedAt(undefined);
           session.setQuery(next);
         }}
         onKeyDown={onKeyDown}
       />
-      <div className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui">
+      <OmnibarZibList zibIds={request.zibIds} className="mt-2 px-1" />
+      <IndexProgress />
+      <div
+        className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
+        onPointerMove={() => isSearching && latest.length > 0 && setPointedAt((before) => before ?? latest)}
+        onPointerLeave={() => setPointedAt(undefined)}
+      >
         {entries.length > 0 ? (
           <SuggestionList
             id={listId}
             aria-label={translate("Results")}
-            suggestions={entries.map((entry) => suggestionOf(entry, query))}
+            suggestions={rows}
             activeIndex={activeIndex}
-            onActivate={setActiveIndex}
+            onActivate={(index) => setChosenId(rows[index].id)}
             onChoose={(index) => take(entries[index], noKeys)}
           />
         ) : (
           !isSearching && <NoResults request={request} hasQuery={query.trim() !== ""} />
         )}
       </div>
-      <OmnibarFooter resultCount={entries.length} hints={hintsOf(request)} />
+      <OmnibarFooter resultCount={entries.filter(({ type }) => type === "zib").length} hints={hintsOf(request)} />
     </div>
   );
 }
 
 type OpeningKeys = Pick<KeyboardEvent, "shiftKey" | "ctrlKey" | "metaKey">;
 const noKeys: OpeningKeys = { shiftKey: false, ctrlKey: false, metaKey: false };
+
+/** The first one when it is gone. */
+function indexOfRow(rows: readonly { id: string }[], id: string | undefined): number {
+  return Math.max(
+    rows.findIndex((row) => row.id === id),
+    0,
+  );
+}
 
 function NoResults({ request, hasQuery }: { request: OmnibarRequest; hasQuery: boolean }): ReactElement {
   const { title, description } = emptyTexts(request, hasQuery);

@@ -40,7 +40,9 @@ export async function findEntries(
   const places = request.kind === "move" ? placesNamed(query) : [];
   if (query.trim() === "") return [...(await suggestions(request)), ...places];
   const hits = await searchWhileTyping(query, { ...searchOptionsOf(request), numResults });
-  return [...places, ...hits];
+  const isFound = places.length > 0 || hits.some(({ type }) => type === "zib");
+  // What can be done instead stands below.
+  return isFound ? [...places, ...hits] : hits.map((hit) => ({ ...hit, category: translate("No results") }));
 }
 
 /** Notes of the same name as the one that is to be merged away. */

@@ -78,7 +78,9 @@ export function emptyTexts(
   hasQuery: boolean,
 ): { title: string; description?: string } {
   if (parentContextId && !hasQuery) return { title: translate("No children") };
-  if (kind !== "add-documents-to-exam-deck") return { title: translate("No results") };
+  if (kind !== "add-documents-to-exam-deck") {
+    return { title: translate("No results"), description: hasQuery ? translate("Try a different search.") : undefined };
+  }
   return hasQuery
     ? { title: translate("No matching documents or folders"), description: translate("Try a different search.") }
     : {

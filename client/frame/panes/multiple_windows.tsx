@@ -111,7 +111,7 @@ const Pane = memo(function Pane({ pane, isOneOfSeveral }: { pane: PaneDescriptor
   const { paneId, zibId } = pane;
   return (
     <section
-      className="group/pane relative h-full"
+      className="group/pane @container relative h-full"
       onPointerDownCapture={() => panes.focus(paneId)}
       onFocusCapture={() => panes.focus(paneId)}
     >

@@ -1,6 +1,7 @@
 import { Suspense } from "react";
 import { QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
@@ -9,6 +10,9 @@ import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_tab
 import { showScreen } from "./show_screen.tsx";
 
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);
+const ReloadSearchCache = lazyComponent<object>(
+  async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
+);
 
 /** The screens of features. Their code loads when they are first shown. */
 export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
@@ -23,7 +27,26 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
         </Suspense>,
       ),
   })
-  .route({ name: "Flashcards", path: "/flashcards", title: "Flashcards", action: () => practise({}) })
+  .route({
+    name: "ReloadSearchCache",
+    path: "/reload-search-cache",
+    title: "Search",
+    action: () =>
+      showScreen(
+        <Suspense>
+          <ReloadSearchCache />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "Flashcards",
+    path: "/flashcards",
+    title: "Flashcards",
+    action() {
+      LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
+      practise({});
+    },
+  })
   .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
   .route({
     name: "FlashcardsClose",
@@ -78,7 +101,9 @@ for (const [name, flags] of Object.entries(chosenCards)) {
   });
 }
 
+let visits = 0;
+
 function practise(props: QueuePageProps): void {
   // Another deck is another practice.
-  showScreen(<QueuePage key={JSON.stringify(props)} {...props} />, { actions: <QueueActions /> });
+  showScreen(<QueuePage key={JSON.stringify(props)} {...props} visit={++visits} />, { actions: <QueueActions /> });
 }

@@ -49,6 +49,7 @@ export const windowCommands: CommandActions = {
       toast.info(translate("Copied"));
     },
   },
+  reloadSearchCache: { run: () => router.go("ReloadSearchCache") },
   wideLayout: {
     isOn: ({ document }) => document !== undefined && isWide(document),
     run: ({ document }) => document?.setFullWidthDocument(!isWide(document)),

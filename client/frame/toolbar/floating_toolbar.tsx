@@ -10,6 +10,7 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, PlusIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
@@ -27,7 +28,7 @@ export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | 
     <div
       role="toolbar"
       aria-label={translate("Insert")}
-      className="absolute bottom-4 left-1/2 z-2 flex max-w-[calc(100%-32px)] -translate-x-1/2 animate-appear items-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
+      className="absolute inset-x-0 bottom-4 z-2 mx-auto flex w-max max-w-[calc(100%-32px)] animate-appear items-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
       // The caret stays in its line.
       onMouseDown={(event) => event.preventDefault()}
     >
@@ -90,8 +91,20 @@ function InsertButton({ action, outline }: { action: InsertAction; outline: Hier
     event.stopPropagation();
     void action.insert(outline);
   };
+  const ActionIcon = iconOf(action.command);
   return (
-    <IconButton icon={iconOf(action.command)} label={action.title} shortcut={keysOf(action.command)} onClick={run} />
+    <Tooltip label={action.title} shortcut={keysOf(action.command)}>
+      <button
+        type="button"
+        aria-label={action.title}
+        className="flex h-[30px] shrink-0 items-center gap-1.5 rounded-sm px-[7px] text-sm font-medium transition-colors zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary"
+        onClick={run}
+      >
+        <ActionIcon size={16} />
+        {/* In narrow panes the icons must do. */}
+        <span className="hidden @min-[640px]:inline">{action.title}</span>
+      </button>
+    </Tooltip>
   );
 }
 

@@ -1,8 +1,14 @@
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { getZibCollection } from "#client/storage/documents/collection_accessors.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { RECORD_VERSION } from "../zib/new_zib.ts";
-import { GLOBAL_UPGRADE_VERSION, type GlobalUpgrade, globalUpgrades } from "./global_upgrades.ts";
+import { type GlobalUpgrade, LATER } from "./upgrade_step.ts";
+
+/** The number of the newest step. A knowledge base that has it stored needs none of them. */
+export const GLOBAL_UPGRADE_VERSION = 126;
+/** Below that of the first step. Stored once the steps have begun: by then the records may look like new ones. */
+const BEGUN = 18;
 
 /** Search portals wait for it before they run their queries. */
 const finishedUpgradeChecks = new WaitableFlag("finishedUpgradeChecks");
@@ -17,29 +23,48 @@ export const markUpgradeMigrationsFinished = () => finishedUpgradeChecks.set(tru
  */
 export async function runUpgradeMigration(
   knowledgeBaseId: string,
-  upgrades: ReadonlyMap<number, GlobalUpgrade> = globalUpgrades,
+  upgrades?: ReadonlyMap<number, GlobalUpgrade>,
 ): Promise<void> {
   try {
-    await UserDataStoreUtils.waitUntilLoaded();
-    const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version);
-    const owner = knowledgeBaseId;
-    if (isDone(GLOBAL_UPGRADE_VERSION).getNonReactive({ owner })) return;
-    if (!(await holdsOlderRecords(knowledgeBaseId))) {
-      await isDone(GLOBAL_UPGRADE_VERSION).set(true, { owner });
+    // What other devices have done and written is still arriving after the first sign-in.
+    await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: knowledgeBaseId, strictFirstSignup: true });
+    await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+    if (isDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId)) return;
+    if (!isDone(BEGUN, knowledgeBaseId) && !(await holdsOlderRecords(knowledgeBaseId))) {
+      await markDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId);
       return;
     }
-    for (const [version, { name, action }] of upgrades) {
-      if (isDone(version).getNonReactive({ owner })) continue;
-      if (!action) throw new Error(`This version cannot do upgrade ${version}, ${name}`);
-      await action({ knowledgeBaseId });
-      await isDone(version).set(true, { owner });
-    }
+    await markDone(BEGUN, knowledgeBaseId);
+    await runMissing(knowledgeBaseId, upgrades ?? (await import("./global_upgrades.ts")).globalUpgrades);
   } catch (error) {
     console.error(`The upgrades of ${knowledgeBaseId} go on at the next start`, error);
   } finally {
     markUpgradeMigrationsFinished();
   }
 }
+
+/** A step that has to wait for a later version holds up none but the last one, which says that all are done. */
+async function runMissing(knowledgeBaseId: string, upgrades: ReadonlyMap<number, GlobalUpgrade>): Promise<void> {
+  const { runMay2026CriticalPowerupMigrationOnDeviceIfNeeded } = await import("./powerup_format.ts");
+  try {
+    await runMay2026CriticalPowerupMigrationOnDeviceIfNeeded({ knowledgeBaseId });
+  } catch (error) {
+    console.error("may2026 critical migration at startup failed", error);
+  }
+  let isAnyWaiting = false;
+  for (const [version, { action }] of upgrades) {
+    if (isDone(version, knowledgeBaseId)) continue;
+    const isWaiting = (await action({ knowledgeBaseId })) === LATER;
+    isAnyWaiting ||= isWaiting;
+    const holdsUp = version === GLOBAL_UPGRADE_VERSION ? isAnyWaiting : isWaiting;
+    if (!holdsUp) await markDone(version, knowledgeBaseId);
+  }
+}
+
+const isDone = (version: number, owner: string) =>
+  UserDataStore.hasRunGlobalMigrationUpToVersion(version).getNonReactive({ owner });
+const markDone = (version: number, owner: string) =>
+  UserDataStore.hasRunGlobalMigrationUpToVersion(version).set(true, { owner });
 
 async function holdsOlderRecords(knowledgeBaseId: string): Promise<boolean> {
   const text = "SELECT 1 FROM quanta WHERE coalesce(doc ->> 'v', 0) < ? LIMIT 1";

@@ -93,12 +93,14 @@ export function keepDerivedFieldsUpToDate(): void {
     collectionName: "quanta",
     async run({ knowledgeBaseId, ids }) {
       const changed = await getZibCollection(knowledgeBaseId).findManyAsync(ids, { reactive: false });
-      await inSlices(changed, (zib) => bringUpToDate(zib, derivedFields));
+      await inSlices(changed, recomputeDerivedFieldsOfZib);
       // The jobs for the same changes have nothing left to do, and nobody else would end them here.
       await (await getZibBackgroundJobManager()).flushAllBackgroundJobsInner();
     },
   });
 }
+
+export const recomputeDerivedFieldsOfZib = (zib: ZibObject): Promise<void> => bringUpToDate(zib, derivedFields);
 
 async function bringUpToDate(zib: ZibObject, fields: readonly DerivedField[]): Promise<void> {
   const values = fields.map(({ field, derive }) => [field, derive(zib)] as const);

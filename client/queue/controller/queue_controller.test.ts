@@ -161,3 +161,19 @@ test("an open queue follows what others answer and write", async () => {
   await queue.loader.refreshItems();
   expect(shown()).toBe("c");
 });
+
+test("a queue that was left before its end goes on when the user comes back", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b"]);
+  queue.start();
+  await settle();
+  answer(GOOD);
+  queue.finish();
+  expect([shown(), queue.numRemaining.get()]).toEqual([undefined, 1]);
+  await queue.goOn();
+  expect(shown()).toBe("b");
+  answer(GOOD);
+  await settle();
+  world.due = ["a"];
+  await queue.goOn();
+  expect(shown()).toBe("a");
+});

@@ -125,8 +125,7 @@ export class QueueController {
 
   /** Shows the slide before the card on screen, which the user has not seen yet. */
   interrupt(slide: SlideItem): void {
-    const current = this.current.getNonReactive();
-    if (isCardItem(current)) this.addToFront.addCardsToFront([current]);
+    this.putBackCurrentCard();
     this.show(slide);
   }
 
@@ -137,7 +136,15 @@ export class QueueController {
 
   /** The user leaves the rest for another time. */
   finish(): void {
+    this.putBackCurrentCard();
     this.show(undefined);
+  }
+
+  /** The user wants to practise after all, after the end or after leaving the rest for another time. */
+  async goOn(): Promise<void> {
+    if (this.current.getNonReactive()) return;
+    this.showNext();
+    if (!this.current.getNonReactive()) await this.loader.refreshItems();
   }
 
   /** After the note of the card on screen was edited. */
@@ -198,6 +205,11 @@ export class QueueController {
 
   forgetUsedCards(): void {
     this.usedCardIds.clear();
+  }
+
+  private putBackCurrentCard(): void {
+    const current = this.current.getNonReactive();
+    if (isCardItem(current)) this.addToFront.addCardsToFront([current]);
   }
 
   private showNext(): void {

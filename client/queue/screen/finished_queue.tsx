@@ -13,7 +13,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import type { Practice } from "./practice.ts";
-import { QueueSlide, SlidePicture } from "./slides.tsx";
+import { QueueSlide, type SlideAction, SlidePicture } from "./slides.tsx";
 
 interface Outlook {
   hasCards: boolean;
@@ -60,16 +60,18 @@ export function FinishedQueue({ practice }: { practice: Practice }): ReactElemen
             }
           : { label: translate("Back to my notes"), run: () => pages().open("FlashcardsClose", {}) }
       }
-      onOther={
-        scope.subQueueId && !scope.subQueueAllMode
-          ? {
-              label: translate("Practise everything here"),
-              run: () => pages().open("Flashcards.subQueueFull", { id: scope.subQueueId }),
-            }
-          : undefined
-      }
+      onOther={wayToGoOn(practice, numLeft)}
     />
   );
+}
+
+function wayToGoOn({ queue, scope }: Practice, numLeft: number): SlideAction | undefined {
+  if (numLeft > 0) return { label: translate("Go on"), run: () => void queue.goOn() };
+  if (!scope.subQueueId || scope.subQueueAllMode) return undefined;
+  return {
+    label: translate("Practise everything here"),
+    run: () => pages().open("Flashcards.subQueueFull", { id: scope.subQueueId }),
+  };
 }
 
 function StreakLink({ days }: { days: number }): ReactElement {

@@ -3,7 +3,6 @@ import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -30,6 +29,8 @@ export interface QueuePageProps extends Omit<PracticeScope, "cardIds" | "knowled
   knowledgeBaseId?: string;
   /** Practises the cards that were chosen elsewhere and left for this page. */
   filtered?: boolean;
+  /** Another number each time the user asks for this page: a queue that had ended goes on. */
+  visit?: number;
 }
 
 const FILTERED_CARDS_KEY = "queueFilteredCardIds";
@@ -40,14 +41,21 @@ export function QueuePage(props: QueuePageProps): ReactElement | null {
 }
 
 function Queue(props: QueuePageProps): ReactElement | null {
-  const { filtered, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, noSRS, showInOrder, subQueueAllMode, subQueueId } = props;
+  const {
+    filtered,
+    knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+    noSRS,
+    showInOrder,
+    subQueueAllMode,
+    subQueueId,
+    visit,
+  } = props;
   const [practice, setPractice] = useState<Practice>();
   useEffect(() => {
     const cardIds = filtered ? (JSON.parse(localStorage.getItem(FILTERED_CARDS_KEY) ?? "[]") as string[]) : undefined;
     const owner = resolveKnowledgeBaseId(knowledgeBaseId);
     const opened = new Practice({ knowledgeBaseId: owner, subQueueId, cardIds, subQueueAllMode, showInOrder, noSRS });
     if (subQueueId && showInOrder) void queueSettings.numTimesUsedPracticeInOrder.set((count) => count + 1);
-    if (!subQueueId && !filtered) LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
     setPractice(opened);
     openPractices.set([...openPractices.getNonReactive(), opened]);
     return () => {
@@ -55,6 +63,8 @@ function Queue(props: QueuePageProps): ReactElement | null {
       opened.close();
     };
   }, [filtered, knowledgeBaseId, noSRS, showInOrder, subQueueAllMode, subQueueId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each visit
+  useEffect(() => void practice?.queue.goOn(), [visit]);
   return practice ? <PracticeView practice={practice} /> : null;
 }
 

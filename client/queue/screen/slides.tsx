@@ -84,7 +84,7 @@ function LoadingSlide({ item, practice }: { item: LoadingItem; practice: Practic
   );
 }
 
-interface SlideAction {
+export interface SlideAction {
   label: string;
   run(): void;
 }

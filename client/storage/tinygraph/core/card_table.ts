@@ -57,12 +57,16 @@ export class CardTable {
     this.firstOfZib = resized(this.firstOfZib, length);
   }
 
-  /** After the columns were loaded: chains every card to the Zib that the column names. */
-  chainAll(): void {
-    for (let card = this.ids.last; card > 0; card--) {
-      const zib = this.zib[card]!;
-      this.zib[card] = 0;
-      this.setZib(card, zib);
+  /** After the columns were loaded: chains the cards from one to before another to the Zibs that the column names. */
+  chain(first: number, end: number): void {
+    const { firstOfZib, nextOfZib, previousOfZib, zib } = this;
+    for (let card = first; card < end; card++) {
+      const owner = zib[card]!;
+      if (owner === 0) continue;
+      const next = firstOfZib[owner]!;
+      nextOfZib[card] = next;
+      if (next !== 0) previousOfZib[next] = card;
+      firstOfZib[owner] = card;
     }
   }
 

@@ -40,12 +40,16 @@ export class Forest {
     this.previousSibling = resized(this.previousSibling, length);
   }
 
-  /** After the columns were loaded: chains everybody to the parent that the column names. */
-  chainAll(): void {
-    for (let node = this.ids.last; node > 0; node--) {
-      const parent = this.parent[node]!;
-      this.parent[node] = 0;
-      this.setParent(node, parent);
+  /** After the columns were loaded: chains the nodes from one to before another to the parents that the column names. */
+  chain(first: number, end: number): void {
+    const { firstChild, nextSibling, parent, previousSibling } = this;
+    for (let node = first; node < end; node++) {
+      const above = parent[node]!;
+      if (above === 0) continue;
+      const next = firstChild[above]!;
+      nextSibling[node] = next;
+      if (next !== 0) previousSibling[next] = node;
+      firstChild[above] = node;
     }
   }
 

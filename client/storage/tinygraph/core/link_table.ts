@@ -51,8 +51,8 @@ export class LinkTable {
   }
 
   /**
-   * Takes in stored links of one kind of table: each row's source, target and type, in the order of the lists, and the
-   * numbers that some rows carry. `chainAll` must follow before anybody reads.
+   * Takes in stored links: each row's source, target and type, in the order of the lists, and the numbers that some rows
+   * carry. All rows of a source must come together.
    */
   load(
     sources: Uint32Array,
@@ -67,20 +67,17 @@ export class LinkTable {
     for (const [index, datum] of data) this.data.set(start + index, datum);
     this.lastRow += types.length;
     this.count += types.length;
+    // The last one goes first, so that each list ends in the order it was stored in.
+    for (let row = this.lastRow; row >= start; row--) {
+      this.nextOut[row] = this.firstOut[this.source[row]!]!;
+      this.firstOut[this.source[row]!] = row;
+      this.chainIn(row);
+    }
   }
 
   /** Room for as many rows as a snapshot is known to hold. */
   reserveRows(rows: number): void {
     this.resizeRows(grownLength(1, rows));
-  }
-
-  /** Chains all loaded rows. The last one goes first, so that each list ends in the order it was stored in. */
-  chainAll(): void {
-    for (let row = this.lastRow; row > 0; row--) {
-      this.nextOut[row] = this.firstOut[this.source[row]!]!;
-      this.firstOut[this.source[row]!] = row;
-      this.chainIn(row);
-    }
   }
 
   /** Makes the source's list of a type hold exactly these targets, each once, in order of first occurrence. */

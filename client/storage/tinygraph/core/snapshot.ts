@@ -82,9 +82,6 @@ export async function readSnapshot(
     else readCardBlock(graph, columns, (block - header[3]!) * IDS_IN_BLOCK + 1);
     onBlock();
   }
-  graph.links.chainAll();
-  graph.forest.chainAll();
-  graph.cards.chainAll();
   return { graph, flushTime: metadata.flushTime };
 }
 
@@ -126,7 +123,9 @@ function readZibBlock(graph: Graph, columns: Columns, first: number): void {
   const targets = columns.nextNumbers();
   const data = columns.nextNumbers();
   graph.links.load(sources, targets, columns.nextBytes(), pairs(data));
-  graph.zibs.load(first, columns.nextBytes());
+  const statuses = columns.nextBytes();
+  graph.zibs.load(first, statuses);
+  graph.forest.chain(first, first + statuses.length);
 }
 
 function cardBlock(graph: Graph, first: number, end: number): Uint8Array<ArrayBuffer> {
@@ -141,7 +140,9 @@ function readCardBlock(graph: Graph, columns: Columns, first: number): void {
   for (const column of [cards.zib, cards.nextTime, cards.staleTime, cards.lastRepetitionTime, cards.createdMinutes])
     column.set(columns.nextNumbers(), first);
   for (const column of [cards.flags, cards.mastery]) column.set(columns.nextBytes(), first);
-  cards.ids.load(first, columns.nextBytes());
+  const statuses = columns.nextBytes();
+  cards.ids.load(first, statuses);
+  cards.chain(first, first + statuses.length);
 }
 
 /** Texts are never forgotten while the application runs; only those that a node still has are stored. */
@@ -178,11 +179,18 @@ function joinedColumns(columns: Column[]): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
-/** Disks and browsers do lose parts of large files. */
+/** Disks and browsers do lose parts of large files. Four sums at once take a third of the time of one. */
 function checksum(numbers: Uint32Array): number {
-  let sum = numbers.length;
-  for (let index = 0; index < numbers.length; index++) sum = (Math.imul(sum, 31) + numbers[index]!) | 0;
-  return sum >>> 0;
+  let [a, b, c, d] = [numbers.length, 1, 2, 3];
+  const whole = numbers.length & ~3;
+  for (let index = 0; index < whole; index += 4) {
+    a = (Math.imul(a, 31) + numbers[index]!) | 0;
+    b = (Math.imul(b, 31) + numbers[index + 1]!) | 0;
+    c = (Math.imul(c, 31) + numbers[index + 2]!) | 0;
+    d = (Math.imul(d, 31) + numbers[index + 3]!) | 0;
+  }
+  for (let index = whole; index < numbers.length; index++) a = (Math.imul(a, 31) + numbers[index]!) | 0;
+  return (Math.imul(Math.imul(Math.imul(a, 33) + b, 33) + c, 33) + d) >>> 0;
 }
 
 class Columns {

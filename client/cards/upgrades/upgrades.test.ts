@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+beforeEach(async () => {
+  server = await TestServer.start();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+async function openApplication() {
+  const model = await openModel(server);
+  (await import("../provide_cards.ts")).provideCards();
+  const { Cards } = await import("../card/card_collection.ts");
+  const { SpacedRepetitionSchedulerCollection } = await import("../schedulers/scheduler_collection.ts");
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { runUpgradeMigration } = await import("#client/model/upgrades/upgrade_runner.ts");
+  const steps = await import("./card_steps.ts");
+  return { ...model, Cards, SpacedRepetitionSchedulerCollection, UserDataStore, runUpgradeMigration, steps };
+}
+
+/** Before May 2026 powerups were tags, with a child for each value and a copy of all of them. */
+const oldZibs: Record<string, Partial<ZibDocument>> = {
+  todo: { rcrt: "t" },
+  status: { parent: "todo", deprecated_represents_powerup_slot: "t.s" },
+  finished: { parent: "status", deprecated_represents_powerup_enum: "t.s.Finished" },
+  task: {
+    key: ["Buy milk"],
+    type_parents: { todo: { t: true }, shopping: { t: true } },
+    crt: {
+      t: { s: { v: [{ i: "q", _id: "finished" }], s: "Finished" }, dd: { v: ["2026-03-09"], s: "2026-03-09" } },
+      // Nothing else says that the Zib is a document.
+      o: { s: { v: ["Draft"], s: "Draft" } },
+    },
+  },
+  due: { parent: "task", rcrp: "t.dd", value: ["2026-03-09"] },
+  priority: { parent: "task", rcrp: "t.p", value: ["1"] },
+  note: { parent: "priority", key: ["written below it"] },
+  shopping: { key: ["Shopping"] },
+  card: { key: ["front"], value: ["back"] },
+};
+
+test("an old knowledge base comes up to date, and a second one of the account changes no choice", async () => {
+  const first = await openApplication();
+  for (const owner of ["userA", "userB"]) {
+    for (const [_id, fields] of Object.entries(oldZibs)) {
+      await first.createZib(owner, { _id: `${owner}${_id}`, ...renamed(fields, owner), v: 4 });
+    }
+  }
+  const date = "2024-01-02T03:04:05.000Z";
+  await first
+    .Cards("userA")
+    .insert({ _id: "c", zibId: "userAcard", cardType: "f", nextTime: 1, h: [{ date, score: 1 }] });
+  await first.UserDataStore.mcqAnswers.set({ quiz: { 1: 2 } });
+  await first.UserDataStore.enableAIFeatures.set(false);
+  await first.flush();
+
+  const { Cards, flush, getZibCollection, runUpgradeMigration, UserDataStore } = await openApplication();
+  for (const owner of ["userA", "userB"]) {
+    await runUpgradeMigration(owner);
+    expect(UserDataStore.hasRunGlobalMigrationUpToVersion(126).get({ owner })).toBe(true);
+  }
+  await flush();
+
+  const answer = { answerIndex: 2, timeTaken: 0, flaggedForReview: false };
+  expect([UserDataStore.mcqAnswers.get(), UserDataStore.enableAIFeatures.get()]).toEqual([
+    { quiz: { 1: answer } },
+    false,
+  ]);
+  const card = await Cards("userA").findOneAsync("c");
+  expect(card?.h).toEqual([{ date: Date.parse(date), preMigrationDate: date, score: 1 }]);
+
+  const zib = (id: string) => getZibCollection("userB").findOne(`userB${id}`);
+  const task = zib("task")!;
+  expect(task).toMatchObject({ v: 5, powerup_slots: { t_s: { v: { v: ["Finished"], s: "Finished" } } } });
+  expect(["s", "dd", "p"].map((slot) => task.getPowerupProperty("t", slot))).toEqual(["Finished", "2026-03-09", "1"]);
+  expect([task.isTaggedAsDocument(), task.typeParentIds(), zib("due")]).toEqual([false, ["userBshopping"], undefined]);
+  expect([zib("note")?.parent, zib("priority")?.parent]).toEqual(["userBpriority", "userBtask"]);
+  expect(zib("shopping")!.hasPowerup("g")).toBe(true);
+}, 60_000);
+
+/** With the owner before each id, as ids are unique in the account. */
+function renamed(fields: Partial<ZibDocument>, owner: string): Partial<ZibDocument> {
+  const ids = Object.keys(oldZibs).join("|");
+  const text = JSON.stringify(fields).replace(new RegExp(`"(parent|_id)":"(${ids})"`, "g"), `"$1":"${owner}$2"`);
+  return JSON.parse(text.replace(/"(todo|shopping)":\{"t"/g, `"${owner}$1":{"t"`));
+}
+
+test("goals, counts and streaks of the account become those of the knowledge base", async () => {
+  const { steps, UserDataStore } = await openApplication();
+  const owner = "userA";
+  const day = "Mon Mar 09 2026";
+  const dayBefore = "Sun Mar 08 2026";
+  const actions = UserDataStore.numberOfActionsInQueueByDeviceNested;
+  await actions.setNested(`${day}|1`, 6, { owner });
+  const old = UserDataStore.numberOfActionsInQueueOverTimeNested__DEPRECATED__;
+  await old.setNested(String(new Date(2026, 2, 9).getTime()), 10, { owner });
+  await old.setNested(dayBefore, 3, { owner });
+  const goals = UserDataStore.dailyGoalNested;
+  await goals.setNested(`${day}|legacy`, { totalGoal: 20, streakGoal: 0 }, { owner });
+  const targets = UserDataStore.historicalTargetForCardsNestedLegacyUserLevel__DEPRECATED__;
+  await targets.amount.setNested(day, 30);
+  await targets.todaysTargetWithoutExamScheduler.setNested(day, 10);
+  await targets.amount.setNested(dayBefore, 5);
+  await UserDataStore.dailyDontBreakTheChain__DEPRECATED__.set({
+    queueDontBreakTheChainLastDate: new Date(2026, 2, 9).getTime(),
+    queueDontBreakTheChainRunningDays: 15_000,
+  });
+  await UserDataStore.maxDailyTargetLegacyUserLevel.set(50);
+
+  for (let run = 0; run < 2; run++) {
+    await steps.migrateDailyGoalAndCountersToCRDT({ knowledgeBaseId: owner });
+    expect(actions.getNestedDict({ owner })).toMatchObject({
+      [`${day}|1`]: { v: 6 },
+      [`${day}|legacy`]: { v: 4 },
+      [`${dayBefore}|legacy`]: { v: 3 },
+    });
+    expect(goals.getNestedDict({ owner })).toMatchObject({
+      [`${day}|legacy`]: { v: { totalGoal: 20, streakGoal: 10 } },
+      [`${dayBefore}|legacy`]: { v: { totalGoal: 5, streakGoal: 5 } },
+    });
+  }
+  const credited = UserDataStore.dailyDontBreakTheChainNested.getNestedDict({ owner })!;
+  expect([Object.keys(credited).length, credited[dayBefore]?.v]).toEqual([10_000, true]);
+
+  await steps.perKbStreakAndGoals({ knowledgeBaseId: owner });
+  expect(UserDataStore.maxDailyTarget.get({ owner })).toBe(50);
+  expect(UserDataStore.activeDailyTargetMode.get({ owner })).toBe("include_in_global_cap");
+}, 60_000);
+
+test("of more than a hundred schedulers the oldest stay", async () => {
+  const { SpacedRepetitionSchedulerCollection, steps } = await openApplication();
+  const schedulers = SpacedRepetitionSchedulerCollection("userA");
+  const count = () => schedulers.findAllNonReactive().length;
+  for (let i = 0; i < 100; i++) await schedulers.insert({ _id: `s${i}`, createdAt: 100 - i });
+  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userA" });
+  expect(count()).toBe(100);
+  await schedulers.insert({ _id: "newest", createdAt: 1000 });
+  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userA" });
+  expect([count(), schedulers.findOne("newest")]).toEqual([100, undefined]);
+});

@@ -1,0 +1,31 @@
+import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { nodesInOrder } from "./editor_tree_node.ts";
+import type { OutlineView } from "./outline_view.ts";
+
+/** Enough to know them by. */
+const MOST_LINES = 6;
+
+/** What the pointer carries while lines are dragged: a copy of them, as far as they are on screen. */
+export class DragPicture {
+  private readonly element = document.createElement("div");
+
+  constructor(nodes: readonly EditorTreeNode[], view: OutlineView) {
+    this.element.className = "outline outline-drag-picture";
+    const lines = nodesInOrder(nodes).map((node) => view.lineOf(node)?.element);
+    for (const line of lines.filter((each) => each !== undefined).slice(0, MOST_LINES)) {
+      const copy = line.cloneNode(true) as HTMLElement;
+      delete copy.dataset.nodeId;
+      this.element.append(copy);
+    }
+    this.element.style.width = `${view.width}px`;
+    document.body.append(this.element);
+  }
+
+  moveTo(x: number, y: number): void {
+    this.element.style.transform = `translate(${x + 8}px, ${y + 8}px)`;
+  }
+
+  remove(): void {
+    this.element.remove();
+  }
+}

@@ -1,0 +1,169 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { forEachZibWithPowerup } from "./stored_documents.ts";
+import { LATER, type UpgradeAction } from "./upgrade_step.ts";
+
+/** Uploaded files, recordings and drawings, with what was learnt from them. */
+
+const {
+  AudioRecording,
+  HandwrittenDocument,
+  Header,
+  LearnPDFContent,
+  Link,
+  PDFHighlight,
+  PDFPageNumber,
+  UploadedFile,
+  Video,
+} = BuiltInPowerupCode;
+const {
+  DRAWING,
+  GENERATED_FLASHCARDS,
+  KEY,
+  LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY,
+  LEARN_PDF_GENERATION,
+  LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY,
+  LEARN_PDF_STATE,
+  TITLE_GENERATION_STATE,
+  TYPE,
+} = ZibFieldKeys;
+
+/** Headings below a file were the numbers of its pages. */
+export const pdfPageNumbers: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "pdfPageNumbers", UploadedFile, async (file) => {
+    for (const child of await file.childrenZibAsync()) {
+      if (child[TYPE] || !child.getFontSize()) continue;
+      await child.removePowerupByCode(Header);
+      await child.addPowerupByCode(PDFPageNumber);
+    }
+  });
+
+export const pdfPageMigration: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "pdfPageMigration", UploadedFile, async (file) => {
+    for (const code of [PDFPageNumber, PDFHighlight]) if (file.hasPowerup(code)) await file.removePowerupByCode(code);
+    for (const child of await file.childrenZibAsync()) {
+      const isPage = child.getKeyAsString().trim().startsWith("Page");
+      if (isPage && !child.hasPowerup(PDFPageNumber)) await child.addPowerupByCode(PDFPageNumber);
+    }
+  });
+
+export const moveGeneratedFlashcardsToZibField: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "moveGeneratedFlashcardsToZibField", UploadedFile, async (file) => {
+    const text = file.getPowerupProperty(UploadedFile, "gf");
+    if (!text) return;
+    const flashcards = file.getPowerupPropertyJSON(UploadedFile, "gf");
+    if (flashcards === null) {
+      console.error(`The generated flashcards of ${file._id} can't be read`);
+      return;
+    }
+    await file.update({ [GENERATED_FLASHCARDS]: flashcards });
+    const isFile = !!file.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
+    if (!isFile && (file.hasPowerup(Video) || file.hasPowerup(Link))) await file.removePowerupByCode(UploadedFile);
+  });
+
+/** Recordings were links with a list of files. */
+export const migrateAudioRecordings: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "migrateAudioRecordings", Link, async (zib) => {
+    const fileNames = zib.getPowerupPropertyAsRichText(Link, "a");
+    if (!fileNames) return;
+    await zib.setPowerupProperty(AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames, fileNames);
+    await zib.removePowerupByCode(Link);
+    await zib.update({ [KEY]: [], migratedLinkToAudio: true });
+  });
+
+/** The titles of links have to be asked for at their sites, which nothing does yet. */
+export const migrateYoutubeLinks: UpgradeAction = async (context) => {
+  let hasLinks = false;
+  await forEachZibWithPowerup(context, "migrateYoutubeLinks", Link, async (zib) => {
+    hasLinks ||= !!zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
+  });
+  return hasLinks ? LATER : undefined;
+};
+
+export const migratePDFTitleGenerationState: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "migratePDFTitleGenerationState", UploadedFile, async (file) => {
+    if (file[TITLE_GENERATION_STATE]) return;
+    const isComputed = !!file.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.HasAIComputedTitle);
+    await file.update({ [TITLE_GENERATION_STATE]: isComputed ? "AIComputed" : "UserEdited" });
+  });
+
+/** Of items that lie on several holders of a drawing the one that was changed last stays. */
+export const fixDuplicateDrawingItems: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "fixDuplicateDrawingItems", HandwrittenDocument, async (document) => {
+    const kept = new Map<string, { holder: ZibObject; item: DrawingItem }>();
+    for (const holder of [document, ...(await document.getDrawingItemChildrenZibs())]) {
+      for (const item of holder.getDirectlyStoredDrawingItems()) {
+        if (item.deletedAt) continue;
+        const other = kept.get(item._id);
+        const isNewer = !other || (item.updatedAt ?? 0) > (other.item.updatedAt ?? 0);
+        if (isNewer) kept.set(item._id, { holder, item });
+        const loser = isNewer ? other?.holder : holder;
+        await loser?.update({ [fieldPath(DRAWING, item._id, "i")]: null });
+      }
+    }
+  });
+
+/** Only the canvas knows how to make an item smaller. */
+export const fixLargeDrawingItems: UpgradeAction = async (context) => {
+  let hasDrawings = false;
+  await forEachZibWithPowerup(context, "fixLargeDrawingItems", HandwrittenDocument, async (document) => {
+    hasDrawings ||= (await document.getAllAliveDrawingItems()).length > 0;
+  });
+  return hasDrawings ? LATER : undefined;
+};
+
+/** Sections and exams have to move into children that only the learning from files can make. */
+export const migrateLearnPdfContentToChildren: UpgradeAction = async (context) => {
+  let hasContent = false;
+  await forEachZibWithPowerup(context, "migrateLearnPdfContentToChildren", UploadedFile, async (file) => {
+    const content = {
+      ...file[LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY],
+      ...file[LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY],
+    };
+    hasContent ||= Object.keys(content).length > 0;
+  });
+  return hasContent ? LATER : undefined;
+};
+
+export const removeDeprecatedOutlineFieldsFromLearnPdfState: UpgradeAction = (context) =>
+  forEachZibWithPowerup(context, "removeDeprecatedOutlineFieldsFromLearnPdfState", UploadedFile, async (file) => {
+    const { filteredOutline, numberedOutline, ...state } = file[LEARN_PDF_STATE] ?? {};
+    if (filteredOutline || numberedOutline) await file.update({ [LEARN_PDF_STATE]: state });
+  });
+
+const generationFields = [
+  "classification",
+  "generatedAt",
+  "consumedWordCount",
+  "totalWordCount",
+  "chapters",
+  "parts",
+  "chapterProgress",
+  "sourceDocumentLastGenerationState",
+  "bypassAiCacheAfterRegeneration",
+];
+
+export const splitLearnPdfGenerationSpineOutOfLearnPdfState: UpgradeAction = async (context) => {
+  const step = "splitLearnPdfGenerationSpineOutOfLearnPdfState";
+  const split = async (file: ZibObject | undefined) => {
+    const state = file?.[LEARN_PDF_STATE];
+    if (!state || file[LEARN_PDF_GENERATION]) return;
+    const copied = generationFields.filter((field) => state[field] !== undefined).map((field) => [field, state[field]]);
+    await file.update({
+      [LEARN_PDF_GENERATION]: {
+        ...Object.fromEntries(copied),
+        sectionOrder: state.sectionOrder ?? [],
+        updatedAt: state.updatedAt ?? currentTimeMs(),
+      },
+    });
+  };
+  await forEachZibWithPowerup(context, step, UploadedFile, split);
+  await forEachZibWithPowerup(context, step, LearnPDFContent, async (content) =>
+    split(await getZibCollection(content.owner).findOneAsync(content.parent)),
+  );
+};

@@ -1,0 +1,23 @@
+import { service } from "#libs/shared/service.ts";
+import type { UpgradeAction } from "./upgrade_step.ts";
+
+type CardStep =
+  | "checkCards"
+  | "deleteTooManySchedulers"
+  | "fixCardsWithBadSyncMetadataTimestamps"
+  | "fixImportedCards"
+  | "migrateDailyGoalAndCountersToCRDT"
+  | "migrateRepetitionDateStringsToEpoch"
+  | "migrateSRS"
+  | "perKbStreakAndGoals"
+  | "setCardMasteryLevel"
+  | "setSchedulerOwners"
+  | "staleCards";
+
+/** The steps that know cards, schedulers and goals. Few sessions ever load them. */
+export const cardUpgrades = service<{ load(): Promise<Record<CardStep, UpgradeAction>> }>("cardUpgrades");
+
+export const inCards =
+  (step: CardStep): UpgradeAction =>
+  async (context) =>
+    (await cardUpgrades().load())[step](context);

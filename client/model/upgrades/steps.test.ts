@@ -1,0 +1,241 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { closeModels, openModel } from "../test_model.ts";
+
+async function openUpgrades() {
+  return { ...(await openModel(server)), ...(await import("./global_upgrades.ts")) };
+}
+
+let server: TestServer;
+let model: Awaited<ReturnType<typeof openUpgrades>>;
+beforeAll(async () => {
+  server = await TestServer.start();
+  model = await openUpgrades();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+type Fields = Partial<ZibDocument> & Record<string, unknown>;
+
+/** Powerups with their slots, as Zibs hold them today: {d: {s: "…"}}. */
+function powerups(slotsByCode: Record<string, Record<string, string>>): Fields {
+  const slots = Object.entries(slotsByCode).flatMap(([code, values]) =>
+    Object.entries(values).map(([slot, text]) => [`${code}_${slot}`, { v: { v: [text], s: text } }]),
+  );
+  const applied = Object.keys(slotsByCode).map((code) => [code, { v: true }]);
+  return { applied_powerups: Object.fromEntries(applied), powerup_slots: Object.fromEntries(slots) };
+}
+
+const latex = { i: "x" as const, text: "x^2" };
+const blank = (cId: string) => ({ i: "m" as const, text: " ", cId });
+const item = (text: string, updatedAt: number) => ({ i: { _id: "stroke", type: "path", text: [text], updatedAt } });
+
+/** What stands in a knowledge base before the steps, and what of it is different afterwards. Null: it is gone. */
+const cases: [name: string, steps: number[], before: Record<string, Fields>, after: Record<string, Fields | null>][] = [
+  [
+    "broken order keys",
+    [28],
+    { parent: {}, broken: { parent: "parent", f: "a00" }, good: { parent: "parent", f: "a1" } },
+    { broken: { f: "a0", brokenIndex: "a00" }, good: { f: "a1", brokenIndex: null } },
+  ],
+  [
+    "clozes of formulas",
+    [29],
+    { line: { key: [latex, blank("c"), "!"] }, other: { key: [{ ...latex, cId: "d" }, blank("c")] } },
+    {
+      line: { key: [{ ...latex, cId: "c" }, "!"], keyLatexMigrationBackup: [latex, blank("c"), "!"] },
+      other: { key: [{ ...latex, cId: "d" }, blank("c")] },
+    },
+  ],
+  [
+    "daily documents without a date",
+    [26, 108],
+    {
+      titled: { key: ["March 9th, 2026"], ...powerups({ d: {} }) },
+      timed: { key: ["Renamed"], ...powerups({ d: { s: String(new Date(2020, 4, 1, 12).getTime() / 1000) } }) },
+      unknown: { key: ["Renamed too"], createdAt: new Date(2019, 6, 3).getTime(), ...powerups({ d: {} }) },
+    },
+    {
+      titled: { singleton_key: "p.d.2026-03-09" },
+      timed: { singleton_key: "p.d.2020-05-01" },
+      unknown: { singleton_key: "p.d.2019-07-03" },
+    },
+  ],
+  [
+    "tabs in code",
+    [48],
+    { code: { key: ["a\tb", { i: "q", _id: "x" }], ...powerups({ cd: {} }) } },
+    { code: { key: ["a    b", { i: "q", _id: "x" }] } },
+  ],
+  [
+    "tags",
+    [37, 50, 62],
+    {
+      tag: {},
+      instance: { type_parents: { tag: { t: true } } },
+      unused: powerups({ g: {} }),
+      named: powerups({ g: { p: "Author" } }),
+      author: { type_parents: { named: { t: true } } },
+    },
+    {
+      tag: { applied_powerups: { g: { v: true } } },
+      unused: { applied_powerups: { g: { v: false } } },
+      named: { powerup_slots: { g_p: { v: { s: "Author" } }, g_n: { v: { v: ["Author"], s: "Author" } } } },
+    },
+  ],
+  [
+    "properties become descriptors",
+    [75],
+    {
+      book: powerups({ g: {} }),
+      writer: { parent: "book", ...powerups({ y: {} }) },
+      novel: { type_parents: { book: { t: true } } },
+      value: { parent: "novel", type: 1, key: [{ i: "q", _id: "writer" }], value: ["Woolf"] },
+    },
+    { value: { type: 2, is_type_changed_by_descriptor_migration: true, type_before_descriptor_migration: 1 } },
+  ],
+  [
+    "portals for groups of results",
+    [67],
+    {
+      search: { type: 4, portalType: 2, search_portal_order: "document" },
+      group: { type: 4, portalType: 1, parent: "search", t: "x" },
+      line: {},
+      stray: { type: 4, portalType: 1, parent: "line", t: "x" },
+    },
+    { group: {}, stray: null },
+  ],
+  [
+    "right answers",
+    [80],
+    {
+      question: powerups({ mc: {} }),
+      late: { parent: "question", f: "a0", createdAt: 5000 },
+      right: { parent: "question", f: "a1", createdAt: 2500 },
+      first: { parent: "question", f: "a2", createdAt: 1000 },
+    },
+    {
+      late: { multiple_choice_correct_answer: null },
+      right: { multiple_choice_correct_answer: true },
+      first: { multiple_choice_correct_answer: null },
+    },
+  ],
+  [
+    "exams without a date",
+    [82],
+    {
+      undated: powerups({ o: { s: "Draft" }, de: { s: "Exam" } }),
+      dated: powerups({ o: { s: "Draft" }, de: { s: "Exam", e: "2030-01-02", r: "2030-01-01" } }),
+    },
+    {
+      undated: { powerup_slots: { de_s: { v: { s: "Active" } } } },
+      dated: { powerup_slots: { de_s: { v: { s: "Exam" } } } },
+    },
+  ],
+  [
+    "templates",
+    [60],
+    {
+      template: { key: ["Book"], ...powerups({ te: {} }) },
+      line: { parent: "template" },
+      tag: powerups({ g: {} }),
+      default: { parent: "tag", ...powerups({ tt: {} }) },
+      instance: { template_source_id: "default" },
+      ofLine: { template_source_id: "line" },
+    },
+    {
+      template: { applied_powerups: { te: { v: false }, g: { v: true } } },
+      instance: { template_source_id: null, powerup_slots: { at_t: { v: { v: [{ i: "q", _id: "default" }] } } } },
+      ofLine: { template_source_id: "line" },
+    },
+  ],
+  [
+    "lists of documents in the sidebar",
+    [121],
+    {
+      sidebar: { rcrt: "s" },
+      finished: { deprecated_represents_powerup_enum: "o.s.Finished" },
+      list: {
+        type: 4,
+        portalType: 2,
+        parent: "sidebar",
+        key: ["query: ", { i: "q", _id: "finished" }],
+        portal_included: { two: { d: "a1" }, one: { d: "a0" }, inFolder: { d: "a2" } },
+      },
+      one: { f: undefined, ...powerups({ o: {} }) },
+      two: { f: undefined, ...powerups({ o: {} }) },
+      inFolder: { f: undefined, parent: "one", ...powerups({ o: {} }) },
+    },
+    { one: { f: "a0" }, two: { f: "a1" }, inFolder: { f: null } },
+  ],
+  [
+    "hidden columns",
+    [88],
+    { table: { hidden_columns: [{ zibId: "column" }], ...powerups({ sp: {} }) } },
+    {
+      table: { hidden_columns: null, powerup_slots: { sp_h: { v: { v: [{ i: "q", _id: "column", _hct: "hide" }] } } } },
+    },
+  ],
+  [
+    "pages, recordings and flashcards of files",
+    [34, 46, 97, 98, 99],
+    {
+      file: powerups({ f: { u: "file.pdf" } }),
+      heading: { parent: "file", type: undefined, key: ["3"], ...powerups({ r: { s: "H1" } }) },
+      page: { parent: "file", key: [" Page 4"] },
+      video: powerups({ f: { gf: "[1]", ait: "true" }, vi: { u: "film" } }),
+      recording: { key: ["Link"], ...powerups({ b: { a: '["one.mp3"]' } }) },
+    },
+    {
+      file: { title_generation_state: "UserEdited" },
+      heading: { applied_powerups: { r: { v: false }, pn: { v: true } } },
+      page: { applied_powerups: { pn: { v: true } } },
+      video: { generated_flashcards: [1], applied_powerups: { f: { v: false }, vi: { v: true } } },
+      recording: {
+        key: [],
+        migratedLinkToAudio: true,
+        applied_powerups: { b: { v: false }, au: { v: true } },
+        powerup_slots: { au_a: { v: { s: '["one.mp3"]' } } },
+      },
+    },
+  ],
+  [
+    "items of a drawing that lie on two holders",
+    [106],
+    {
+      canvas: { drawing_items: { stroke: item("old", 1) }, ...powerups({ dp: {} }) },
+      holder: { parent: "canvas", drawing_items: { stroke: item("new", 2) }, ...powerups({ dr: {} }) },
+    },
+    { canvas: { drawing_items: { stroke: { i: null } } }, holder: { drawing_items: { stroke: item("new", 2) } } },
+  ],
+  [
+    "what was learnt from a file",
+    [115, 124],
+    { file: { learn_pdf_state: { filteredOutline: [1], parts: 2, updatedAt: 3 }, ...powerups({ f: {} }) } },
+    {
+      file: {
+        learn_pdf_state: { parts: 2, updatedAt: 3 },
+        learn_pdf_generation: { parts: 2, updatedAt: 3, sectionOrder: [] },
+      },
+    },
+  ],
+];
+
+test.each(cases)("%s", async (name, steps, before, after) => {
+  const { createZib, getZibCollection, globalUpgrades } = model;
+  for (const [_id, fields] of Object.entries(before)) await createZib(name, { _id, ...fields });
+  // Steps may run again, after a failure or for another knowledge base.
+  for (let run = 0; run < 2; run++) {
+    for (const step of steps) await globalUpgrades.get(step)!.action({ knowledgeBaseId: name });
+    for (const [id, fields] of Object.entries(after)) {
+      const zib = getZibCollection(name).findOneRaw(id);
+      const cleared = Object.keys(fields ?? {}).filter((field) => (zib?.[field] ?? null) === null);
+      const found = zib && { ...zib, ...Object.fromEntries(cleared.map((field) => [field, null])) };
+      if (fields) expect(found, id).toMatchObject(fields);
+      else expect(found, id).toBeUndefined();
+    }
+  }
+});
