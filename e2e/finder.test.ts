@@ -79,3 +79,22 @@ test("finds and replaces text in the open document", async () => {
   await page.getByText("cells have Cell walls").waitFor();
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here"]);
 });
+
+test("a filter shows lines in collapsed ones too, and whatever is written among them stays", async () => {
+  await writeDocument("My garden", "roses need sun", "tools");
+  await press(page, "Enter", "Tab", "rose scissors", "Enter", "Shift+Tab", "weeds", "ArrowUp", "ArrowUp");
+  await press(page, "Control+ArrowUp");
+  const lines = () => page.locator(".outline-text").allTextContents();
+  await expect.poll(lines).toEqual(["roses need sun", "tools", "weeds"]);
+  await press(page, "Control+f", "rose");
+  await page.getByText("1 results in collapsed bullets.").click();
+  await expect.poll(lines).toEqual(["roses need sun", "tools", "rose scissors"]);
+
+  await page.getByText("roses need sun").click();
+  await press(page, "End", "Enter", "and water");
+  // The notes were written, and the search has looked at them again.
+  await page.waitForTimeout(1500);
+  expect(await lines()).toEqual(["roses need sun", "and water", "tools", "rose scissors"]);
+  await page.getByRole("button", { name: "Done" }).click();
+  await expect.poll(lines).toEqual(["roses need sun", "and water", "tools", "weeds"]);
+});

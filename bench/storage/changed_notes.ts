@@ -1,11 +1,13 @@
 import { copyFileSync, cpSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { type StoredDocument, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
+import { getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { BenchRun, Result } from "../measurement.ts";
@@ -42,6 +44,8 @@ export async function measureChangedNotes(run: BenchRun): Promise<Result[]> {
     const count = documents.length.toLocaleString("en");
     return [{ what: `writing ${count} changed notes`, unit: "ms", ours, baseline, budget: baseline * 2 }];
   } finally {
+    // What follows a flush still reads.
+    while (getActiveJobs__SLOW__(Number.POSITIVE_INFINITY).length > 0) await sleep(50);
     await server.stop();
   }
 }

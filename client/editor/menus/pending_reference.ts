@@ -60,13 +60,14 @@ export class PendingReference {
 
   private async replace(change: (element: ZibElement) => RichTextElement): Promise<void> {
     const { line, options, zibId, _id } = this;
-    const isThis = (item: LinearItem | RichTextElement): item is ZibElement & LinearItem =>
-      item.i === RichTextElementKind.ZIB && item._id === _id;
+    const isThis = (item: LinearItem | RichTextElement | undefined): item is ZibElement & LinearItem =>
+      item?.i === RichTextElementKind.ZIB && item._id === _id;
     if (line && options.outline.focus.editor === line) {
       line.endCurrentActiveComposition();
       const { text } = line.core;
       const path = text.findIndex(isThis);
       const item = text[path];
+      // The user has taken it back meanwhile.
       if (!isThis(item)) return;
       const changed = change(item);
       // A text is drawn in another way.

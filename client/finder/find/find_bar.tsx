@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
@@ -43,16 +44,19 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
 
   const setMode = (next: CtrlFSearchMode) => openFindBars.set(outline, { ...request, mode: next });
   /** To where something was found, else back to where it was. */
-  const giveCaretBack = () => {
-    const line = find.current?.node ?? outline.focus.lastFocusedZib;
+  const placeOfCaret = () => find.current?.node ?? outline.focus.lastFocusedZib;
+  const giveCaretBack = (line = placeOfCaret()) => {
     if (line) outline.focusOnChild(line.portalId, line.zibId);
   };
   /** Else the line that the application thinks is in use would take the caret back. */
   const noteFocus = (type: FocusContext) =>
     FocusManager.setFocusedElementId([...outline.focus.focusId, { type: FocusContext.CtrlF }, { type }]);
   const close = () => {
+    const line = placeOfCaret();
     openFindBars.delete(outline);
-    giveCaretBack();
+    // The next key belongs to the line, which a filter may have hidden until now.
+    flushSync(() => Tracker.flush());
+    giveCaretBack(line);
   };
   const replaceAll = async () => {
     const count = await find.replaceAll(replacement);

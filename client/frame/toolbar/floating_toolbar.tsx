@@ -54,6 +54,8 @@ function writtenOutline(paneId: string): HierarchyEditorTreeController | undefin
   return isWritten ? controller : undefined;
 }
 
+const MOST_IN_NARROW_PANE = 3;
+
 function Buttons({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
   const canUndo = undoHistory.canUndo.useHook("floatingToolbarUndo");
   const actions = useMemo(() => insertActions().filter(({ command }) => actionOfCommand(command)), []);
@@ -67,8 +69,10 @@ function Buttons({ outline }: { outline: HierarchyEditorTreeController }): React
         onClick={() => void outline.undo()}
       />
       <Gap />
-      {actions.map((action) => (
-        <InsertButton key={action.command} action={action} outline={outline} />
+      {actions.map((action, i) => (
+        <span key={action.command} className={i < MOST_IN_NARROW_PANE ? "contents" : "contents @max-[340px]:hidden"}>
+          <InsertButton action={action} outline={outline} />
+        </span>
       ))}
       <Gap />
       <IconButton

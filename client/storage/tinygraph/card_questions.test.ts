@@ -63,6 +63,26 @@ test("today's cards come by the status of their decks, oldest first, with new an
   expect(await graph.todaysCards(20, "last", "last", true)).toHaveLength(7);
 });
 
+test("however few cards are wanted, they are the first of all", async () => {
+  const kinds: TestCard[] = [{}, { isNew: true }, { staleTime: now - DAY }];
+  const cards = Object.fromEntries(
+    Array.from({ length: 90 }, (_, index) => [
+      `card ${index}`,
+      due(index % 4 === 0 ? "active" : "free", -(((index * 37) % 50) + 1) * HOUR, kinds[index % 7] ?? {}),
+    ]),
+  );
+  const { graph } = await makeGraph({ active: deck("Active"), free: {} }, cards);
+  for (const newCards of ["first", "last", "mixed", "excluded"]) {
+    for (const staleCards of ["first", "last", "mixed", "excluded"]) {
+      const all = await graph.todaysCards(1000, newCards, staleCards, false);
+      for (const limit of [1, 5, 23, 60]) {
+        const first = await graph.todaysCards(limit, newCards, staleCards, false);
+        expect(first, `${limit} with new ${newCards}, stale ${staleCards}`).toEqual(all.slice(0, limit));
+      }
+    }
+  }
+});
+
 test("a card counts as due until the end of a day, unless it waits for a step of the same day", async () => {
   const cases: [string, TestCard, boolean][] = [
     ["overdue", due("deck", -DAY), true],

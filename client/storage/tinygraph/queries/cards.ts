@@ -143,7 +143,7 @@ export function practisedPerDay(graph: Graph, scope: DeckScope | undefined, endO
 }
 
 /** Partly sorts the numbers, as far as the answer needs. */
-function nthSmallest(numbers: Uint32Array, n: number): number {
+export function nthSmallest(numbers: Uint32Array, n: number): number {
   let low = 0;
   let high = numbers.length - 1;
   while (low < high) {

@@ -1,7 +1,7 @@
 import type { Graph } from "../core/graph.ts";
 import { DeckActiveStatus } from "../graph_codes.ts";
 import { type CardCensus, CardFact } from "./card_census.ts";
-import { type DueTimes, forEachCard, isDue, isNew, isStale } from "./cards.ts";
+import { type DueTimes, forEachCard, isDue, isNew, isStale, nthSmallest } from "./cards.ts";
 import type { DeckStatuses } from "./deck_statuses.ts";
 
 /** Where new or stale cards come among the others. Any other text mixes them in. */
@@ -17,55 +17,84 @@ export interface TodaysCardsOptions {
   times: DueTimes;
 }
 
+/** Due cards of one priority. */
+interface DueCards {
+  regular: number[];
+  stale: number[];
+  fresh: number[];
+}
+
+/** The first of so many cards. Very many may be due, and few are wanted at a time. */
+interface Beginning {
+  total: number;
+  cards: number[];
+}
+
 /** The due cards to practise next: those of exams, then of active decks, then of the others. */
 export function todaysCards(graph: Graph, statuses: DeckStatuses, options: TodaysCardsOptions): number[] {
-  const { times, ignored, skippedPriorities } = options;
-  const byPriority = new Map<DeckActiveStatus, number[]>();
+  const { ignored, limit, skippedPriorities, times } = options;
+  const byPriority = Object.values(DeckActiveStatus).map((): DueCards => ({ regular: [], stale: [], fresh: [] }));
   forEachCard(graph, undefined, (card) => {
     if (!isDue(graph, card, times) || ignored.has(card)) return;
-    const priority = statuses.ofCard(card);
-    if (skippedPriorities.includes(priority)) return;
-    const cards = byPriority.get(priority);
-    if (cards) cards.push(card);
-    else byPriority.set(priority, [card]);
+    const { regular, stale, fresh } = byPriority[statuses.ofCard(card)]!;
+    if (isNew(graph, card)) fresh.push(card);
+    else if (isStale(graph, card, times.now)) stale.push(card);
+    else regular.push(card);
   });
-  let chosen: number[] = [];
-  for (const priority of [...byPriority.keys()].sort((one, other) => other - one)) {
-    if (chosen.length >= options.limit) break;
-    chosen = chosen.concat(inPracticeOrder(graph, byPriority.get(priority)!, options));
+  const chosen: number[] = [];
+  for (let priority = byPriority.length - 1; priority >= 0 && chosen.length < limit; priority--) {
+    if (skippedPriorities.includes(priority as DeckActiveStatus)) continue;
+    for (const card of inPracticeOrder(graph, byPriority[priority]!, options, limit - chosen.length)) chosen.push(card);
   }
-  return chosen.slice(0, options.limit);
+  return chosen;
 }
 
-function inPracticeOrder(graph: Graph, cards: number[], options: TodaysCardsOptions): number[] {
-  if (options.shuffle) shuffle(cards);
-  else cards.sort((one, other) => graph.cards.nextTime[one]! - graph.cards.nextTime[other]! || one - other);
-  const isStaleNow = (card: number) => isStale(graph, card, options.times.now);
-  const regular = cards.filter((card) => !isNew(graph, card) && !isStaleNow(card));
-  const withStale = joined(regular, cards.filter(isStaleNow), options.staleCards);
-  const fresh = cards.filter((card) => isNew(graph, card));
-  return joined(withStale, fresh, options.newCards);
+function inPracticeOrder(graph: Graph, due: DueCards, options: TodaysCardsOptions, wanted: number): number[] {
+  const beginningOf = (cards: number[]): Beginning => ({
+    total: cards.length,
+    cards: options.shuffle ? someOf(cards, wanted) : longestDue(graph, cards, wanted),
+  });
+  const withStale = joined(beginningOf(due.regular), beginningOf(due.stale), options.staleCards, wanted);
+  return joined(withStale, beginningOf(due.fresh), options.newCards, wanted).cards;
 }
 
-function joined(cards: number[], others: number[], mode: CardMode): number[] {
-  if (mode === "excluded" || others.length === 0) return cards;
-  if (mode === "first") return [...others, ...cards];
-  if (mode === "last") return [...cards, ...others];
-  const share = cards.length / (others.length + 1);
+function joined(some: Beginning, others: Beginning, mode: CardMode, wanted: number): Beginning {
+  if (mode === "excluded" || others.total === 0) return some;
+  const total = some.total + others.total;
+  if (mode === "first") return { total, cards: [...others.cards, ...some.cards].slice(0, wanted) };
+  if (mode === "last") return { total, cards: [...some.cards, ...others.cards].slice(0, wanted) };
+  const share = some.total / (others.total + 1);
   const mixed: number[] = [];
   let taken = 0;
-  for (const [index, other] of others.entries()) {
-    while (taken < Math.round((index + 1) * share)) mixed.push(cards[taken++]!);
+  for (const [index, other] of others.cards.entries()) {
+    const end = Math.min(some.cards.length, Math.round((index + 1) * share));
+    while (taken < end) mixed.push(some.cards[taken++]!);
     mixed.push(other);
   }
-  return mixed.concat(cards.slice(taken));
+  return { total, cards: mixed.concat(some.cards.slice(taken)).slice(0, wanted) };
 }
 
-function shuffle(cards: number[]): void {
-  for (let last = cards.length - 1; last > 0; last--) {
-    const other = Math.floor(Math.random() * (last + 1));
-    [cards[last], cards[other]] = [cards[other]!, cards[last]!];
+function longestDue(graph: Graph, cards: number[], wanted: number): number[] {
+  const { nextTime } = graph.cards;
+  let candidates = cards;
+  if (cards.length > wanted) {
+    const latest = nthSmallest(
+      Uint32Array.from(cards, (card) => nextTime[card]!),
+      wanted - 1,
+    );
+    candidates = cards.filter((card) => nextTime[card]! <= latest);
   }
+  return candidates.sort((one, other) => nextTime[one]! - nextTime[other]! || one - other).slice(0, wanted);
+}
+
+/** In no order. */
+function someOf(cards: number[], wanted: number): number[] {
+  const count = Math.min(wanted, cards.length);
+  for (let place = 0; place < count; place++) {
+    const other = place + Math.floor(Math.random() * (cards.length - place));
+    [cards[place], cards[other]] = [cards[other]!, cards[place]!];
+  }
+  return cards.slice(0, count);
 }
 
 export interface TodaysQueueCounts {

@@ -1,0 +1,35 @@
+import type { Page } from "playwright-core";
+
+const DAY_MS = 86_400_000;
+
+/**
+ * Lets a window believe that it is some days later, or earlier. Its clock runs on, and its timers are not touched.
+ * The page is loaded anew, as after a start on that day.
+ */
+export async function moveToDay(page: Page, days: number): Promise<void> {
+  await page.addInitScript(shiftClock, days * DAY_MS);
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => location.reload());
+  await loaded;
+}
+
+/** While the window is in use, as when the computer wakes up or its clock is set. */
+export async function setClockAhead(page: Page, milliseconds: number): Promise<void> {
+  await page.evaluate(shiftClock, milliseconds);
+}
+
+/** The application reads the time through a class that forwards to whatever stands in the place of `Date`. */
+function shiftClock(offset: number): void {
+  const scope = globalThis as unknown as { Date: DateConstructor; platformDate?: DateConstructor };
+  scope.platformDate ??= scope.Date;
+  const PlatformDate = scope.platformDate;
+  scope.Date = class extends PlatformDate {
+    constructor(...parts: []) {
+      super(...((parts.length > 0 ? parts : [PlatformDate.now() + offset]) as []));
+    }
+
+    static override now(): number {
+      return PlatformDate.now() + offset;
+    }
+  } as DateConstructor;
+}
