@@ -1,74 +1,80 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import os from "node:os";
 import path from "node:path";
+import { BenchRun } from "./bench_run.ts";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
-import { type GeneratedKnowledgeBase, generateKnowledgeBase } from "./generate/knowledge_base.ts";
+import { measureMemory } from "./everyday_use/memory.ts";
+import { measureFirstScript } from "./first_script/first_script.ts";
+import { KnowledgeBaseCache } from "./generate/cache.ts";
 import { measureGraphIndex } from "./graph_index/graph_index.ts";
 import { measureKeyPresses } from "./key_presses/key_presses.ts";
-import type { BenchRun, Measurement, Result } from "./measurement.ts";
+import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
+import { keepInReadme } from "./readme.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
   use: measureEverydayUse,
+  memory: measureMemory,
   notes: measureNoteModel,
   writing: measureChangedNotes,
   graph: measureGraphIndex,
+  script: measureFirstScript,
 };
 
-const usage = `npm run bench                                  measures everything
-npm run bench -- ${Object.keys(measurements).join(" ")}   measures what is named
-npm run bench -- --notes=100000                in a knowledge base of another size than 1,000,000 notes
-npm run bench -- generate 10000 FOLDER         makes a knowledge base to look at: KESSARO_HOME=FOLDER npm start`;
+const usage = `npm run bench                                measures everything: about half an hour
+npm run bench -- --save                      and keeps the table in bench/README.md
+npm run bench -- keys use                    measures what is named, of ${Object.keys(measurements).join(", ")}
+npm run bench -- use --notes=100000          in knowledge bases of at most so many notes instead of 1,000,000
+npm run bench -- memory --minutes=2          after two minutes of use instead of ten
+npm run bench -- generate 10000 FOLDER       makes a knowledge base to look at: KESSARO_HOME=FOLDER npm start`;
 
-/** Answers the exit code: 1 when a budget is missed. */
+/** Answers the exit code: 1 when a budget is missed or something could not be measured. */
 export async function main(words: string[]): Promise<number> {
-  const notes = Number(words.find((word) => word.startsWith("--notes="))?.slice("--notes=".length) ?? 1_000_000);
   const names = words.filter((word) => !word.startsWith("--"));
-  if (names[0] === "generate") {
-    const { folder, noteCount, cardCount } = await generateKnowledgeBase(path.resolve(names[2]!), Number(names[1]));
+  const options = new Map(words.filter((word) => word.startsWith("--")).map(toOption));
+  if (names[0] === "generate" && Number(names[1]) > 0 && names[2]) {
+    const { folder, noteCount, cardCount } = await new KnowledgeBaseCache().copyTo(
+      path.resolve(names[2]),
+      Number(names[1]),
+    );
     console.log(`${noteCount} notes and ${cardCount} cards in ${folder}`);
     return 0;
   }
-  if (names.some((name) => !(name in measurements)) || !(notes > 0)) {
+  const { notes = "1000000", minutes = "10", save, ...unknown } = Object.fromEntries(options);
+  const areUnderstood = names.every((name) => name in measurements) && Object.keys(unknown).length === 0;
+  // Part of a table would take the place of a whole one.
+  const maySave = save === undefined || (names.length === 0 && options.size === 1);
+  if (!areUnderstood || !maySave || !(Number(notes) > 0 && Number(minutes) > 0)) {
     console.log(usage);
     return 1;
   }
-  const results: Result[] = [];
-  const run = new Run(notes);
-  try {
-    for (const name of names.length > 0 ? names : Object.keys(measurements))
-      results.push(...(await measurements[name]!(run)));
-  } finally {
-    run.end();
-  }
-  console.log(`${toTable(results)}\n\n${describeMachine()}`);
-  return results.some(isMissed) ? 1 : 0;
+  const { results, failures } = await measure(
+    names.length > 0 ? names : Object.keys(measurements),
+    new BenchRun(Number(notes), Number(minutes)),
+  );
+  const report = `${toTable(results)}\n\n${describeMachine()}`;
+  console.log(report);
+  for (const [name, failure] of failures) console.error(`\n"${name}" could not be measured:`, failure);
+  if (save !== undefined && failures.size === 0) keepInReadme(report);
+  return failures.size > 0 || results.some(isMissed) ? 1 : 0;
 }
 
-class Run implements BenchRun {
-  private readonly folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-bench-home-"));
-  private readonly knowledgeBases = new Map<number, Promise<GeneratedKnowledgeBase>>();
-
-  constructor(readonly notes: number) {}
-
-  knowledgeBase(notes: number): Promise<GeneratedKnowledgeBase> {
-    let made = this.knowledgeBases.get(notes);
-    if (!made) {
-      this.say(`writing ${notes} notes`);
-      made = generateKnowledgeBase(path.join(this.folder, String(notes)), notes);
-      this.knowledgeBases.set(notes, made);
+async function measure(names: string[], run: BenchRun) {
+  const results: Result[] = [];
+  const failures = new Map<string, unknown>();
+  for (const name of names) {
+    try {
+      results.push(...(await measurements[name]!(run)));
+    } catch (error) {
+      failures.set(name, error);
     }
-    return made;
+    run.removeCopies();
   }
+  return { results, failures };
+}
 
-  say(text: string): void {
-    console.error(`bench: ${text} …`);
-  }
-
-  end(): void {
-    rmSync(this.folder, { recursive: true, force: true });
-  }
+function toOption(word: string): [string, string] {
+  const [name, value = ""] = word.slice(2).split("=");
+  return [name!, value];
 }

@@ -1,4 +1,4 @@
-import type { GeneratedKnowledgeBase } from "./generate/knowledge_base.ts";
+import type { BenchRun } from "./bench_run.ts";
 
 /** Less is better in every unit. */
 export interface Result {
@@ -9,14 +9,6 @@ export interface Result {
   baseline?: number;
   /** The most that `ours` may be. Without one the row is there for orientation. */
   budget?: number;
-}
-
-export interface BenchRun {
-  /** How many notes the large knowledge base has. */
-  readonly notes: number;
-  /** A home folder with a knowledge base of so many notes, made at the first call. What is done to it stays. */
-  knowledgeBase(notes: number): Promise<GeneratedKnowledgeBase>;
-  say(text: string): void;
 }
 
 export type Measurement = (run: BenchRun) => Promise<Result[]>;

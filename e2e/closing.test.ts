@@ -13,6 +13,8 @@ test("what was typed a moment before the last window is closed is there at the n
   await page.keyboard.type("Cell biology");
   await page.keyboard.press("Enter");
   await page.keyboard.type("Last words");
+  // Without a listener, the test's own driver would let the page go at once.
+  page.on("dialog", () => {});
   await page.close({ runBeforeUnload: true });
   await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
 

@@ -87,7 +87,7 @@ test("a filter shows lines in collapsed ones too, and whatever is written among 
   const lines = () => page.locator(".outline-text").allTextContents();
   await expect.poll(lines).toEqual(["roses need sun", "tools", "weeds"]);
   await press(page, "Control+f", "rose");
-  await page.getByText("1 results in collapsed bullets.").click();
+  await page.getByText("1 result in a collapsed bullet.").click();
   await expect.poll(lines).toEqual(["roses need sun", "tools", "rose scissors"]);
 
   await page.getByText("roses need sun").click();

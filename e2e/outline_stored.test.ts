@@ -49,6 +49,8 @@ test("undo takes back one action at a time and leaves the caret in the outline",
 });
 
 test("undo and redo put the caret where it was", async () => {
+  // The last undo is still on its way.
+  await page.waitForTimeout(700);
   await press(page, "Home", "ArrowRight", "Enter", "x");
   await expect.poll(lines).toEqual(["one", "t", "  xwo", "  three", "  four"]);
   await page.waitForTimeout(700);

@@ -53,28 +53,117 @@ const lecture = `
 /h1 For next week
   Read chapter 3 ##school
   /todo Buy a microscope
-  /todo Ask about viruses
+  Ask about viruses
   Bring the drawings
 `;
 
-const lines = (window = page) =>
-  window.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>("main .outline-line")].map((row) => {
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
-      return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
-    }),
-  );
+/** As a person copies it out. */
+const written = lecture
+  .trim()
+  .replace(/ ##\w+|\/\w+ |[[\]{}]|>>$/gm, "")
+  .replace(/>>|::/g, " - ");
 
-test("day 1: forty lines", async () => {
+test("day 1: forty lines with ten cards", async () => {
   await page.getByText("Write your first note").waitFor();
   await press(page, "Control+n");
   await page.getByText("and write").waitFor();
   await press(page, "Biology of the cell", "Enter");
   await writeOutline(lecture);
-  console.log((await lines()).join("\n"));
-  await page.screenshot({ path: "/tmp/try/week/w1.png" });
   await page.getByRole("button", { name: "Practise 10" }).waitFor();
+  expect(await outlineText()).toBe(written);
 });
+
+test("day 1: lines find another order in two windows, and twenty steps are undone and redone", async () => {
+  await application.startAgain();
+  const second = await application.window(1);
+  await second.locator("aside").getByText("Biology of the cell").click();
+  await second.getByText("Robert Hooke saw").click();
+  await press(second, "End", " in 1665");
+
+  await expect.poll(() => outlineText()).toContain("in cork in 1665");
+  await page.getByText("How many cells").click();
+  const [up, down] = ["Alt+Shift+ArrowUp", "Alt+Shift+ArrowDown"];
+  await press(page, up, up, "Shift+Tab", up, down, "Escape", "Shift+Tab", "Tab", up);
+  await dragLine("Plants also make sugar", "Sugar and oxygen");
+  const restructured = await outlineText();
+  for (let step = 0; step < 20; step++) await press(page, "Control+z");
+  expect(await outlineText()).not.toBe(restructured);
+  for (let step = 0; step < 20; step++) await press(page, "Control+Shift+z");
+  await expect.poll(() => outlineText()).toBe(restructured);
+  await expect.poll(() => outlineText(second)).toBe(restructured);
+  await second.close();
+});
+
+test("day 1: the cards are practised, two of them after a wrong answer", async () => {
+  await page.getByRole("button", { name: "Practise 10" }).click();
+  await practise(["1", "1"]);
+  await page.getByRole("heading", { name: "Done: 9 cards" }).waitFor();
+  // The other direction of a card whose answer was just seen.
+  await page.getByText("Left for later: 1").waitFor();
+});
+
+test.for([1, 2, 3, 4, 5, 6])("%i days later: the day's page, what is due, and one more day in a row", async (day) => {
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await moveToDay(page, day);
+  await page.locator("aside").getByText("Today").click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toContain(dateOfDay(day));
+  await press(page, `written on day ${day}`);
+  await page.locator("aside").getByText("Flashcards").click();
+  await practise();
+  await page.getByText(`${day + 1} days in a row`).waitFor();
+});
+
+test("the first day's lines are found again", async () => {
+  await press(page, "Control+p", "hooke cork");
+  await page.getByRole("option", { name: /in cork in 1665/ }).waitFor();
+  await press(page, "Enter");
+  await page.locator(".outline-text", { hasText: "in cork in 1665" }).waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+/** Answers what is due with "good" after these first grades, and goes on through everything between the cards. */
+async function practise(grades: string[] = []): Promise<void> {
+  const end = page.getByRole("heading", { name: /^Done|^Nothing is due/ });
+  const good = page.getByRole("button", { name: "Good", exact: true });
+  while (!(await end.isVisible())) {
+    await press(page, (await good.isVisible()) ? (grades.shift() ?? "3") : "Space");
+    await page.waitForTimeout(100);
+  }
+}
+
+function dateOfDay(day: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() + day);
+  return date.toLocaleDateString("en", { month: "long", day: "numeric" });
+}
+
+/** The whole document as it comes out of the clipboard. */
+async function outlineText(window = page): Promise<string> {
+  await window.bringToFront();
+  await press(window, "Control+a", "Control+a", "Control+c", "Escape");
+  const copied = await window.evaluate(() => navigator.clipboard.readText());
+  return copied
+    .replaceAll("    ", "  ")
+    .replace(/^( *)- /gm, "$1")
+    .replace(/ +$/gm, "")
+    .trim();
+}
+
+/** By its bullet, to behind another line. */
+async function dragLine(text: string, other: string): Promise<void> {
+  const bulletOf = async (line: string) => {
+    const bullet = page.locator(".outline-line", { hasText: line }).locator(".outline-bullet");
+    const { x, y, width, height } = (await bullet.boundingBox())!;
+    return [x + width / 2, y + height / 2];
+  };
+  const [fromX, fromY] = await bulletOf(text);
+  await page.mouse.move(fromX, fromY);
+  await page.mouse.down();
+  const [toX, toY] = await bulletOf(other);
+  await page.mouse.move(toX, toY + 8, { steps: 5 });
+  await page.mouse.up();
+}
 
 async function writeOutline(text: string): Promise<void> {
   const { keyboard } = page;

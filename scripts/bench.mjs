@@ -1,21 +1,33 @@
 // `npm run bench`: measures against the budgets. See bench/README.md.
-import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { prepare, root, runScript } from "./prepare.mjs";
+import { provideScreen } from "./virtual_screen.mjs";
 
 await runScript(async () => {
   prepare({ display: true });
-  const screen = process.env.DISPLAY ? undefined : await startVirtualScreen();
+  const endScreen = await provideScreen();
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-bench-"));
+  const cleanUp = () => {
+    endProcessesIn(folder);
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    endScreen();
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+    process.once(signal, () => {
+      cleanUp();
+      process.exit(1);
+    });
+  }
+  // All that is measured has its files in there, so that nothing stays behind.
+  process.env.TMPDIR = folder;
   try {
     const { main } = await import(pathToFileURL(await buildProgram(folder)));
     process.exitCode = await main(process.argv.slice(2));
   } finally {
-    rmSync(folder, { recursive: true, force: true });
-    screen?.kill();
+    cleanUp();
   }
 });
 
@@ -53,17 +65,12 @@ function sourceFolders() {
   };
 }
 
-/** Xvfb picks a free display itself and tells its number on the third descriptor. */
-function startVirtualScreen() {
-  return new Promise((resolve, reject) => {
-    const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x800x24", "-nolisten", "tcp"], {
-      stdio: ["ignore", "ignore", "ignore", "pipe"],
-    });
-    screen.on("error", reject);
-    screen.on("exit", () => reject(new Error("Xvfb ended before it was ready")));
-    screen.stdio[3].once("data", (number) => {
-      process.env.DISPLAY = `:${String(number).trim()}`;
-      resolve(screen);
-    });
-  });
+function endProcessesIn(folder) {
+  for (const entry of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
+    try {
+      if (readFileSync(`/proc/${entry}/cmdline`, "utf8").includes(folder)) process.kill(Number(entry), "SIGKILL");
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
 }

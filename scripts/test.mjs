@@ -1,13 +1,14 @@
 // `npm test`: sets up what is missing and runs every test, those in real windows included. Words after `--` go to Vitest.
-import { spawn, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { prepare, root, runScript } from "./prepare.mjs";
+import { provideScreen } from "./virtual_screen.mjs";
 
 await runScript(async () => {
   prepare({ display: true });
-  const screen = process.env.DISPLAY ? undefined : await startVirtualScreen();
+  const endScreen = await provideScreen();
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-test-"));
   const report = path.join(folder, "report.json");
   const { status } = spawnSync(
@@ -22,7 +23,7 @@ await runScript(async () => {
     ],
     { cwd: root, stdio: "inherit", env: process.env },
   );
-  screen?.kill();
+  endScreen();
   const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, "utf8"));
   rmSync(folder, { recursive: true });
   // A file that cannot even be loaded has no failed test of its own.
@@ -30,18 +31,3 @@ await runScript(async () => {
   console.log(`${numPassedTests} passed, ${failed} failed`);
   process.exitCode = status ?? 1;
 });
-
-/** Xvfb picks a free display itself and tells its number on the third descriptor. */
-function startVirtualScreen() {
-  return new Promise((resolve, reject) => {
-    const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x800x24", "-nolisten", "tcp"], {
-      stdio: ["ignore", "ignore", "ignore", "pipe"],
-    });
-    screen.on("error", reject);
-    screen.on("exit", () => reject(new Error("Xvfb ended before it was ready")));
-    screen.stdio[3].once("data", (number) => {
-      process.env.DISPLAY = `:${String(number).trim()}`;
-      resolve(screen);
-    });
-  });
-}

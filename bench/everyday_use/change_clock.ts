@@ -5,10 +5,11 @@ declare global {
 
 /** Runs in the page, which has nothing of this file but the function itself. */
 export function startChangeClock(selector: string): void {
-  globalThis.changeTimes = [];
+  const times: number[] = [];
+  globalThis.changeTimes = times;
   const afterPaint = new MessageChannel();
   let pressedAt = 0;
-  afterPaint.port1.onmessage = ({ data }) => changeTimes.push(performance.now() - data);
+  afterPaint.port1.onmessage = ({ data }) => times.push(performance.now() - data);
   addEventListener("keydown", ({ timeStamp }) => (pressedAt = timeStamp), { capture: true });
   const isWatched = (node: Node | null) => {
     const element = node instanceof Element ? node : node?.parentElement;

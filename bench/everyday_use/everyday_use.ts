@@ -4,31 +4,29 @@ import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Application } from "../../e2e/application.ts";
-import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
-import { type BenchRun, median, percentile95, type Result } from "../measurement.ts";
+import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
+import type { LongDocument } from "../generate/notes.ts";
+import { median, percentile95, type Result } from "../measurement.ts";
 import { startChangeClock } from "./change_clock.ts";
-import { memoryOfProcesses, scriptMemory } from "./processes.ts";
+import { scriptMemory } from "./processes.ts";
+import { rewriteLines } from "./rewriting.ts";
+import { answerCard, openDocument, openFirstLine, openPractice, openSearch } from "./steps.ts";
 
-const SIZES = [10_000, 100_000, 1_000_000];
-/** A knowledge base that costs the application nothing: the rest of a start, and of its memory, is there with every size. */
-const ALMOST_EMPTY = 10;
 const SECOND_START_MS = 3000;
 const SEARCH_MS = 50;
+const SEARCH_WHILE_INDEXING_MS = 80;
 const CHOOSING_MS = 100;
 const GRAPH_MB_OF_A_MILLION = 200;
 const FRAME_MS = 1000 / 60;
-const FIRST_START_TIMEOUT_MS = 30 * 60_000;
 const QUERIES = ["photo", "hydrogen", "system of", "cardio", "theory", "neurolog"];
+const SENTENCE = "Water moves through the wall of the cell.";
 const ANSWERS = 12;
 
 /** What somebody does on a day, from the start of the application, with knowledge bases of all sizes. */
 export async function measureEverydayUse(run: BenchRun): Promise<Result[]> {
-  const baseline = await use(run, await run.knowledgeBase(ALMOST_EMPTY));
+  const baseline = await use(run, ALMOST_EMPTY);
   const results: Result[] = [];
-  for (const notes of SIZES.filter((size) => size <= run.notes)) {
-    const day = await use(run, await run.knowledgeBase(notes));
-    results.push(...toResults(notes, day, baseline));
-  }
+  for (const notes of run.sizes) results.push(...toResults(notes, await use(run, notes), baseline));
   return results;
 }
 
@@ -39,17 +37,22 @@ function toResults(notes: number, day: Day, small: Day): Result[] {
   const time = (what: string, ours: number, baseline?: number, budget?: number): Result => {
     return { what: `${name}: ${what}`, unit: "ms", ours, baseline, budget };
   };
-  const memory = Object.entries(day.memory).map(([role, ours]): Result => {
-    return { what: `${name}: memory, ${role}`, unit: "MB", ours, baseline: small.memory[role] };
-  });
   return [
     time("first start to an editable line", day.firstStart, small.firstStart),
     time("until everything can be found", day.untilSearchable, small.untilSearchable),
     time("second start to an editable line", day.secondStart, small.secondStart, SECOND_START_MS),
     time(`opening a document of ${day.lines.toLocaleString("en")} lines`, day.opening, small.opening),
+    time("typing in it, 95 of 100 keys", percentile95(day.typing), percentile95(small.typing)),
     time("from a key to the disk", day.keyToDisk, small.keyToDisk),
     time("search, first results of a key", median(day.search), median(small.search), SEARCH_MS),
     time("search, 95 of 100 keys", percentile95(day.search), percentile95(small.search), SEARCH_MS),
+    time("search while others write", median(day.searchMeanwhile), median(small.searchMeanwhile), SEARCH_MS),
+    time(
+      "search while others write, 95 of 100 keys",
+      percentile95(day.searchMeanwhile),
+      percentile95(small.searchMeanwhile),
+      SEARCH_WHILE_INDEXING_MS,
+    ),
     time("choosing the cards of the day", median(day.choosing), median(small.choosing), CHOOSING_MS),
     time("to the first card of the day", day.firstCard, small.firstCard),
     time("an answer, to the next card", median(day.answers), day.emptyKey, day.emptyKey + FRAME_MS),
@@ -57,16 +60,16 @@ function toResults(notes: number, day: Day, small: Day): Result[] {
     {
       what: `${name}: memory of the graph in a window`,
       unit: "MB",
-      ours: day.scriptMemory - small.scriptMemory,
+      ours: day.memory - small.memory,
       budget: (GRAPH_MB_OF_A_MILLION * notes) / 1_000_000,
     },
-    ...memory,
   ];
 }
 
-async function use(run: BenchRun, knowledgeBase: GeneratedKnowledgeBase) {
-  const { homeFolder, folder, noteCount, longDocuments } = knowledgeBase;
-  run.say(`a day with ${noteCount} notes`);
+async function use(run: BenchRun, notes: number) {
+  const { homeFolder, folder, longDocuments } = await run.knowledgeBase(notes);
+  run.say(`a day with ${notes.toLocaleString("en")} notes`);
+  const [list, outline] = longDocuments as [LongDocument, LongDocument];
   const env = { KESSARO_HOME: homeFolder };
   const database = new Database(path.join(folder, "kessaro.db"), { readonly: true });
   // The browser makes its profile at its very first start.
@@ -76,7 +79,7 @@ async function use(run: BenchRun, knowledgeBase: GeneratedKnowledgeBase) {
     const startedAt = Date.now();
     await application.restart({ env });
     const page = await application.window();
-    await openFirstLine(page, longDocuments[0]!.name);
+    await openFirstLine(page, list.name);
     return { page, took: Date.now() - startedAt };
   };
   try {
@@ -86,25 +89,27 @@ async function use(run: BenchRun, knowledgeBase: GeneratedKnowledgeBase) {
     // The snapshot follows its time.
     await sleep(10_000);
     const { page, took } = await start();
-    const opening = await openDocument(page, longDocuments[1]!.name);
-    await page.locator(".outline-text").first().click();
+    const opening = await timeOf(() => openDocument(page, outline.name));
+    const typing = await typeSentence(page);
     const keyToDisk = await timeToDisk(page, database, "quanta", () => page.keyboard.press("x"));
     const search = await searchAsYouType(page);
     const practice = await practise(page, database);
-    const memory = memoryOfProcesses(application);
     await page.goto(new URL("/notes", page.url()).href);
-    await page.locator("aside").getByText(longDocuments[0]!.name).waitFor();
+    await page.locator("aside").getByText(list.name).waitFor();
+    const memory = await scriptMemory(page);
+    const searchMeanwhile = await whileWriting(application, list.id, () => searchAsYouType(page));
     return {
-      lines: longDocuments[1]!.lines.length,
+      lines: outline.lines.length,
       firstStart: first.took,
       untilSearchable,
       secondStart: took,
       opening,
+      typing,
       keyToDisk,
       search,
+      searchMeanwhile,
       ...practice,
       memory,
-      scriptMemory: await scriptMemory(page),
     };
   } finally {
     database.close();
@@ -112,52 +117,49 @@ async function use(run: BenchRun, knowledgeBase: GeneratedKnowledgeBase) {
   }
 }
 
-/** Answers once a letter typed into the first line is on screen. The very first start shows a list of documents instead. */
-async function openFirstLine(page: Page, name: string): Promise<void> {
-  const line = page.locator(".outline-text").first();
-  const entry = page.locator("aside").getByText(name);
-  await line.or(entry).first().waitFor({ timeout: FIRST_START_TIMEOUT_MS });
-  if (!(await line.isVisible())) await entry.click();
-  await line.click();
-  const before = await line.textContent();
-  await page.keyboard.press("z");
-  await page.waitForFunction((text) => document.querySelector(".outline-text")?.textContent !== text, before);
-}
-
-async function openDocument(page: Page, name: string): Promise<number> {
-  const startedAt = Date.now();
-  await page.locator("aside").getByText(name).click();
-  await page.locator(".outline-title", { hasText: name }).waitFor();
-  await page.locator(".outline-text").first().waitFor();
-  return Date.now() - startedAt;
-}
-
-async function searchAsYouType(page: Page): Promise<number[]> {
-  await page.evaluate(startChangeClock, "[role=listbox]");
-  for (const query of QUERIES) {
-    await page.keyboard.press("Control+p");
-    await page.getByRole("textbox", { name: "Find a note" }).waitFor();
-    await page.waitForTimeout(500);
-    const opened = await page.evaluate(() => changeTimes.length);
-    await page.keyboard.type(query, { delay: 150 });
-    await page.waitForTimeout(500);
-    // Opening the popup was a change too.
-    await page.evaluate((count) => void changeTimes.splice(count - 1, 1), opened);
-    await page.keyboard.press("Escape");
-    await page.waitForTimeout(200);
-  }
+async function typeSentence(page: Page): Promise<number[]> {
+  await page.locator(".outline-text").first().click();
+  await page.evaluate(startChangeClock, ".outline-text");
+  await page.keyboard.type(SENTENCE, { delay: 100 });
   return page.evaluate(() => changeTimes);
 }
 
+async function searchAsYouType(page: Page): Promise<number[]> {
+  const times: number[] = [];
+  for (const query of QUERIES) {
+    await openSearch(page);
+    await page.waitForTimeout(500);
+    await page.evaluate(startChangeClock, "[role=listbox]");
+    await page.keyboard.type(query, { delay: 150 });
+    await page.waitForTimeout(500);
+    times.push(...(await page.evaluate(() => changeTimes)));
+    await page.keyboard.press("Escape");
+    await page.waitForTimeout(200);
+  }
+  return times;
+}
+
+/** Another window changes every line of a document, again and again: the heavy worker has them to write and to index. */
+async function whileWriting<T>(application: Application, documentId: string, act: () => Promise<T>): Promise<T> {
+  await application.startAgain();
+  const writer = (await application.windows(2))[1]!;
+  await writer.waitForFunction(() => "Zib" in globalThis);
+  const rewriting = writer.evaluate(rewriteLines, documentId);
+  // It would otherwise count as unhandled while `act` still runs.
+  rewriting.catch(() => {});
+  await writer.waitForFunction(() => rewrites.count > 0, undefined, { timeout: 120_000 });
+  const result = await act();
+  await writer.evaluate(() => void (rewrites.isOver = true));
+  await rewriting;
+  return result;
+}
+
 async function practise(page: Page, database: Database.Database) {
-  const startedAt = Date.now();
-  await page.locator("aside").getByText("Flashcards").click();
-  await page.locator(".queue-question").waitFor();
-  const firstCard = Date.now() - startedAt;
+  const firstCard = await timeOf(() => openPractice(page));
   await page.keyboard.press("Space");
   const answerToDisk = await timeToDisk(page, database, "cards", () => page.keyboard.press("3"));
   await page.evaluate(startChangeClock, ".queue-card");
-  for (let i = 0; i < ANSWERS; i++) await answer(page);
+  for (let i = 0; i < ANSWERS; i++) await answerCard(page);
   return {
     choosing: await page.evaluate(chooseCards),
     firstCard,
@@ -179,14 +181,6 @@ async function chooseCards(): Promise<number[]> {
   return times;
 }
 
-/** Shows the back of the card, and says that it was known. */
-async function answer(page: Page): Promise<void> {
-  for (const key of ["Space", "3"]) {
-    await page.keyboard.press(key);
-    await page.waitForTimeout(300);
-  }
-}
-
 /** What a frame takes after a key that changes next to nothing. */
 async function timeEmptyKey(page: Page): Promise<number> {
   await page.evaluate(() => {
@@ -200,6 +194,12 @@ async function timeEmptyKey(page: Page): Promise<number> {
     await page.waitForTimeout(100);
   }
   return median(await page.evaluate(() => changeTimes));
+}
+
+async function timeOf(act: () => Promise<void>): Promise<number> {
+  const startedAt = Date.now();
+  await act();
+  return Date.now() - startedAt;
 }
 
 /** From the start of what is done until the table holds something that was written since. */

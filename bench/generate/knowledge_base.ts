@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { constants, copyFileSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import type { Database } from "better-sqlite3";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
@@ -22,42 +22,61 @@ import { Random } from "./random.ts";
 const DAY_MS = 86_400_000;
 const SETTINGS_TABLE = "local_stored_data";
 
-export interface GeneratedKnowledgeBase {
+export interface WrittenKnowledgeBase {
   id: string;
-  homeFolder: string;
-  /** The folder of its database file. */
-  folder: string;
   noteCount: number;
   cardCount: number;
   longDocuments: LongDocument[];
 }
 
+export interface GeneratedKnowledgeBase extends WrittenKnowledgeBase {
+  homeFolder: string;
+  /** The folder of its database file. */
+  folder: string;
+}
+
+/** Writes the database file of a knowledge base whose owner has used it until a day before `now`. */
+export async function writeKnowledgeBase(file: string, count: number, now: number): Promise<WrittenKnowledgeBase> {
+  const id = `${LOCAL_KNOWLEDGE_BASE_PREFIX}bench${count}`;
+  const name = "notes";
+  const folder = mkdtempSync(`${file}-`);
+  const databases = new SQLiteDatabaseDirectory(folder);
+  try {
+    await makeTables(databases, name);
+    const notebook = new Notebook(new Random(count), id, count, now - DAY_MS);
+    const counts = writeNotes(databases.getDb(name), notebook);
+    const written = databases.getDbFilePath(name);
+    databases.closeAll();
+    renameSync(written, file);
+    return { id, ...counts, longDocuments: notebook.longDocuments };
+  } finally {
+    databases.closeAll();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
 /**
- * Makes a knowledge base in a home folder that has none, as if its owner had used it until yesterday on another computer: the
+ * Puts a copy of the file into a home folder that has no knowledge base yet, as if it came from another computer: the
  * application opens it at its first start.
  */
-export async function generateKnowledgeBase(homeFolder: string, count: number): Promise<GeneratedKnowledgeBase> {
-  const id = `${LOCAL_KNOWLEDGE_BASE_PREFIX}bench${count}`;
+export async function addToHome(
+  homeFolder: string,
+  file: string,
+  written: WrittenKnowledgeBase,
+): Promise<GeneratedKnowledgeBase> {
   const root = path.join(homeFolder, databaseNamePrefix);
+  const folder = path.join(root, getDatabaseName(written.id));
+  mkdirSync(folder, { recursive: true });
+  copyFileSync(file, path.join(folder, path.basename(file)), constants.COPYFILE_FICLONE);
   const databases = new SQLiteDatabaseDirectory(root);
-  const name = getDatabaseName(id);
-  const folder = path.join(root, name);
   try {
-    await makeTables(databases, getDatabaseName(BROWSER_OWNER));
-    addToList(databases.getDb(getDatabaseName(BROWSER_OWNER)), {
-      _id: id,
-      name: "Bench",
-      type: "local",
-      directory: folder,
-    });
-    mkdirSync(folder, { recursive: true });
-    await makeTables(databases, name);
-    const notebook = new Notebook(new Random(count), id, count, Date.now() - DAY_MS);
-    const counts = writeNotes(databases.getDb(name), notebook);
-    return { id, homeFolder, folder, ...counts, longDocuments: notebook.longDocuments };
+    const list = getDatabaseName(BROWSER_OWNER);
+    await makeTables(databases, list);
+    addToList(databases.getDb(list), { _id: written.id, name: "Bench", type: "local", directory: folder });
   } finally {
     databases.closeAll();
   }
+  return { ...written, homeFolder, folder };
 }
 
 async function makeTables(databases: SQLiteDatabaseDirectory, name: string): Promise<void> {
@@ -80,6 +99,8 @@ function writeNotes(database: Database, notebook: Notebook): { noteCount: number
   // Ids are random: the index over them has to stay in memory.
   database.pragma("cache_size = -1000000");
   database.pragma("synchronous = OFF");
+  // Without a log, all is written once. A file that isn't finished is thrown away.
+  database.pragma("journal_mode = MEMORY");
   const restoreIndexes = dropIndexes(database);
   const insertZib = inserter(database, "quanta");
   const insertCard = inserter(database, "cards");
@@ -103,7 +124,6 @@ function writeNotes(database: Database, notebook: Notebook): { noteCount: number
   }
   database.exec("COMMIT");
   restoreIndexes();
-  database.pragma("wal_checkpoint(TRUNCATE)");
   return { noteCount, cardCount };
 }
 

@@ -7,9 +7,10 @@ import { BlobStreamReader } from "#client/storage/tinygraph/blob_reader.ts";
 import { readSnapshot, writeSnapshot } from "#client/storage/tinygraph/core/snapshot.ts";
 import { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
+import type { BenchRun } from "../bench_run.ts";
 import { Notebook } from "../generate/notes.ts";
 import { Random } from "../generate/random.ts";
-import { type BenchRun, median, type Result } from "../measurement.ts";
+import { median, type Result } from "../measurement.ts";
 
 const DAY_MS = 86_400_000;
 const TIMES = 9;

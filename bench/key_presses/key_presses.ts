@@ -2,8 +2,9 @@ import path from "node:path";
 import type { CDPSession, Page } from "playwright-core";
 import { build, type Rollup } from "vite";
 import { Application } from "../../e2e/application.ts";
+import type { BenchRun } from "../bench_run.ts";
 import type { LongDocument } from "../generate/notes.ts";
-import { type BenchRun, median, percentile95, type Result } from "../measurement.ts";
+import { median, percentile95, type Result } from "../measurement.ts";
 import { countFrames, type KeyClock, startKeyClock } from "./key_clock.ts";
 
 const ROUNDS = 2;
@@ -133,7 +134,8 @@ function longestTask(what: string, ours: number, baseline: number): Result {
 
 async function openEditor(page: Page, moveKeys: string[]): Promise<Editor> {
   const metrics = await page.context().newCDPSession(page);
-  await metrics.send("Performance.enable");
+  // Counted without the time in which the processor did something else.
+  await metrics.send("Performance.enable", { timeDomain: "threadTicks" });
   return { page, metrics, keys: { ...sharedKeys, "moving a line": moveKeys } };
 }
 

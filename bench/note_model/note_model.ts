@@ -2,7 +2,8 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { Application } from "../../e2e/application.ts";
-import type { BenchRun, Result } from "../measurement.ts";
+import type { BenchRun } from "../bench_run.ts";
+import type { Result } from "../measurement.ts";
 import { measureReading, removeDocument, tagLines } from "./in_window.ts";
 
 const NOTES = 50_000;

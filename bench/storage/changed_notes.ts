@@ -10,7 +10,8 @@ import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import type { BenchRun, Result } from "../measurement.ts";
+import type { BenchRun } from "../bench_run.ts";
+import type { Result } from "../measurement.ts";
 
 const NOTES = 100_000;
 const CHANGED_FIELDS = [ZibFieldKeys.KEY, Y_LAST_LOCAL_TIME];

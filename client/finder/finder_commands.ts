@@ -61,6 +61,13 @@ async function openFor(
   const [first] = lookup.nodes;
   if (!first) return;
   const settled = lookup.settle();
-  open({ kind, zibIds: lookup.nodes.map(({ zibId }) => zibId), portalId: first.portalId, ...more });
+  const zibIds = lookup.nodes.map(({ zibId }) => zibId);
+  open({ kind, zibIds, portalId: first.portalId, onChanged: () => goOnAt(first.row, lookup), ...more });
   await settled;
+}
+
+/** When the lines have left, the user goes on with the next one. */
+async function goOnAt(row: number, { outline }: CommandLookup): Promise<void> {
+  await outline?.sync.whenDone();
+  if (outline && !outline.focus.node) outline.focus.focusOn(outline.nodesAsList[row] ?? outline.nodesAsList.at(-1)!);
 }

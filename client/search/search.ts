@@ -46,6 +46,8 @@ export interface SearchOptions {
 
 const FIRST_LIMIT = 120;
 const LAST_LIMIT = 20_000;
+/** Without words, filters that few notes pass would have the whole knowledge base read. */
+const LAST_LIMIT_WITHOUT_WORDS = 3000;
 
 /** The notes that answer the query, the best one first. */
 export async function search(
@@ -126,7 +128,8 @@ class SearchRun {
     context: number | undefined,
     mustMatch: boolean,
   ): Promise<void> {
-    for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit *= 5) {
+    const lastLimit = Math.max(mustMatch ? LAST_LIMIT : LAST_LIMIT_WITHOUT_WORDS, this.numResults);
+    for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit = Math.min(limit * 5, lastLimit)) {
       const { hits, rows, isCut } = await read(limit);
       const reader = new SearchInfoReader(rows);
       const entries = new Map(rows.map((row) => [row.x, row]));
@@ -151,7 +154,7 @@ class SearchRun {
         if (parent && !this.passes(shown)) continue;
         this.keep(shown, this.words.length > 0 ? cost : 0);
       }
-      if (!isCut || this.found.size >= this.numResults || limit >= LAST_LIMIT) return;
+      if (!isCut || this.found.size >= this.numResults || limit >= lastLimit) return;
     }
   }
 

@@ -54,12 +54,13 @@ export class SearchEngine {
 
   /** The best rows of a whole knowledge base, or of the Zibs with these numbers. */
   async bestRows(limit: number, numbers?: readonly number[]): Promise<Candidates> {
-    const among = numbers ? "AND x IN (SELECT value FROM json_each(?))" : "";
-    const values = numbers ? [JSON.stringify(numbers), limit] : [limit];
-    const found = await this.readRows(
-      `SELECT x FROM search_row WHERE bucket IS NOT NULL ${among} ORDER BY bucket, x LIMIT ?`,
-      values,
-    );
+    const found = numbers
+      ? await this.readRows(
+          `SELECT x FROM search_row WHERE x IN (SELECT value FROM json_each(?)) AND bucket IS NOT NULL
+            ORDER BY bucket, x LIMIT ?`,
+          [JSON.stringify(numbers), limit],
+        )
+      : await this.readRows(`SELECT rowid & ${ROW_BITS} FROM search_text ORDER BY rowid LIMIT ?`, [limit]);
     return { ...found, isCut: found.hits.length >= limit };
   }
 

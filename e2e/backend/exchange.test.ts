@@ -6,6 +6,9 @@ import { TestBackend, type Trouble } from "./test_backend.ts";
 
 type Device = Awaited<ReturnType<typeof openDevice>>;
 
+/** A longer run: KESSARO_TEST_KILLS=100 */
+const CRASHES = Number(process.env.KESSARO_TEST_KILLS ?? 4);
+
 let backend: TestBackend;
 let servers: TestServer[];
 const devices: Device[] = [];
@@ -138,35 +141,39 @@ test("edits and removals made offline leave after a restart, also those of notes
   expect(notes.findOne("b")).toBeUndefined();
 });
 
-test("a large download goes on after crashes: what is staged goes in first, and everything arrives once", async () => {
-  const table = "download";
-  const [here, there] = [await open(0), 1 as const];
-  const notes = here.notes(table);
-  await Promise.all(
-    Array.from({ length: 3000 }, (_, count) => notes.insert({ _id: `${count}`, text: "x".repeat(200) })),
-  );
-  await here.sync.syncAll("test");
-
-  backend.largestBatch = 700;
-  let crashes = 0;
-  for (; ; crashes++) {
-    const device = await open(there);
-    const theirs = device.notes(table);
-    await theirs.hasInitialized.waitUntilTrue();
-    const crash = new Promise<false>((resolve) =>
-      setTimeout(() => resolve(false), crashes < 4 ? Math.random() * 600 : 30_000),
+test(
+  "a large download goes on after crashes: what is staged goes in first, and everything arrives once",
+  async () => {
+    const table = "download";
+    const [here, there] = [await open(0), 1 as const];
+    const notes = here.notes(table);
+    await Promise.all(
+      Array.from({ length: 3000 }, (_, count) => notes.insert({ _id: `${count}`, text: "x".repeat(200) })),
     );
-    const isDone = await Promise.race([device.sync.syncAll("test").then(() => true), crash]);
-    // The first exchange counts as finished only when everything is in the database.
-    if (theirs.isNotDoingFirstSync()) expect(await rows(there, table)).toHaveLength(3000);
-    if (isDone) break;
-    device.kill();
-    await servers[there].restart();
-  }
-  expect(crashes).toBeGreaterThan(0);
-  expect(await rows(there, table)).toEqual(await rows(0, table));
-  expect(await servers[there].query("kessaro-userA", `SELECT _id FROM staged_${table}`)).toEqual([]);
-});
+    await here.sync.syncAll("test");
+
+    backend.largestBatch = 700;
+    let crashes = 0;
+    for (; ; crashes++) {
+      const device = await open(there);
+      const theirs = device.notes(table);
+      await theirs.hasInitialized.waitUntilTrue();
+      const crash = new Promise<false>((resolve) =>
+        setTimeout(() => resolve(false), crashes < CRASHES ? Math.random() * 600 : 30_000),
+      );
+      const isDone = await Promise.race([device.sync.syncAll("test").then(() => true), crash]);
+      // The first exchange counts as finished only when everything is in the database.
+      if (theirs.isNotDoingFirstSync()) expect(await rows(there, table)).toHaveLength(3000);
+      if (isDone) break;
+      device.kill();
+      await servers[there].restart();
+    }
+    expect(crashes).toBeGreaterThan(0);
+    expect(await rows(there, table)).toEqual(await rows(0, table));
+    expect(await servers[there].query("kessaro-userA", `SELECT _id FROM staged_${table}`)).toEqual([]);
+  },
+  60_000 + CRASHES * 5000,
+);
 
 test("after the clock was set back, edits are sent once it has caught up", async () => {
   const here = await open(0);

@@ -1,4 +1,5 @@
-import { afterEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "../application.ts";
 import { press } from "../press.ts";
 
@@ -6,23 +7,36 @@ import { press } from "../press.ts";
 declare function setDatabaseError(message: string): void;
 
 let application: Application;
-afterEach(() => application?.stop());
-
-test("what was typed until the database failed is there after a reload, and after a repair", async () => {
+let page: Page;
+beforeAll(async () => {
   application = await Application.start();
-  const page = await application.window();
+  page = await application.window();
+  // Without a listener, the test's own driver would let the page go at once.
+  page.on("dialog", () => {});
   await page.getByText("Write your first note").waitFor();
   await press(page, "Control+n");
   await page.waitForTimeout(1500);
   await press(page, "cells", "Enter", "one");
+});
+afterAll(() => application?.stop());
+
+test("a window that is loaded anew first stores what was being typed", async () => {
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => location.reload());
+  await loaded;
+  await page.locator("main").getByText("one").click();
+});
+
+test("what was typed until the database failed is there after a reload, and after a repair", async () => {
+  await press(page, "End", " two");
   await page.evaluate(() => setDatabaseError("test"));
   await page.getByRole("button", { name: "Reload", exact: true }).click();
-  await page.locator("main").getByText("one").click();
+  await page.locator("main").getByText("one two").click();
 
-  await press(page, "End", " two");
+  await press(page, "End", " three");
   await page.evaluate(() => setDatabaseError("test"));
   await page.getByText("Reloading does not help").click();
   await page.getByText("Repair the database").click();
-  await page.locator("main").getByText("one two").waitFor();
+  await page.locator("main").getByText("one two three").waitFor();
   expect(application.pageErrors).toEqual([]);
 });

@@ -43,6 +43,8 @@ test("an edit survives that its window, the last one, is closed or reloaded at o
       .insert({ _id })
       .then(() => {});
   const window = await browser.openWindow();
+  // Until the heavy worker is there, only the window itself has the edit; the application then keeps it open.
+  await window.evaluate(() => storage.notes.lookup("kb4").hasInitialized.waitUntilTrue());
   await window.evaluate(edit, "reloaded");
   await window.reload();
   await browser.tellOfServer(window);

@@ -1,11 +1,16 @@
 import { toasts } from "#client/model/needs.ts";
 import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
+import { otherSchedulerDefaults, phaseSchedulerDefaults, SchedulerType } from "#client/records/scheduler_fields.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { account } from "#client/storage/needs.ts";
-import { findScheduler, SpacedRepetitionSchedulerCollection } from "../schedulers/scheduler_collection.ts";
+import {
+  findScheduler,
+  getGlobalSchedulerAsync,
+  SpacedRepetitionSchedulerCollection,
+} from "../schedulers/scheduler_collection.ts";
 
 const MOST_SCHEDULERS = 100;
 const REMOVED_AT_ONCE = 100;
@@ -21,6 +26,13 @@ export const setSchedulerOwners: UpgradeAction = async ({ knowledgeBaseId }) => 
   for (const { _id, owner } of schedulers) {
     if (!owner) await collection.update(_id, { $set: { owner: collection.owner } });
   }
+};
+
+/** For users who want learning steps in place of intervals that double. */
+export const migrateToAnkiSM2: UpgradeAction = async ({ knowledgeBaseId }) => {
+  const scheduler = await getGlobalSchedulerAsync(knowledgeBaseId);
+  if (scheduler?.getType() !== SchedulerType.DEFAULT) return;
+  await scheduler.update({ ...phaseSchedulerDefaults, ...otherSchedulerDefaults, schedulerType: SchedulerType.SM2 });
 };
 
 /** The account's first knowledge base once took the scheduler of another one for its own. */

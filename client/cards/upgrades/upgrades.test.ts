@@ -1,14 +1,15 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
-beforeEach(async () => {
+let application: Awaited<ReturnType<typeof openApplication>>;
+beforeAll(async () => {
   server = await TestServer.start();
-  vi.spyOn(console, "error").mockImplementation(() => {});
+  application = await openApplication();
 });
-afterEach(async () => {
+afterAll(async () => {
   await closeModels();
   await server.stop();
 });
@@ -46,26 +47,22 @@ const oldZibs: Record<string, Partial<ZibDocument>> = {
 };
 
 test("an old knowledge base comes up to date, and a second one of the account changes no choice", async () => {
-  const first = await openApplication();
+  const { Cards, createZib, flush, getZibCollection, runUpgradeMigration, UserDataStore } = application;
   for (const owner of ["userA", "userB"]) {
     for (const [_id, fields] of Object.entries(oldZibs)) {
-      await first.createZib(owner, { _id: `${owner}${_id}`, ...renamed(fields, owner), v: 4 });
+      await createZib(owner, { _id: `${owner}${_id}`, ...renamed(fields, owner), v: 4 });
     }
   }
   const date = "2024-01-02T03:04:05.000Z";
-  await first
-    .Cards("userA")
-    .insert({ _id: "c", zibId: "userAcard", cardType: "f", nextTime: 1, h: [{ date, score: 1 }] });
-  await first.UserDataStore.mcqAnswers.set({ quiz: { 1: 2 } });
-  await first.UserDataStore.enableAIFeatures.set(false);
-  await first.flush();
+  await Cards("userA").insert({ _id: "c", zibId: "userAcard", cardType: "f", nextTime: 1, h: [{ date, score: 1 }] });
+  await UserDataStore.mcqAnswers.set({ quiz: { 1: 2 } });
+  await UserDataStore.enableAIFeatures.set(false);
+  await flush();
 
-  const { Cards, flush, getZibCollection, runUpgradeMigration, UserDataStore } = await openApplication();
   for (const owner of ["userA", "userB"]) {
     await runUpgradeMigration(owner);
     expect(UserDataStore.hasRunGlobalMigrationUpToVersion(126).get({ owner })).toBe(true);
   }
-  await flush();
 
   const answer = { answerIndex: 2, timeTaken: 0, flaggedForReview: false };
   expect([UserDataStore.mcqAnswers.get(), UserDataStore.enableAIFeatures.get()]).toEqual([
@@ -82,7 +79,7 @@ test("an old knowledge base comes up to date, and a second one of the account ch
   expect([task.isTaggedAsDocument(), task.typeParentIds(), zib("due")]).toEqual([false, ["userBshopping"], undefined]);
   expect([zib("note")?.parent, zib("priority")?.parent]).toEqual(["userBpriority", "userBtask"]);
   expect(zib("shopping")!.hasPowerup("g")).toBe(true);
-}, 60_000);
+});
 
 /** With the owner before each id, as ids are unique in the account. */
 function renamed(fields: Partial<ZibDocument>, owner: string): Partial<ZibDocument> {
@@ -92,8 +89,8 @@ function renamed(fields: Partial<ZibDocument>, owner: string): Partial<ZibDocume
 }
 
 test("goals, counts and streaks of the account become those of the knowledge base", async () => {
-  const { steps, UserDataStore } = await openApplication();
-  const owner = "userA";
+  const { steps, UserDataStore } = application;
+  const owner = "userC";
   const day = "Mon Mar 09 2026";
   const dayBefore = "Sun Mar 08 2026";
   const actions = UserDataStore.numberOfActionsInQueueByDeviceNested;
@@ -131,16 +128,17 @@ test("goals, counts and streaks of the account become those of the knowledge bas
   await steps.perKbStreakAndGoals({ knowledgeBaseId: owner });
   expect(UserDataStore.maxDailyTarget.get({ owner })).toBe(50);
   expect(UserDataStore.activeDailyTargetMode.get({ owner })).toBe("include_in_global_cap");
-}, 60_000);
+});
 
 test("of more than a hundred schedulers the oldest stay", async () => {
-  const { SpacedRepetitionSchedulerCollection, steps } = await openApplication();
-  const schedulers = SpacedRepetitionSchedulerCollection("userA");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { SpacedRepetitionSchedulerCollection, steps } = application;
+  const schedulers = SpacedRepetitionSchedulerCollection("userC");
   const count = () => schedulers.findAllNonReactive().length;
   for (let i = 0; i < 100; i++) await schedulers.insert({ _id: `s${i}`, createdAt: 100 - i });
-  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userA" });
+  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userC" });
   expect(count()).toBe(100);
   await schedulers.insert({ _id: "newest", createdAt: 1000 });
-  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userA" });
+  await steps.deleteTooManySchedulers({ knowledgeBaseId: "userC" });
   expect([count(), schedulers.findOne("newest")]).toEqual([100, undefined]);
 });

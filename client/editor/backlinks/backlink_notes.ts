@@ -127,7 +127,7 @@ export class BacklinkNotes {
     await Promise.all([zib.ensureLoadReferencesAsync(), zib.ensureLoadTagChildrenAsync()]);
     const ids = new Set([...Tracker.nonreactive(() => backlinkIds(zib)), ...this.made]);
     const lines = await this.collection.findManyAsync([...ids]);
-    await Promise.all(lines.flatMap((line) => [line.getAncestorsAsync(), line.ensureLoadChildrenIdsAsync()]));
+    await this.loadPathsTo(lines);
     const shown = lines.filter((line) => isShown(line));
     const homes = new Map<string, ZibObject[]>([...this.idsByHome.keys()].map((home) => [home, []]));
     for (const line of shown.sort((a, b) => timeOf(b) - timeOf(a))) {
@@ -140,6 +140,16 @@ export class BacklinkNotes {
         .filter(([, inHome]) => inHome.length > 0)
         .map(([home, inHome]) => [home, inHome.sort(byPlace).map((line) => line._id)]),
     );
+  }
+
+  /** Level by level: there may be thousands, and one request for each is more than the browser takes. */
+  private async loadPathsTo(lines: readonly ZibObject[]): Promise<void> {
+    const met = new Set<string>();
+    for (let level = lines; level.length > 0; ) {
+      const parentIds = level.map((zib) => zib.parent).filter((id) => typeof id === "string" && !met.has(id));
+      for (const id of parentIds) met.add(id!);
+      level = await this.collection.findManyAsync([...new Set(parentIds as string[])]);
+    }
   }
 
   /** Some may be gone or elsewhere by now. */

@@ -8,6 +8,8 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TrashIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 
+const BAR_HEIGHT = 48;
+
 /** From now on a small bar stands beside selected lines. */
 export function provideSelectionMenu(): void {
   createRoot(document.createElement("div")).render(<SelectionContextMenu />);
@@ -17,10 +19,11 @@ function SelectionContextMenu(): ReactElement | null {
   const selected = useReactive(selectedLines, [], "SelectionContextMenu");
   const first = selected.length > 0 && document.querySelector(".outline-line.is-selected");
   if (!first) return null;
+  const anchor = { getBoundingClientRect: () => visibleBoxOf(first) };
   return (
     <Popup
       key={selected[0]}
-      anchor={first}
+      anchor={anchor}
       placement="top-end"
       dontTakeFocus
       onClose={() => {}}
@@ -33,6 +36,13 @@ function SelectionContextMenu(): ReactElement | null {
       </div>
     </Popup>
   );
+}
+
+/** A selection that begins above what is in view has its bar at the upper edge of the pane. */
+function visibleBoxOf(line: Element): DOMRect {
+  const { left, top, width, height } = line.getBoundingClientRect();
+  const paneTop = line.closest(".zq-pane__body")?.getBoundingClientRect().top ?? 0;
+  return new DOMRect(left, Math.max(top, paneTop + BAR_HEIGHT), width, height);
 }
 
 function selectedLines(): readonly string[] {

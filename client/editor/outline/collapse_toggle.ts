@@ -1,5 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
-import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { OutlineView } from "./outline_view.ts";
 
 /** The one arrow that opens and closes lines. It stands beside the line under the pointer, if there is something below. */
@@ -20,7 +20,8 @@ export class CollapseToggle {
   }
 
   showAt(node: EditorTreeNode | undefined): void {
-    const line = node && this.view.lineOf(node);
+    // What a portal shows is open.
+    const line = node?.nodeType === EditorNodeType.ZIB ? this.view.lineOf(node) : undefined;
     const hasChildren = line?.row.classList.contains("has-children") || (node && this.hasSection(node));
     this.node = hasChildren ? node : undefined;
     if (!line || !hasChildren) {

@@ -26,7 +26,8 @@ export interface ControllerOptions {
 export interface OutlineDisplay extends TreeListener {
   /** Holds the mounted lines. */
   readonly element: HTMLElement;
-  redraw(nodes: readonly EditorTreeNode[]): void;
+  /** A document says of its lines whether they have bullets, so its own new look is theirs too. */
+  redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
   /** Brings a line into view; the caret stays where it is. */
   scrollTo(node: EditorTreeNode): void;
   /** The element with the text of a line, while it is mounted. */
@@ -64,10 +65,10 @@ export class HierarchyEditorTreeController implements OutlineParts {
       treeChanged: () => this.display?.treeChanged(),
     });
     this.writes = new WriteQueue(notes);
-    this.texts = new TypedTexts(notes);
+    this.texts = new TypedTexts(notes, this.writes);
     this.grower = new TreeGrower(this.tree, notes);
     this.focus = new OutlineFocus(focusId, this);
-    this.sync = new TreeSync({ ...this, redraw: (nodes) => this.display?.redraw(nodes) });
+    this.sync = new TreeSync({ ...this, redraw: (nodes, hasNewLook) => this.display?.redraw(nodes, hasNewLook) });
     this.edits = new LineEdits(this);
     this.moves = new LineMoves(this);
     this.selection = new RangeSelection(this);
@@ -180,8 +181,9 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   private async travel(step: () => Promise<void>): Promise<void> {
     const row = this.focus.node?.row ?? 0;
-    await flushAllTextCaches();
+    // Edits take their texts along; what was only typed is a step of its own.
     await this.writes.whenIdle();
+    await flushAllTextCaches();
     await step();
     await this.sync.whenDone();
     // The line with the caret is gone: the user goes on in the one above.

@@ -87,7 +87,8 @@ export class LiveLine {
       onLeave: options.leave,
       onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
       history: outline,
-      forceClearSurroundingCaches: () => cache.flush(),
+      // The edit that moves the caret away may write this text too, and both are one step for undo.
+      forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => cache.flush()),
       onSelectionChange: () => this.noteCaret(),
       focus: {
         isInFocus: () => outline.focus.node === node && outline.focus.selectedNodes.length === 0,
@@ -124,6 +125,7 @@ export class LiveLine {
         const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
         if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
+        if (isSelectAllKey(event) && this.isAllSelected()) return this.selectAllLines();
         const pasteKind = pasteKindOfKey(event);
         if (pasteKind) void pasteAs(pasteKind, outline);
         return pasteKind !== undefined || commandKeys().run(event, outline);
@@ -146,4 +148,20 @@ export class LiveLine {
     this.outline.selection.expandRelative(direction);
     return true;
   }
+
+  private isAllSelected(): boolean {
+    const { core } = this.editor;
+    const { anchor, focus } = core.selectionOffsets() ?? { anchor: 0, focus: 0 };
+    return Math.abs(anchor - focus) === core.length;
+  }
+
+  /** The first press has selected the text of the line. */
+  private selectAllLines(): boolean {
+    this.outline.selection.selectAll();
+    return true;
+  }
+}
+
+function isSelectAllKey({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === "a";
 }

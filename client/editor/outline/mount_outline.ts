@@ -199,12 +199,11 @@ export class MountedOutline implements OutlineDisplay {
     if (focus.selectedNodes.length === 0 && focus.node !== this.live?.node) this.followFocus();
   }
 
-  redraw(nodes: readonly EditorTreeNode[]): void {
+  redraw(nodes: readonly EditorTreeNode[], hasNewLook = false): void {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
     if (this.live && nodes.includes(this.live.node)) this.live.takeStoredText();
     this.listPositions.forget();
-    // The document says of its lines whether they have bullets.
-    const changed = nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
+    const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
     this.view.redraw(changed, (node) => node === this.live?.node);
   }
 
@@ -232,6 +231,7 @@ export class MountedOutline implements OutlineDisplay {
       this.redraw([before.node]);
     }
     if (selected.length > 0) {
+      getSelection()?.removeAllRanges();
       this.element.focus({ preventScroll: true });
       this.view.scrollTo(focus.props?.selectedRangeReversed ? selected[0] : selected.at(-1)!);
     }

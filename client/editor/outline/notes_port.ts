@@ -68,7 +68,7 @@ export interface NoteChange {
   /** The text was changed by code: an editor takes it even while somebody writes there. */
   rewritten?: boolean;
   look?: boolean;
-  /** It has other children than before: for its look that counts only if there are any. */
+  /** It has other children than before. */
   children?: boolean;
   /** Its parent or its place among the siblings. */
   place?: boolean;

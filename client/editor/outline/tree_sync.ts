@@ -19,7 +19,7 @@ interface TreeSyncParts {
   writes: WriteQueue;
   texts: TypedTexts;
   /** Their texts or looks may have changed. */
-  redraw(nodes: readonly EditorTreeNode[]): void;
+  redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
 }
 
 /**
@@ -85,9 +85,7 @@ export class TreeSync {
     const { tree } = this.parts;
     const nodes = tree.nodesOf(change.zibId);
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
-    else if (nodes.length > 0 && (change.text || change.look)) this.parts.redraw(nodes);
-    // A redrawn document redraws all of its lines.
-    else if (change.children && change.zibId !== tree.rootId) this.parts.redraw(nodes);
+    else if (nodes.length > 0 && (change.text || change.look || change.children)) this.parts.redraw(nodes, change.look);
     if (change.shown) this.recheck([...nodes, ...nodes.filter((node) => !this.hasRightType(node)).map(parentOf)]);
     if (!this.hasStarted || !(change.place || change.removed)) return;
     if (this.parentsToUpdate(change.zibId).length === 0) return;

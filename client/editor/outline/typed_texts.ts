@@ -5,6 +5,7 @@ import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { ZibTextCache } from "../line/zib_text_cache.ts";
 import type { LineText } from "../needs.ts";
 import type { NotesPort } from "./notes_port.ts";
+import type { WriteQueue } from "./write_queue.ts";
 
 /** The texts of the lines as the user sees them: what is typed and not written yet comes before what is stored. */
 export class TypedTexts {
@@ -13,7 +14,10 @@ export class TypedTexts {
   /** Of lines that no editor shows any longer, until their last words are written. */
   private readonly leaving = new Map<string, ZibTextCache>();
 
-  constructor(private readonly notes: Pick<NotesPort, "text">) {}
+  constructor(
+    private readonly notes: Pick<NotesPort, "text">,
+    private readonly writes: Pick<WriteQueue, "isIdle" | "whenIdle">,
+  ) {}
 
   textOf(zibId: string): LineText {
     const cache = this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId);
@@ -43,7 +47,7 @@ export class TypedTexts {
   }
 
   async flush(zibId: string): Promise<void> {
-    await this.cacheByZibId.get(zibId)?.flush();
+    await (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.flush();
   }
 
   release(zibId: string): void {
@@ -54,7 +58,9 @@ export class TypedTexts {
     const forget = () => {
       if (this.leaving.get(zibId) === cache) this.leaving.delete(zibId);
     };
-    cache.dispose().then(forget, (error) => failures().report(error, "writing a line"));
+    // The edit that has ended the work in this line may write its text too, and both are one step for undo.
+    const written = this.writes.isIdle ? cache.dispose() : this.writes.whenIdle().then(() => cache.dispose());
+    written.then(forget, (error) => failures().report(error, "writing a line"));
   }
 
   dispose(): void {

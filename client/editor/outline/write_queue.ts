@@ -70,8 +70,7 @@ function nextPaint(): Promise<void> | undefined {
     const timer = setTimeout(end, LONGEST_FRAME_MS);
     requestAnimationFrame(() => {
       clearTimeout(timer);
-      // A frame is painted when its callbacks have run.
-      setTimeout(end);
+      requestIdleCallback(end, { timeout: LONGEST_FRAME_MS });
     });
   });
   return paint;

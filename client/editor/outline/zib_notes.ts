@@ -169,7 +169,7 @@ export class ZibNotes implements NotesPort {
       this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
         if (isRemoved) listener({ zibId, removed: true });
         // It has come into memory, or something that is computed about it has changed.
-        else if (!paths) listener({ zibId, text: true, look: true, place: true });
+        else if (!paths) listener({ zibId, text: true, children: true, place: true });
         else for (const path of paths) changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
       }),
     ];

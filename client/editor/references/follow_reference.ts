@@ -1,4 +1,5 @@
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { whenFound } from "./awaited_notes.ts";
 import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
 /** Leads to the note. With Control or the middle button it opens in a new tab, with Shift beside this one. */
@@ -12,10 +13,11 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   };
   host.addEventListener("pointerdown", (event) => event.button < 2 && keepCaret(event), { signal });
   host.addEventListener("mousedown", (event) => event.button < 2 && keepCaret(event), { signal });
-  const follow = (event: MouseEvent) => {
+  const follow = async (event: MouseEvent) => {
     if (event.button > 1) return;
     keepCaret(event);
-    void openReferencedNote(zibId(), placeToOpen(event));
+    await whenFound(zibId());
+    await openReferencedNote(zibId(), placeToOpen(event));
   };
   host.addEventListener("click", follow, { signal });
   host.addEventListener("auxclick", follow, { signal });

@@ -6,6 +6,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
+import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { type FindFilter, passesFilters, readFilters } from "./find_filters.ts";
 import { replaceText } from "./replace_text.ts";
@@ -48,6 +49,7 @@ export class DocumentFind {
   private isFilter = false;
   /** Lines are hidden now. */
   private isFiltered = false;
+  private shownIds: readonly string[] = [];
   private places: readonly FoundPlace[] = [];
   /** As they are compared, by Zib. */
   private readonly comparedTexts = new Map<string, string>();
@@ -135,6 +137,7 @@ export class DocumentFind {
     this.searches++;
     this.query = "";
     this.passingIds = undefined;
+    this.allLines = undefined;
     this.stopListening();
     if (this.isFiltered) this.outline.showOnly(undefined);
   }
@@ -201,12 +204,12 @@ export class DocumentFind {
     const needed = new Set(foundLines.flatMap(({ shownById, aboveIds }) => [shownById, ...aboveIds]));
     await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...needed]);
     if (isOutdated()) return;
+    const inSight = this.findPlaces().filter(({ node }) => node.portalId === outline.tree.rootId);
+    const ids = new Set([...foundLines.map(({ shownById }) => shownById), ...inSight.map(({ node }) => node.zibId)]);
+    if (this.isFiltered && ids.size === this.shownIds.length && this.shownIds.every((id) => ids.has(id))) return;
     this.isFiltered = true;
-    // What was written a moment ago is not in the index yet.
-    const justWritten = this.findPlaces().filter(({ node }) => node.portalId === outline.tree.rootId);
-    outline.showOnly([
-      ...new Set([...foundLines.map(({ shownById }) => shownById), ...justWritten.map(({ node }) => node.zibId)]),
-    ]);
+    this.shownIds = [...ids];
+    outline.showOnly(this.shownIds);
     await outline.grower.whenDone();
     if (!isOutdated()) this.showPlaces();
   }
@@ -227,10 +230,26 @@ export class DocumentFind {
   }
 
   private readLines(): Promise<readonly ComparedLine[]> {
-    this.allLines ??= readLinesBelow(this.outline.tree.rootId)
-      .then((lines) => lines.map((line) => ({ ...line, comparedText: compared(line.text) })))
-      .catch(() => []);
+    if (!this.allLines) {
+      const lines = this.readIndex();
+      this.allLines = lines;
+      void waitForSearchToFlush()
+        .catch(() => {})
+        .then(() => this.allLines === lines && this.lookAgain());
+    }
     return this.allLines;
+  }
+
+  private async readIndex(): Promise<ComparedLine[]> {
+    const lines = await readLinesBelow(this.outline.tree.rootId).catch(() => []);
+    return lines.map((line) => ({ ...line, comparedText: compared(line.text) }));
+  }
+
+  /** What was written a moment ago was not in the index yet. */
+  private lookAgain(): void {
+    this.allLines = this.readIndex();
+    // Nobody loses the line in which they are writing.
+    if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(() => {});
   }
 
   /** Each leaves at least one line. */

@@ -162,7 +162,9 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
               className="hover:zq-clr-content-accent hover:underline"
               onClick={() => setMode(FILTER)}
             >
-              {translate("{{count, number}} results in collapsed bullets.", { count: state.numHiddenLines })}{" "}
+              {state.numHiddenLines === 1
+                ? translate("1 result in a collapsed bullet.")
+                : translate("{{count, number}} results in collapsed bullets.", { count: state.numHiddenLines })}{" "}
               {translate("View in Filter Mode")}
             </button>
           )}

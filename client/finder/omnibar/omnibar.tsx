@@ -1,6 +1,6 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useId, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { keepIndexCurrent, LookupSession } from "#client/search/search_session.ts";
+import { keepIndexCurrent, LookupSession, type LookupState } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -38,12 +38,13 @@ export function Omnibar({
   /** The row to which the user went. It stays chosen where it stands in a newer list. */
   const [chosenId, setChosenId] = useState<string>();
   /** Somebody is about to click on one of these: what is found meanwhile has to wait. */
-  const [pointedAt, setPointedAt] = useState<readonly OmnibarEntry[]>();
-  const { hits: latest, isSearching } = useReactive(() => session.state.get(), [session], "Omnibar");
+  const [pointedAt, setPointedAt] = useState<LookupState<OmnibarEntry>>();
+  const latest = useReactive(() => session.state.get(), [session], "Omnibar");
   const listId = useId();
 
-  const entries = pointedAt ?? latest;
-  const rows = entries.map((entry) => suggestionOf(entry, query));
+  const { isSearching } = latest;
+  const { hits: entries, query: answered } = pointedAt ?? latest;
+  const rows = useMemo(() => entries.map((entry) => suggestionOf(entry, answered as string)), [entries, answered]);
   const activeIndex = indexOfRow(rows, chosenId);
 
   useEffect(() => {
@@ -100,7 +101,7 @@ export function Omnibar({
       <IndexProgress />
       <div
         className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
-        onPointerMove={() => isSearching && latest.length > 0 && setPointedAt((before) => before ?? latest)}
+        onPointerMove={() => isSearching && entries.length > 0 && setPointedAt((before) => before ?? latest)}
         onPointerLeave={() => setPointedAt(undefined)}
       >
         {entries.length > 0 ? (

@@ -17,6 +17,11 @@ export interface OpeningOptions {
 /** Does what the field was opened for. */
 export async function choose(entry: OmnibarEntry, request: OmnibarRequest, options: OpeningOptions): Promise<void> {
   if (entry.type === "zib") void incrementRecencyFrequency(entry.zibId, CURRENT_KNOWLEDGE_BASE);
+  await act(entry, request, options);
+  await request.onChanged?.();
+}
+
+function act(entry: OmnibarEntry, request: OmnibarRequest, options: OpeningOptions): Promise<void> {
   switch (request.kind) {
     case "move":
       return moveNotes(request, entry);

@@ -12,7 +12,9 @@ export function OmnibarFooter({ resultCount = 0, hints, hideResultCount }: Omnib
   return (
     <div className="zq__search_omnibar--footer flex flex-wrap items-center gap-x-4 gap-y-1 border-t pt-3 text-sm zq-clr-content-tertiary">
       {!hideResultCount && (
-        <span className="mr-auto">{translate("{{resultCount, number}} results", { resultCount })}</span>
+        <span className="mr-auto">
+          {resultCount === 1 ? translate("1 result") : translate("{{resultCount, number}} results", { resultCount })}
+        </span>
       )}
       {hints.map(({ keys, label }) => (
         <span key={label} className="flex items-center gap-1.5">

@@ -23,6 +23,8 @@ export interface OmnibarRequest {
   onlyFolders?: boolean;
   /** With the move, nothing is left to be done about the notes. */
   finishesEditing?: boolean;
+  /** What was chosen for the notes has happened to them. */
+  onChanged?(): unknown;
   /** Only what stands below this note. */
   parentContextId?: string;
 }

@@ -57,7 +57,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProp
     <div
       ref={scroller}
       id="tile__document"
-      className="zq-pane__body tile__document h-full overflow-y-auto px-6 pt-11 [container-type:size]"
+      className="zq-pane__body tile__document h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 [container-type:size]"
     >
       {mounted && <FindBarPlace outline={mounted.controller} />}
       {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}

@@ -27,5 +27,35 @@ export function defineConsoleGlobals(): void {
     rebuildTinyGraph,
     panes,
     tabs,
+    ...Object.fromEntries(upgrades.map((name) => [name, upgradeByHand(name)])),
   });
 }
+
+const upgrades = [
+  "dailyDocTimestampMigration",
+  "dontShowAutomaticSearchPortals",
+  "editLaterCreationDate",
+  "fixDuplicateDrawingItems",
+  "mergeDupeUserDataItems",
+  "migrateAutoTemplateToNewSystem",
+  "migrateClozeHintsPlugin",
+  "migrateHiddenColumnsToBeASearchPortalProperty",
+  "migrateOldTagListsToFlatListsAndTemplates",
+  "migrateOldTemplatesToTags",
+  "migrateRepetitionDateStringsToEpoch",
+  "migrateTemplates",
+  "migrateToAnkiSM2",
+  "multipleChoiceCardsMigration",
+  "pdfPageMigration",
+  "removeClozeHintsPowerup",
+  "removeExamDates",
+  "setCardMasteryLevelMigration",
+] as const;
+
+/** For the knowledge base in the window, or another one. */
+const upgradeByHand =
+  (name: (typeof upgrades)[number]) =>
+  async (of: string | { knowledgeBaseId: string } = currentKnowledgeBaseId(), isForced = false) => {
+    const { upgradesByHand } = await import("#client/model/upgrades/by_hand.ts");
+    return upgradesByHand[name](typeof of === "string" ? { knowledgeBaseId: of } : of, isForced);
+  };

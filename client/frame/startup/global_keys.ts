@@ -2,6 +2,7 @@ import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
 import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
 import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createMenu } from "../documents/create_menu.ts";
 import { paneOutlines } from "../panes/pane_focus.ts";
 import { reloadPage } from "../routes/reload.ts";
@@ -37,9 +38,12 @@ function undoOrRedo({ altKey, ctrlKey, key, metaKey, shiftKey, target }: Keyboar
   const letter = key.toLowerCase();
   if (altKey || !(ctrlKey || metaKey) || (letter !== "z" && letter !== "y")) return false;
   if (target instanceof Element && target.closest(WITH_UNDO_OF_THEIR_OWN)) return false;
-  const outline = paneOutlines.getNonReactive(panes.focusedPaneId ?? "")?.controller;
-  void (letter === "y" || shiftKey ? outline?.redo() : outline?.undo());
-  return outline !== undefined;
+  const { focusedPaneId } = panes;
+  if (!focusedPaneId) return false;
+  // A document whose beginning was taken back has no outline, and comes back by the same keys.
+  const history = paneOutlines.getNonReactive(focusedPaneId)?.controller ?? undoHistory;
+  void (letter === "y" || shiftKey ? history.redo() : history.undo());
+  return true;
 }
 
 function run(event: KeyboardEvent): boolean {

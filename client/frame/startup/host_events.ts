@@ -1,4 +1,5 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
@@ -8,7 +9,10 @@ import { openNewTab } from "../tabs/tab_row.tsx";
 
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
-  listenToHost("ipcListenOnErrorToast", (text) => void toast.error(text, { id: text }));
+  listenToHost("ipcListenOnErrorToast", (text) => {
+    // A disk that refuses to be written has a banner.
+    if (!refusalIn(text)) toast.error(text, { id: text });
+  });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
   listenToHost("ipcListenOnReloadApp", () => reloadPage("ipcListenOnReloadApp"));

@@ -7,6 +7,7 @@ import { getCardCollection } from "#client/storage/documents/collection_accessor
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { undoHistory } from "../undo/undo_history.ts";
+import { isOfOlderVersion } from "../zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -39,6 +40,10 @@ export async function restoreDeletedZibs(
         collection.insert({ ...withoutRemoval(zib), ...(isHomeless(zib) && { [PARENT]: homeless?._id }) }),
       ),
     );
+    if (restored.some(isOfOlderVersion)) {
+      const { upgradeZib } = await import("../upgrades/powerup_format.ts");
+      for (const zib of restored) await upgradeZib(zib);
+    }
     await undoHistory.includingCards(async () => {
       await Promise.all(cards.map((card) => getCardCollection(owner).insert(withoutRemoval(card))));
     });

@@ -18,7 +18,8 @@ test("removed notes come back where they stood, with the removed notes above the
   const doc = await create("doc");
   const line = await create("line", { parent: doc._id });
   const below = await create("below", { parent: line._id });
-  const lost = await create("lost", { parent: "nobody" });
+  // Removed before its powerups took today's form.
+  const lost = await create("lost", { parent: "nobody", v: 4, crt: { t: { s: { s: "Finished" } } } });
   await below.remove(RemoveReason.TEST);
   await doc.remove(RemoveReason.TEST);
   await lost.remove(RemoveReason.TEST);
@@ -43,6 +44,7 @@ test("removed notes come back where they stood, with the removed notes above the
   expect(paths).toContainEqual(["doc", "line", "below"]);
   expect(paths).toContainEqual([expect.stringMatching(/^Restored from Trash on \d/), "lost"]);
   expect(restored.every((zib) => !zib.deletionReason)).toBe(true);
+  expect(restored.map((zib) => zib.getTodoStatus())).toContain("Finished");
   expect((await fetchTrashPage("userA")).deletedZib.map((zib) => zib.key![0])).toEqual(["merged"]);
   await model.flush();
 });

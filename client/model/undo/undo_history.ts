@@ -8,6 +8,7 @@ import {
   waitUntilFinishedAllWriteGuarantees,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { undoFocus } from "../needs.ts";
 import { TimeSlices } from "../time_slices.ts";
 
@@ -39,6 +40,8 @@ export class UndoHistory {
   private readonly redoSteps: Step[] = [];
   private openStep?: Step;
   private cardRecorders = 0;
+  /** A held key asks for many steps at once. They go in their order, or the way back would have another one. */
+  private readonly travelling = new SimpleFlag("undoHistory");
 
   recordInsert(collection: DocumentCollection, id: string, inserted: StoredDocument): void {
     this.record({ collection, id, before: undefined, after: copyOf(inserted), isWhole: true });
@@ -66,7 +69,15 @@ export class UndoHistory {
     }
   }
 
-  async undo(): Promise<void> {
+  undo(): Promise<void> {
+    return this.travelling.withLock(() => this.undoNow());
+  }
+
+  redo(): Promise<void> {
+    return this.travelling.withLock(() => this.redoNow());
+  }
+
+  private async undoNow(): Promise<void> {
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
     const step = this.undoSteps.pop();
@@ -80,7 +91,7 @@ export class UndoHistory {
     undoFocus().restore(step.focusBefore);
   }
 
-  async redo(): Promise<void> {
+  private async redoNow(): Promise<void> {
     await waitUntilFinishedAllWriteGuarantees("redo");
     const step = this.redoSteps.pop();
     if (!step) return;

@@ -82,6 +82,11 @@ export const migrateClozeHintsPlugin = async (context: UpgradeContext, force = f
   );
 };
 
+export const removeClozeHintsPowerup: UpgradeAction = async ({ knowledgeBaseId }) => {
+  const powerupZib = await findExistingZibForPowerup(HINTS_POWERUP, knowledgeBaseId);
+  for (const zib of (await powerupZib?.typeChildrenZibAsync()) ?? []) await zib.removePowerupByCode(HINTS_POWERUP);
+};
+
 async function takeOverHint(zib: ZibObject): Promise<void> {
   const hints = zib.getPowerupPropertyJSON(HINTS_POWERUP, "hints") as Record<string, string> | null;
   const hasHint = [...(zib.key ?? []), ...(zib.value ?? [])].some(

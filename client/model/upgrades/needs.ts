@@ -9,6 +9,7 @@ type CardStep =
   | "migrateDailyGoalAndCountersToCRDT"
   | "migrateRepetitionDateStringsToEpoch"
   | "migrateSRS"
+  | "migrateToAnkiSM2"
   | "perKbStreakAndGoals"
   | "setCardMasteryLevel"
   | "setSchedulerOwners"

@@ -13,7 +13,7 @@ import {
 } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
-import { RECORD_VERSION } from "../zib/new_zib.ts";
+import { isOfOlderVersion, RECORD_VERSION } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { forEachZib } from "./stored_documents.ts";
 import type { UpgradeContext } from "./upgrade_step.ts";
@@ -34,31 +34,34 @@ const {
 } = ZibFieldKeys;
 
 interface SlotValue {
-  v?: RichText;
+  v?: RichText | null;
   s?: string;
 }
 
 /** Brings the Zib into today's form. What it has in that form already stays as it is. */
 export async function upgradeZib(zib: ZibObject): Promise<void> {
-  if ((zib[V_VERSION_KEY] ?? 0) >= RECORD_VERSION) return;
+  if (!isOfOlderVersion(zib)) return;
   const tags = (await zib.typeParentZibAsync()).filter((tag) => tag.isBuiltInPowerup());
   const propertyChildren = (await zib.childrenZibAsync()).filter((child) => isBuiltInPowerupCode(slotOf(child)[0]));
   const copies = (zib[DEPRECATED_POWERUP_CACHE] ?? {}) as Record<string, Record<string, SlotValue> | null>;
 
   const changes: ChangeSet = { [V_VERSION_KEY]: RECORD_VERSION };
-  const setSlot = (code: string, slotCode: string, value: SlotValue) => {
-    const storeKey = powerupSlotStoreKey(code, slotCode);
-    if (zib[POWERUP_SLOTS]?.[storeKey]) return;
-    changes[fieldPath(POWERUP_SLOTS, storeKey, "v")] = todaysValue(zib, powerupSlotKey(code, slotCode), value);
-  };
-  for (const child of propertyChildren) if (child.value) setSlot(...slotOf(child), { v: child.value });
-  for (const [code, values] of Object.entries(copies)) {
-    for (const [slotCode, value] of Object.entries(values ?? {}))
-      if (value?.v || value?.s) setSlot(code, slotCode, value);
-  }
   for (const code of [...tags.map((tag) => tag[REPRESENTS_POWERUP]!), ...Object.keys(copies)]) {
-    if (isBuiltInPowerupCode(code) && !zib[APPLIED_POWERUPS]?.[code])
-      changes[fieldPath(APPLIED_POWERUPS, code, "v")] = true;
+    const isNew = isBuiltInPowerupCode(code) && !zib[APPLIED_POWERUPS]?.[code];
+    if (isNew) changes[fieldPath(APPLIED_POWERUPS, code, "v")] = true;
+  }
+  // Where a value has a copy, the copy has its text too.
+  const values: [code: string, slotCode: string, value: SlotValue | null][] = [
+    ...propertyChildren.map((child): [string, string, SlotValue] => [...slotOf(child), { v: child.value }]),
+    ...Object.entries(copies).flatMap(([code, slots]) =>
+      Object.entries(slots ?? {}).map(([slotCode, value]): [string, string, SlotValue] => [code, slotCode, value]),
+    ),
+  ];
+  for (const [code, slotCode, value] of values) {
+    const storeKey = powerupSlotStoreKey(code, slotCode);
+    if ((!value?.v && !value?.s) || zib[POWERUP_SLOTS]?.[storeKey]) continue;
+    const slotKey = powerupSlotKey(code, slotCode);
+    changes[fieldPath(POWERUP_SLOTS, storeKey, "v")] = await todaysValue(zib, slotKey, value);
   }
   for (const tag of tags) changes[fieldPath(TYPE_PARENT_DICT, tag._id, "t")] = false;
   if (zib[DEPRECATED_POWERUP_CACHE]) {
@@ -115,8 +118,8 @@ function slotOf(child: ZibObject): [code: string, slotCode: string] {
 }
 
 /** One of a fixed set of values was a reference to a Zib that stood for it. */
-function todaysValue(zib: ZibObject, slotKey: string, { v, s }: SlotValue): SlotValue {
-  const text = s ?? RichTextStore.toString(v, { knowledgeBaseId: zib.owner });
+async function todaysValue(zib: ZibObject, slotKey: string, { v, s }: SlotValue): Promise<SlotValue> {
+  const text = s ?? (await RichTextStore.toStringAsync(v, { knowledgeBaseId: zib.owner }));
   const isOneOfSet = !!powerupSlotDefinitions.get(slotKey)?.enumValues;
   return { v: v && !isOneOfSet ? v : [text], s: text };
 }

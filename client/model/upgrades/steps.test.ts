@@ -12,6 +12,8 @@ let model: Awaited<ReturnType<typeof openUpgrades>>;
 beforeAll(async () => {
   server = await TestServer.start();
   model = await openUpgrades();
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  await UserDataStore.installedPlugins.currentlyInstalled.set({ cloze_hints: true });
 });
 afterAll(async () => {
   await closeModels();
@@ -62,6 +64,24 @@ const cases: [name: string, steps: number[], before: Record<string, Fields>, aft
       titled: { singleton_key: "p.d.2026-03-09" },
       timed: { singleton_key: "p.d.2020-05-01" },
       unknown: { singleton_key: "p.d.2019-07-03" },
+    },
+  ],
+  [
+    "hints for clozes that a plugin kept",
+    [83],
+    {
+      plugin: { rcrt: "closeHints" },
+      line: {
+        key: ["a ", blank("c")],
+        type_parents: { plugin: { t: true } },
+        powerup_slots: { closeHints_hints: { v: { s: '{"c":"first","d":"second"}' } } },
+      },
+    },
+    {
+      line: {
+        key: ["a ", blank("c"), { i: "m", text: "first", clozeHint: true }],
+        backupKey: ["a ", blank("c")],
+      },
     },
   ],
   [
@@ -238,4 +258,55 @@ test.each(cases)("%s", async (name, steps, before, after) => {
       else expect(found, id).toBeUndefined();
     }
   }
+});
+
+test("what the user chose in former versions goes on, and what was chosen since stays", async () => {
+  const { createSetting } = await import("#client/settings/setting_definition.ts");
+  const { UserDataStore: settings } = await import("#client/settings/user_data_store.ts");
+  const old = (key: string, value: unknown) => createSetting<unknown>({ key, syncType: "Sync" }).set(value);
+  await old("optOutOfAIFeatures", true);
+  await old("previewZibOnHoverNew", true);
+  await old("overrideAiGenerationLanguage", { value: "de" });
+  await old("MagicCopyPasteUserOptions", { modelKind: "fast", genMode: "notes" });
+  await old("textToSpeechVoice", "Anna");
+  await old("enableAIImageOcclusion", false);
+  await old("enableConceptHoverUnderlines2", "nowhere");
+  await settings.showConceptUnderlinesInQueue.set(true);
+  const run = async () => {
+    for (const step of [76, 85, 93, 94, 95, 112, 116, 117]) {
+      await model.globalUpgrades.get(step)!.action({ knowledgeBaseId: "userA" });
+    }
+  };
+  await run();
+  expect({
+    ai: settings.enableAIFeatures.get(),
+    preview: settings.previewZibOnHover.get(),
+    language: settings.overrideAiGenerationLanguage.get(),
+    options: settings.magicCopyPasteUserOptions.get(),
+    voice: settings.textToSpeechVoice.get(),
+    disabled: settings.disabledAiFeatures.get(),
+    underlines: [settings.showConceptUnderlinesInQueue.get(), settings.showConceptUnderlinesInAITutor.get()],
+  }).toEqual({
+    ai: false,
+    preview: "queue-and-editor",
+    language: "de",
+    options: { modelKind: "fast", genMode: "notes", model: "gemini-2.5-flash-lite" },
+    voice: "Anna",
+    disabled: ["ai_image_occlusion"],
+    underlines: [true, false],
+  });
+  await settings.enableAIFeatures.set(true);
+  await settings.disabledAiFeatures.set([]);
+  await run();
+  expect([settings.enableAIFeatures.get(), settings.disabledAiFeatures.get()]).toEqual([true, []]);
+});
+
+test("of a setting that was stored twice nothing is lost", async () => {
+  const { getSettingsCollection } = model;
+  const settings = getSettingsCollection("SyncKB", "userA");
+  await settings.insert({ key: "counts", value: { monday: { v: 1 }, tuesday: { v: 2 } } });
+  await settings.insert({ key: "counts", value: { tuesday: { v: 3 } } });
+  await model.globalUpgrades.get(33)!.action({ knowledgeBaseId: "userA" });
+  const stored = settings.find({ key: "counts" }).fetch();
+  expect(stored.map(({ value }) => value)).toEqual([{ monday: { v: 1 }, tuesday: { v: 3 } }]);
 });

@@ -95,8 +95,10 @@ export async function migrateOldTagListsToFlatListsAndTemplates(context: Upgrade
 
 /** A template was a Zib of its own. Now it stands below the tag whose instances it is for. */
 export async function migrateOldTemplatesToTags(context: UpgradeContext): Promise<void> {
+  let isAny = false;
   await forEachZibWithPowerup(context, "migrateOldTemplatesToTags", Template, async (zib) => {
     if (zib[DEPRECATED_REPRESENTS_POWERUP_PROPERTY]) return;
+    isAny = true;
     // The searches that a tag shows about itself are none of its template's.
     await makeDefaultTemplate(
       zib,
@@ -105,6 +107,7 @@ export async function migrateOldTemplatesToTags(context: UpgradeContext): Promis
     await zib.addPowerupByCode(UsedAsTag);
     await zib.removePowerupByCode(Template);
   });
+  if (!isAny) return;
   await flushAllBackgroundJobs("migrateOldTemplatesToTags");
   await (await getZibForPowerup(UsedAsTag, context.knowledgeBaseId))?.setIsDocument(true);
 }

@@ -12,15 +12,10 @@ afterAll(async () => {
   await server.stop();
 });
 
-async function openApplication() {
-  const model = await openModel(server);
-  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
-  const runner = await import("./upgrade_runner.ts");
-  const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner: "userA" });
-  return { ...model, ...runner, isDone };
-}
-
 test("steps run once each, a failed one again at the next start, and none for notes of this version", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { runUpgradeMigration, waitUntilHasFinishedUpgradeChecks } = await import("./upgrade_runner.ts");
   vi.spyOn(console, "error").mockImplementation(() => {});
   const ran: number[] = [];
   let fails = true;
@@ -34,27 +29,23 @@ test("steps run once each, a failed one again at the next start, and none for no
     },
   });
   const upgrades = new Map([19, 20, 49, 126].map((number) => [number, step(number)]));
-  const start = async () => {
-    const application = await openApplication();
-    await application.runUpgradeMigration("userA", upgrades);
-    await application.waitUntilHasFinishedUpgradeChecks();
-    await application.flush();
-    return [19, 20, 49, 126].map(application.isDone);
+  const start = async (owner: string) => {
+    await runUpgradeMigration(owner, upgrades);
+    await waitUntilHasFinishedUpgradeChecks();
+    const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
+    return [19, 20, 49, 126].filter(isDone);
   };
 
-  const first = await openApplication();
-  await first.createZib("userA", { v: 4 });
-  await first.flush();
-  expect(await start()).toEqual([true, false, false, false]);
+  await createZib("userA", { v: 4 });
+  await flush();
+  expect(await start("userA")).toEqual([19]);
   fails = false;
   // What waits for a later version keeps the whole from being done.
-  expect(await start()).toEqual([true, true, false, false]);
+  expect(await start("userA")).toEqual([19, 20]);
   outcome = undefined;
-  expect(await start()).toEqual([true, true, true, true]);
+  expect(await start("userA")).toEqual([19, 20, 49, 126]);
+  expect(await start("other")).toEqual([126]);
   expect(ran).toEqual([19, 20, 49, 126, 49, 126]);
-
-  await (await openApplication()).runUpgradeMigration("other", upgrades);
-  expect(ran.length).toBe(6);
 });
 
 test("the newest step is the one that says that all are done", async () => {

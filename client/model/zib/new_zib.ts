@@ -10,6 +10,7 @@ import type { ZibObject } from "./zib_object.ts";
 
 /** Records below 5 keep their powerups in an older form, which upgrades and imports convert. */
 export const RECORD_VERSION = 5;
+export const isOfOlderVersion = ({ v = 0 }: Pick<ZibDocument, "v">): boolean => v < RECORD_VERSION;
 
 export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
   return {

@@ -8,6 +8,7 @@ import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs
 import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { provide } from "#libs/shared/service.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
+import { mendLostTexts } from "../rich_text/lost_texts.ts";
 import { zibTexts } from "../rich_text/zib_texts.ts";
 import { getZibCollection } from "./zib_lookup.ts";
 import "./zib_methods.ts";
@@ -45,6 +46,7 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       ownershipLevel: OwnershipLevel.KNOWLEDGEBASE,
       transformFunction: MakeZibObject,
       schema: zibSchema,
+      mend: mendLostTexts,
       indexedFields: indexedZibFields,
       lazyLoadFromDatabaseStore: true,
       constructTinyGraphLinker: createZibLinker,

@@ -23,9 +23,9 @@ export function Slide({ item, practice }: { item: SlideItem; practice: Practice 
           ? translate("One card is left whose answer you have just seen")
           : translate("{{count, number}} cards are left whose answers you have just seen", { count })
       }
-      text={translate("They are worth more later today or tomorrow.")}
-      onContinue={{ label: translate("Leave them for later"), run: () => practice.queue.finish() }}
-      onOther={{ label: translate("Practise them now"), run: () => practice.queue.practiceBuriedCards() }}
+      text={translate("Remembering helps more after a while: later today or tomorrow.")}
+      onContinue={{ label: translate("Leave for later"), run: () => practice.queue.finish() }}
+      onOther={{ label: translate("Practise now"), run: () => practice.queue.practiceBuriedCards() }}
     />
   );
 }

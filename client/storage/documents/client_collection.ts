@@ -59,6 +59,8 @@ export interface ClientCollectionOptions<T> {
   getBackgroundJobManager?: () => Promise<BackgroundJobManager | undefined>;
   /** Called once all documents are in memory. */
   finishedLoadingCallback?: () => void;
+  /** Puts right what an older version or a fault has damaged, in each document that comes from the disk or a backend. */
+  mend?: (document: StoredDocument) => void;
   /** Documents that memory release must leave alone. */
   keepInMemory?: (document: StoredDocument) => boolean;
   database?: Database;

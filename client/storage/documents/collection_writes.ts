@@ -106,6 +106,7 @@ export class CollectionWrites<T> {
    */
   async mergeFromServer(states: DocumentState[]): Promise<void> {
     this.refuseIfClosed("merge into");
+    for (const { doc } of states) this.collection.options.mend?.(doc);
     const writers = await this.whenReady();
     await withMutationLock(() =>
       writeGuarantee("mergeFromServer", async () => {

@@ -1,4 +1,3 @@
-import type { StoredDocument } from "#client/records/document_fields.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
@@ -250,7 +249,10 @@ export class Database {
     }
     const client = await this.openSqlite("cc_database");
     await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
-    return new SqliteCollectionStore(table, client, (document) => this.ensureCorrectOwner(document));
+    return new SqliteCollectionStore(table, client, (document) => {
+      document.owner = this.owner;
+      this.getCollectionByName(table)?.options.mend?.(document);
+    });
   }
 
   private async openSqlite(callerLabel: string): Promise<SqliteDatabase> {
@@ -260,10 +262,6 @@ export class Database {
   private async runTransaction(items: TransactionItem[]): Promise<void> {
     const queries = items.flatMap((item) => (item.type === "sql" ? item.queries : []));
     await runRepeatableTransaction(await this.openSqlite("cc_database"), queries);
-  }
-
-  private ensureCorrectOwner(document: StoredDocument): void {
-    document.owner = this.owner;
   }
 }
 

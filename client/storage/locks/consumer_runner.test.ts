@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../documents/test_storage.ts";
 
@@ -10,6 +11,7 @@ afterAll(() => server.stop());
 
 test("a consumer gets every change once, in pages, and goes on after a restart where it stopped", async () => {
   const seen: string[][] = [];
+  let begin = () => {};
   const start = async () => {
     const storage = await openStorage(server);
     const { provide } = await import("#libs/shared/service.ts");
@@ -21,7 +23,11 @@ test("a consumer gets every change once, in pages, and goes on after a restart w
     runner.registerConsumer({
       topic: "test",
       collectionName: "notes",
-      run: async ({ ids, removedIds }) => void seen.push([...ids, ...removedIds.map((id) => `-${id}`)]),
+      async run({ ids, removedIds }) {
+        begin();
+        await sleep(20);
+        seen.push([...ids, ...removedIds.map((id) => `-${id}`)]);
+      },
     });
     return { ...runner, notes: storage.notes(), Tracker: storage.Tracker };
   };
@@ -35,6 +41,15 @@ test("a consumer gets every change once, in pages, and goes on after a restart w
   expect(new Set(pages.flat()).size).toBe(1500);
   await first.finishConsumerJobs();
   expect(takeSeen()).toEqual([]);
+  // The timer may have begun the run.
+  await first.notes.insert({ _id: "late" });
+  const hasBegun = new Promise<void>((resolve) => {
+    begin = resolve;
+  });
+  void first.finishConsumerJobs();
+  await hasBegun;
+  await first.finishConsumerJobs();
+  expect(takeSeen()).toEqual([["late"]]);
 
   const second = await start();
   await second.notes.update("n7", { $set: { text: "new" } });

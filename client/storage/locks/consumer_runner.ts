@@ -63,7 +63,11 @@ export async function finishConsumerJobs(): Promise<void> {
   // What windows have just handed over asks for its run when it is in the database.
   await waitUntilDoneRunningWindowReceivers();
   await localStore().flushToDatabaseStore("consumerJobs");
-  while (waiting.size > 0) await Promise.all([...waiting].map(runConsumersOf));
+  do {
+    await Promise.all([...waiting].map(runConsumersOf));
+    // A run takes its knowledge base off the list when it begins, and somebody else may have begun it.
+    for (const [, lock] of runLocks.entries()) await lock.waitUntilFalse();
+  } while (waiting.size > 0);
 }
 
 /** Runs the consumers now. Calls that come during a run share the next one, which covers what was written before them. */

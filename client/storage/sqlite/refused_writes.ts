@@ -30,12 +30,13 @@ export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
       try {
         return await write();
       } catch (error) {
-        const refusal = refusalOf(error);
+        const refusal = error instanceof Error ? refusalIn(error.message) : undefined;
         if (!refusal) throw error;
         if (!isWaiting) {
           isWaiting = true;
           waiting++;
-          console.error("The disk refuses to be written", error);
+          // The error itself names the statements, and with them what somebody wrote.
+          console.error("The disk refuses to be written:", refusal);
         }
         writeRefusal.set(refusal);
         await sleep(RETRY_MS);
@@ -47,8 +48,7 @@ export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
 }
 
 /** The engine's own texts: the server passes nothing else on. */
-function refusalOf(error: unknown): WriteRefusal | undefined {
-  const message = error instanceof Error ? error.message : "";
+export function refusalIn(message: string): WriteRefusal | undefined {
   if (/database or disk is full|ENOSPC/i.test(message)) return "full";
   if (/readonly database|disk I\/O error|unable to open database file|EROFS/i.test(message)) return "unwritable";
   return undefined;

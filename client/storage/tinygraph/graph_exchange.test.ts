@@ -39,9 +39,19 @@ async function openThreads() {
   const asWorker = { ownsLocalStore: true, hasOtherThreads: true };
   const asWindow = { ownsLocalStore: false, hasOtherThreads: true };
   let worker = await startThread(server, asWorker);
+  let starting: Promise<void> = Promise.resolve();
+  const dead = new Set<Thread>();
+  /** What a worker had not answered when it died, windows ask the next one. */
+  const ask = async (name: keyof Thread["numberIdFunctions"], args: [string, string, string]): Promise<unknown> => {
+    await starting;
+    const asked = worker;
+    const answer = await asked.numberIdFunctions[name](...args);
+    return dead.has(asked) ? ask(name, args) : answer;
+  };
   const heavyWorker = {
-    get numberIdFunctions() {
-      return worker.numberIdFunctions;
+    numberIdFunctions: {
+      getNextNumberIdBatchInWorker: (...args: [string, string, string]) => ask("getNextNumberIdBatchInWorker", args),
+      allocateMissingNumberId: (...args: [string, string, string]) => ask("allocateMissingNumberId", args),
     },
   };
   const startWindow = () => startThread(server, asWindow, heavyWorker);
@@ -88,7 +98,11 @@ async function openThreads() {
     },
     async killWorker() {
       worker.kill();
-      worker = await startThread(server, asWorker);
+      dead.add(worker);
+      starting = startThread(server, asWorker).then((next) => {
+        worker = next;
+      });
+      await starting;
       for (const made of unstored) await take(made);
     },
   };

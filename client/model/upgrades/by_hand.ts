@@ -1,0 +1,39 @@
+import { dailyDocTimestamp } from "./daily_dates.ts";
+import { multipleChoiceCards, removeExamDates } from "./decks.ts";
+import { fixDuplicateDrawingItems, pdfPageMigration } from "./files.ts";
+import { migrateClozeHintsPlugin, removeClozeHintsPowerup } from "./line_texts.ts";
+import { inCards } from "./needs.ts";
+import {
+  dontShowAutomaticSearchPortals,
+  editLaterCreationDate,
+  migrateHiddenColumnsToBeASearchPortalProperty,
+} from "./search_portals.ts";
+import { mergeDupeUserDatItems } from "./settings.ts";
+import {
+  migrateAutoTemplateToNewSystem,
+  migrateOldTagListsToFlatListsAndTemplates,
+  migrateOldTemplatesToTags,
+  migrateTemplates,
+} from "./tags_and_templates.ts";
+
+/** What people who help a user run from the console of a window, by the names that they know. */
+export const upgradesByHand = {
+  dailyDocTimestampMigration: dailyDocTimestamp,
+  dontShowAutomaticSearchPortals,
+  editLaterCreationDate,
+  fixDuplicateDrawingItems,
+  mergeDupeUserDataItems: mergeDupeUserDatItems,
+  migrateAutoTemplateToNewSystem,
+  migrateClozeHintsPlugin,
+  migrateHiddenColumnsToBeASearchPortalProperty,
+  migrateOldTagListsToFlatListsAndTemplates,
+  migrateOldTemplatesToTags,
+  migrateRepetitionDateStringsToEpoch: inCards("migrateRepetitionDateStringsToEpoch"),
+  migrateTemplates,
+  migrateToAnkiSM2: inCards("migrateToAnkiSM2"),
+  multipleChoiceCardsMigration: multipleChoiceCards,
+  pdfPageMigration,
+  removeClozeHintsPowerup,
+  removeExamDates,
+  setCardMasteryLevelMigration: inCards("setCardMasteryLevel"),
+};
