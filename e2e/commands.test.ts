@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/commands/default_keys.ts";
+import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 

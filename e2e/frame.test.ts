@@ -152,6 +152,27 @@ test("practice goes on while a note stands beside it", async () => {
   await page.locator("aside").getByText("Cell biology").click();
 });
 
+test("what is typed before the page is ready, or with the caret there already, is written", async () => {
+  const page = await application.window();
+  const begun = page.waitForEvent("domcontentloaded");
+  await page.evaluate(() => location.reload());
+  await begun;
+  await page.keyboard.press("Control+n");
+  for (const key of "Fungj") await page.keyboard.press(key);
+  for (const key of ["Backspace", "i", "Enter", "Y", "e", "a", "s", "t"]) await page.keyboard.press(key);
+  await page.locator(".outline-text").getByText("Yeast").waitFor();
+  await expect.poll(() => title(page).allTextContents()).toContain("Fungi");
+
+  await page.locator("aside").getByText("Today").click();
+  const lines = page.locator("main .outline-text");
+  await page.keyboard.type("Lecture");
+  await lines.getByText("Lecture").waitFor();
+  await page.locator("aside").getByText("Today").click();
+  await page.keyboard.type(" at ten");
+  await lines.getByText("Lecture at ten").waitFor();
+  await page.locator("aside").getByText("Cell biology").click();
+});
+
 test("a second window has tabs of its own", async () => {
   const page = await application.window();
   const before = await tabTitles(page);

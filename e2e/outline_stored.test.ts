@@ -34,9 +34,7 @@ test("what is typed without a pause is there after a kill, five seconds later", 
 
 test("undo takes back one action at a time and leaves the caret in the outline", async () => {
   await page.locator(".outline-text", { hasText: "two" }).click();
-  await press(page, "End", "Enter", "new");
-  await page.waitForTimeout(700);
-  await press(page, "Shift+Tab", "Control+z");
+  await press(page, "End", "Enter", "new", "Shift+Tab", "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  new", "  three", "  four"]);
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  ", "  three", "  four"]);
@@ -49,8 +47,6 @@ test("undo takes back one action at a time and leaves the caret in the outline",
 });
 
 test("undo and redo put the caret where it was", async () => {
-  // The last undo is still on its way.
-  await page.waitForTimeout(700);
   await press(page, "Home", "ArrowRight", "Enter", "x");
   await expect.poll(lines).toEqual(["one", "t", "  xwo", "  three", "  four"]);
   await page.waitForTimeout(700);
@@ -58,6 +54,31 @@ test("undo and redo put the caret where it was", async () => {
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
   await press(page, "!");
   await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
+});
+
+test("keys pressed before undo has ended act where it leaves the caret", async () => {
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
+  await page.locator(".outline-text", { hasText: "four" }).click();
+  await press(page, "End", "Shift+Tab");
+  await expect.poll(lines).toEqual(["one", "two", "  three", "four"]);
+  const keyboard = await page.context().newCDPSession(page);
+  const down = (key: string, windowsVirtualKeyCode: number, more: { text?: string; modifiers?: number } = {}) =>
+    keyboard.send("Input.dispatchKeyEvent", { type: "keyDown", key, windowsVirtualKeyCode, ...more });
+  // Nobody waits for the answer to a key before the next one.
+  await Promise.all([
+    down("z", 90, { modifiers: 2 }),
+    down("ArrowUp", 38),
+    down("Home", 36),
+    down("a", 65, { text: "a" }),
+    down("ArrowRight", 39),
+    down("Backspace", 8),
+    down("Enter", 13, { text: "\r" }),
+    down("b", 66, { text: "b" }),
+  ]);
+  await expect.poll(lines).toEqual(["one", "two", "  a", "  bhree", "  four"]);
+  await press(page, "Control+z", "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
 
 test("after a restart portals and tags are filled, and a document shows who refers to it", async () => {
@@ -88,4 +109,24 @@ test("after a restart portals and tags are filled, and a document shows who refe
   await press(page, "End", "!");
   await page.locator("[data-test=Backlinks] .outline-portal-origin").click();
   await expect.poll(() => page.locator(".outline-text", { hasText: "about cells!" }).count()).toBe(1);
+});
+
+test("lines side by side stay so after a restart, until one column has no line left", async () => {
+  const leftOf = async (text: string) => (await page.locator(".outline-row", { hasText: text }).boundingBox())!.x;
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await press(page, "pages", "Enter", "/col2");
+  await page.getByRole("option", { name: "Two Columns" }).or(page.getByText("Two Columns")).first().click();
+  await expect.poll(() => page.locator(".outline-column").count()).toBe(2);
+  await press(page, "recto", "ArrowDown", "verso");
+  await page.waitForTimeout(700);
+  await application.restart();
+  page = await application.window();
+  await page.getByText("pages").first().click();
+  await expect.poll(() => page.locator(".outline-column").count()).toBe(2);
+  expect(await leftOf("verso")).toBeGreaterThan((await leftOf("recto")) + 100);
+  await page.locator(".outline-text", { hasText: "verso" }).click();
+  await press(page, "Shift+Home", "Backspace", "Backspace");
+  await expect.poll(() => page.locator(".outline-column").count()).toBe(0);
+  expect(await lines()).toEqual(["recto"]);
 });

@@ -204,7 +204,7 @@ async function timeOf(act: () => Promise<void>): Promise<number> {
 
 /** From the start of what is done until the table holds something that was written since. */
 async function timeToDisk(page: Page, database: Database.Database, table: string, act: () => Promise<void>) {
-  const newest = database.prepare(`SELECT max(y) FROM ${table}`).pluck();
+  const newest = database.prepare(`SELECT max(y) FROM ${table} WHERE y > 0`).pluck();
   await page.waitForTimeout(2000);
   const before = newest.get();
   const startedAt = Date.now();

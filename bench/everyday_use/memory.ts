@@ -18,7 +18,7 @@ export async function measureMemory(run: BenchRun): Promise<Result[]> {
   );
   return others.flatMap((memory, i) =>
     Object.entries(memory).map(([role, ours]) => ({
-      what: `${run.sizes[i]!.toLocaleString("en")} notes, after ${run.minutes} minutes: memory, ${role}`,
+      what: `${run.sizes[i]!.toLocaleString("en")} notes, after ${run.minutes} min: memory, ${role}`,
       unit: "MB",
       ours,
       baseline: small![role],

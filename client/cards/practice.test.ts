@@ -96,16 +96,22 @@ test("answers and recomputations that overlap keep every answer", async () => {
   expect(item!.card.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
 });
 
-test("today's goal appears, moves with each answer and keeps the streak", async () => {
+test("today's goal grows with the first cards, moves with each answer and keeps the streak", async () => {
   const cards = await openCards();
   const { provide } = await import("#libs/shared/service.ts");
   const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
   provide(heavyFunctionModules, (await import("./heavy_functions.ts")).cardHeavyFunctions);
-  const { computeAndSaveTodaysTargetNumberOfItems, getCardsTodayTarget } = await import("./todays_goal/todays_goal.ts");
+  const { getCardsTodayTarget, renewSmallGoal } = await import("./todays_goal/todays_goal.ts");
   const { getCurrentStreakDays } = await import("./streaks/streak_credit.ts");
-  for (const key of ["a", "b"]) await cards.createZib("userA", { key: [key], value: ["back"] });
-  await cards.followUp();
-  await computeAndSaveTodaysTargetNumberOfItems("userA");
+  for (const [numDue, key] of [
+    [1, "a"],
+    [2, "b"],
+  ] as const) {
+    await cards.createZib("userA", { key: [key], value: ["back"] });
+    await cards.followUp();
+    renewSmallGoal("userA", numDue);
+    await expect.poll(() => getCardsTodayTarget("userA")).toBe(numDue);
+  }
   const state = () => [
     getCardsTodayTarget("userA"),
     cards.getTodaysDailyGoalProgressIncludingPending("userA")?.progress,
@@ -116,7 +122,8 @@ test("today's goal appears, moves with each answer and keeps the streak", async 
   const answered = cards.answerCard(items[0]!, { score: GOOD });
   expect(state()).toEqual([2, 1, 0]);
   await answered;
-  expect(state()).toEqual([2, 1, 0]);
+  // What the streak asks for stays as it was first found.
+  expect(state()).toEqual([2, 1, 1]);
   await cards.answerCard(items[1]!, { score: EASY });
   expect(state()).toEqual([2, 2, 1]);
 });

@@ -1,7 +1,9 @@
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
+import { commandPalette } from "./commands/needs.ts";
+import { itemDrawings } from "./line/needs.ts";
 import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
-import { commandKeys, itemDrawings, outlineLinePlugins } from "./needs.ts";
+import { commandKeys, outlineLinePlugins } from "./outline/needs.ts";
 import { drawReference } from "./references/draw_reference.ts";
 import { linkedWords } from "./references/web_links.ts";
 
@@ -12,6 +14,12 @@ import { linkedWords } from "./references/web_links.ts";
 export function provideCommands(): void {
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.ZIB]: drawReference });
   provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline), linkedWords] });
+  provide(commandPalette, {
+    async open(lookup) {
+      const { openCommandPalette } = await import("./menus/command_palette.tsx");
+      openCommandPalette(lookup);
+    },
+  });
   requestIdleCallback(
     async () => {
       const [{ commandKeysOfTable }, { provideSelectionMenu }] = await Promise.all([

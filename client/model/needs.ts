@@ -24,7 +24,7 @@ interface ToastOptions {
   id?: string;
 }
 
-/** Short messages to the user. The heavy worker has nobody to tell. */
+/** Short messages to the user. */
 export const toasts = service<{
   warning(text: string, options?: ToastOptions): void;
   error(text: string, options?: ToastOptions): void;
@@ -40,7 +40,7 @@ export const searchPortals = service<{
 
 /** Questions before a removal. Without a screen the answer is no. */
 export const removalDialogs = service<{
-  confirmLargeRemoval(zib: ZibObject, count: number): Promise<boolean>;
+  confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean>;
   /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
   chooseAbandoned(knowledgeBaseId: string, zibIds: ReadonlySet<string>): Promise<ReadonlySet<string> | undefined>;
 }>("removalDialogs", { confirmLargeRemoval: async () => false, chooseAbandoned: async () => undefined });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "./test_model.ts";
 import type { ZibObject } from "./zib/zib_object.ts";
@@ -83,6 +84,9 @@ function randomNumbers(seed: number) {
 test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)", async (seed) => {
   for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const { createZib, getZibCollection, undoHistory, flush } = await openModel(server);
+  const { removeZibs } = await import("./removal/removal.ts");
+  const { zibNavigation } = await import("./documents/needs.ts");
+  provide(zibNavigation, { ...({} as ReturnType<typeof zibNavigation>), openSpecialPage: async () => true });
   const random = randomNumbers(seed);
   const collection = getZibCollection("userA");
   const live = () => collection.findAllNonReactive().toSorted((a, b) => (a.key![0]! < b.key![0]! ? -1 : 1));
@@ -105,6 +109,8 @@ test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)
     () => any().removeTypeParent(any().typeParentZib()[0], false, true, true),
     () => any().togglePowerup(["t", "o", "g", "y"][random(4)]!),
     () => any().remove(RemoveReason.TEST, { removeChildren: random(2) > 0 }),
+    () => removeZibs([any(), any()], RemoveReason.TEST),
+    () => any().setParentMove(any(), { sourcePortalId: any()._id, otherZibIds: [any()._id] }),
     () => createZib("userA", { key: [`m${random(1000)}`] }),
     () => any().createTemplateForTag(),
     () => withTemplate((template) => any().setTemplate(template, random(3) > 0, { dontShowEmptyWarning: true })),

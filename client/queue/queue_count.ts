@@ -1,5 +1,6 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { queueCount } from "#client/cards/needs.ts";
+import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
@@ -49,6 +50,7 @@ export function tellCardsInOpenQueue(count: number | undefined): void {
   const last = cardsInOpenQueue.getNonReactive();
   if (count === undefined && last !== undefined && countedKnowledgeBaseId) {
     dueCards.set({ knowledgeBaseId: countedKnowledgeBaseId, count: last });
+    recountSoon(RECOUNT_DELAY_MS);
   }
   cardsInOpenQueue.set(count);
 }
@@ -71,6 +73,7 @@ async function recount(): Promise<void> {
   try {
     const count = (await heavyWorkerFunctions.numActionItemsInQueueSlowAsync(knowledgeBaseId)) as number;
     dueCards.set({ knowledgeBaseId, count });
+    renewSmallGoal(knowledgeBaseId, count);
   } finally {
     recountSoon(RECOUNT_INTERVAL_MS);
   }

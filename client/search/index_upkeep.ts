@@ -14,6 +14,7 @@ import { getKeyValueStoreValue } from "#client/storage/local_store/key_value_sto
 import { deletedTableOf } from "#client/storage/local_store/schema.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
+import { isDocument } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import type { SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
@@ -150,16 +151,21 @@ class IndexUpkeep {
   }
 
   async rebuild(): Promise<void> {
-    await this.finish();
-    this.setSeeded(false);
-    const flags = JSON.stringify([SEEDED, NOTED_UP_TO]);
-    await runRepeatableTransaction(this.db, [
-      { text: "INSERT INTO search_text(search_text) VALUES('delete-all')", values: [] },
-      { text: "DELETE FROM search_row", values: [] },
-      { text: "DELETE FROM key_value_store WHERE key IN (SELECT value FROM json_each(?))", values: [flags] },
-    ]);
-    await localStore().flushToDatabaseStore("search");
-    await this.noteAll();
+    this.isNotingAll = true;
+    try {
+      await this.finish();
+      this.setSeeded(false);
+      const flags = JSON.stringify([SEEDED, NOTED_UP_TO]);
+      await runRepeatableTransaction(this.db, [
+        { text: "INSERT INTO search_text(search_text) VALUES('delete-all')", values: [] },
+        { text: "DELETE FROM search_row", values: [] },
+        { text: "DELETE FROM key_value_store WHERE key IN (SELECT value FROM json_each(?))", values: [flags] },
+      ]);
+      await localStore().flushToDatabaseStore("search");
+      await this.noteAll();
+    } finally {
+      this.isNotingAll = false;
+    }
     this.wake();
     await this.finish();
   }
@@ -189,16 +195,9 @@ class IndexUpkeep {
 
   private async work(): Promise<void> {
     try {
-      await runJob(JobCategory.SEARCH_CACHE, "updateSearchIndex", { errorHandling: "propagate" }, async () => {
-        const rest = this.isSeeded ? 0 : await this.countPending();
-        for (let done = 0; ; ) {
-          await this.noteChanged();
-          const updated = await this.updateNext();
-          if (updated === 0) break;
-          done += updated;
-          if (!this.isSeeded) TabSyncedSession.searchLoadingProgress.set(Math.min(done / rest, 1));
-        }
-      });
+      const options = { errorHandling: "propagate" } as const;
+      const isDone = await runJob(JobCategory.SEARCH_CACHE, "updateSearchIndex", options, () => this.catchUp());
+      if (!isDone) return;
       this.writer.forgetTexts();
       if (!this.isSeeded) await this.run(SET_FLAG, SEEDED, "true");
       this.setSeeded(true);
@@ -209,6 +208,28 @@ class IndexUpkeep {
       await sleep(RETRY_MS);
       this.noteTimer.startIfNotRunning();
     }
+  }
+
+  /** Answers false when it made way for work on the whole index. */
+  private async catchUp(): Promise<boolean> {
+    const all = this.isSeeded ? 0 : await this.countPending();
+    let done = 0;
+    for (let noteAgainAt = 0; !this.isNotingAll; ) {
+      const startedAt = currentTimeMs();
+      if (startedAt >= noteAgainAt) {
+        await this.noteChanged();
+        // During an import this takes long. The index gets as much time as it took.
+        noteAgainAt = 2 * currentTimeMs() - startedAt;
+      }
+      const updated = await this.updateNext();
+      if (updated === 0) {
+        if (this.changed.size === 0) return true;
+        noteAgainAt = 0;
+      }
+      done += updated;
+      if (!this.isSeeded) TabSyncedSession.searchLoadingProgress.set(Math.min(done / Math.max(all, 1), 1));
+    }
+    return false;
   }
 
   /** The rows are made from what is stored, so that has to be written first. */
@@ -263,6 +284,12 @@ class IndexUpkeep {
           from + NOTED_AT_ONCE,
         );
       }
+      // To the end of the list, where work begins: what people look for by name is found within seconds.
+      await this.run(
+        `INSERT OR REPLACE INTO search_pending (zib)
+          SELECT _id FROM quanta WHERE ${X_NUMBER_ID} IN (SELECT value FROM json_each(?))`,
+        JSON.stringify(this.graph.graph.zibsOfKind(isDocument)),
+      );
       await this.run(SET_FLAG, NOTED_UP_TO, String(startedAt));
     } finally {
       this.isNotingAll = false;

@@ -103,7 +103,7 @@ export class IndexWriter {
 }
 
 /** `condition`: which notes, as SQL on their stored rows. */
-export function addPending(condition: string, list: readonly (string | number)[]): IQuery {
+function addPending(condition: string, list: readonly (string | number)[]): IQuery {
   const text = `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM quanta WHERE ${condition}`;
   return { text, values: [JSON.stringify(list)] };
 }

@@ -6,12 +6,12 @@ import { InlineLookup, type Lookup } from "#client/editor/line/inline_lookup.ts"
 import { isTextItem } from "#client/editor/line/items.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorInputs } from "#client/editor/line/line_inputs.ts";
+import { itemDrawings } from "#client/editor/line/needs.ts";
 import { drawWithReact } from "#client/editor/line/react_drawing.tsx";
 import { RichTextEditor3 } from "#client/editor/line/rich_text_editor3.tsx";
 import * as transforms from "#client/editor/line/transforms.ts";
 import { typingShortcuts } from "#client/editor/line/typing_shortcuts.ts";
 import * as visualMoves from "#client/editor/line/visual_moves.ts";
-import { itemDrawings } from "#client/editor/needs.ts";
 import { zibTexts } from "#client/model/rich_text/zib_texts.ts";
 import { type ImageElement, type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";

@@ -1,5 +1,5 @@
+import { lineTexts } from "#client/editor/line/needs.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { lineTexts } from "#client/editor/needs.ts";
 import { MemoryNotes, outlineBelow } from "#client/editor/outline/memory_notes.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import type { LineLook } from "#client/editor/outline/notes_port.ts";

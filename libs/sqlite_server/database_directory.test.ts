@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -42,6 +42,30 @@ test("a knowledge base whose folder was moved away is not made anew", () => {
   const folder = path.join(root, "kessaro-local-1");
   expect(() => databases.getDb("kessaro-local-1")).toThrow(`is missing: "${folder}"`);
   expect(existsSync(folder)).toBe(false);
+});
+
+test.each([
+  ["its folder is deleted", (folder: string) => rmSync(folder, { recursive: true })],
+  ["its file is deleted", (folder: string) => rmSync(path.join(folder, "kessaro.db"))],
+  ["its file is renamed", (folder: string) => renameSync(path.join(folder, "kessaro.db"), path.join(folder, "old.db"))],
+])("an open database has all rows when %s", (_, lose) => {
+  const connection = databases.getDb("kessaro-a");
+  connection.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  lose(path.dirname(connection.name));
+  databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('b')");
+  databases.closeDb("kessaro-a");
+  expect(databases.getDb("kessaro-a").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a", "b"]);
+});
+
+test("an open knowledge base whose folder is moved is not made anew, and goes on once it is back", () => {
+  databases.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
+  const folder = path.join(root, "kessaro-local-1");
+  mkdirSync(folder);
+  databases.getDb("kessaro-local-1").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  renameSync(folder, `${folder} moved`);
+  expect(() => databases.getDb("kessaro-local-1")).toThrow(`is missing: "${folder}"`);
+  renameSync(`${folder} moved`, folder);
+  expect(databases.getDb("kessaro-local-1").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a"]);
 });
 
 test("a closed database opens anew, but not once the server ends", () => {

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
+import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
 
 const SQLITE_DB_NAME = "kessaro.db";
@@ -12,6 +13,7 @@ const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
 
 interface OpenDatabase {
   connection: Database.Database;
+  file: HeldFile;
   runner: QueryRunner;
 }
 
@@ -61,6 +63,7 @@ export class SQLiteDatabaseDirectory {
     this.openDatabases.delete(name);
     database.runner.close(`The database ${name} was closed`);
     database.connection.close();
+    database.file.release();
   }
 
   /** For the end of the process: nothing can be opened afterwards. */
@@ -101,7 +104,10 @@ export class SQLiteDatabaseDirectory {
 
   private open(name: string): OpenDatabase {
     const database = this.openDatabases.get(name);
-    if (database) return database;
+    if (database) {
+      if (database.file.isInItsPlace() || database.connection.inTransaction) return database;
+      this.leaveLostFile(name, database);
+    }
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
     const folder = this.getDatabasePath(name);
@@ -109,9 +115,25 @@ export class SQLiteDatabaseDirectory {
     // empty database in its place would look as if all notes were lost.
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE) && !existsSync(folder)) throw new Error(`${FOLDER_MISSING}"${folder}"`);
     const connection = openConnection(path.join(folder, SQLITE_DB_NAME));
-    const opened = { connection, runner: new QueryRunner(name, nativeOperations(connection)) };
+    const file = new HeldFile(connection.name);
+    const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)) };
     this.openDatabases.set(name, opened);
     return opened;
+  }
+
+  /** A folder that was moved has everything, and is asked for. What was deleted is written anew as long as it can be read. */
+  private leaveLostFile(name: string, { connection, file }: OpenDatabase): void {
+    const folder = path.dirname(connection.name);
+    const isMovedWithFolder = !file.isDeleted() && !existsSync(folder);
+    if (!isMovedWithFolder) {
+      console.warn("The file of an open database was deleted and is written anew:", name);
+      mkdirSync(folder, { recursive: true });
+      const copy = `${connection.name}.copy`;
+      writeFileSync(copy, connection.serialize(), { flush: true });
+      this.closeDb(name);
+      for (const rest of ["-wal", "-shm"]) rmSync(connection.name + rest, { force: true });
+      renameSync(copy, connection.name);
+    } else this.closeDb(name);
   }
 
   private findLocalKnowledgeBaseFolder(name: string): string | undefined {

@@ -3,6 +3,7 @@ import { callZibMethod } from "#client/model/decks/heavy_worker_methods.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
 import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { numberIdFunctions } from "#client/storage/tinygraph/heavy_worker_ids.ts";
+import { copyTinyGraph } from "#client/storage/tinygraph/worker_graph.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 
 /**
@@ -12,9 +13,11 @@ import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   getNextNumberIdBatchInWorker: async () => numberIdFunctions.getNextNumberIdBatchInWorker,
   allocateMissingNumberId: async () => numberIdFunctions.allocateMissingNumberId,
+  copyTinyGraph: async () => copyTinyGraph,
   forgetStoredTinyGraph: async () => forgetStoredGraph,
   tryRunningConsumerJobsForAllRegisteredKBs: async () => finishConsumerJobs,
   callZibMethod: async () => callZibMethod,
+  runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...cardHeavyFunctions,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,

@@ -1,4 +1,5 @@
 import { provideSharedServices } from "#client/frame/startup/shared_services.ts";
+import { sendToastsToWindow } from "#client/model/window_toasts.ts";
 import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
 import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -6,5 +7,6 @@ import { functionModules } from "./function_modules.ts";
 
 provide(heavyFunctionModules, functionModules);
 provideSharedServices();
+sendToastsToWindow();
 // Windows are connecting already: this has to happen in the first task.
 startHeavyWorker();

@@ -13,26 +13,24 @@ import { getDateBucket } from "../learning_days.ts";
 import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
 
 /**
- * A day on which nothing is left to practise counts for the streak, however little there was. Call it whenever that may have
- * come true.
+ * A day without due cards must not end a streak. Nor may one keep a streak from beginning on which everything due was
+ * practised: the goal of a small day asks for ten cards, and with a small collection fewer are due on most days. Call it
+ * whenever that may have come true.
  */
 export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   // While cards are still arriving for the first time, none being due says nothing.
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const graph = await getTinyGraphAsync(owner);
-  const { hasPractised, isFree } = Tracker.nonreactive(() => {
-    const hasPractised = actionsCounter(owner).getForToday() > 0;
-    const isFree =
+  const isFree = Tracker.nonreactive(
+    () =>
       !isStreakCreditedOn(getDateBucket(), owner) &&
-      (hasPractised || getCurrentStreakDays(owner) > 0) &&
+      (getCurrentStreakDays(owner) > 0 || actionsCounter(owner).getForToday() > 0) &&
       graph.hasNonzeroPresentCards() &&
-      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0;
-    return { hasPractised, isFree };
-  });
+      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0,
+  );
   if (!isFree) return;
   await recordStreakCreditForToday(owner);
-  if (hasPractised) return;
   const text = "You have no cards due today, so we're automatically giving you credit for today's streak!";
   toasts().success(translate(text));
 }

@@ -41,7 +41,7 @@ export interface GoalPlan {
 }
 
 /** Enough to keep a streak with the usual setting, and the smallest goal while there are cards. */
-const SMALL_GOAL = 10;
+export const SMALL_GOAL = 10;
 const DAYS_PER_WEEK = 7;
 /** Above the weekly average, so that little is left over after a missed day. In whole numbers, to round exactly. */
 const HEADROOM_PERCENT = 110;

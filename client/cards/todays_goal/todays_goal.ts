@@ -7,12 +7,13 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
-import { clearExamGoalSatisfied, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
+import { clearExamGoalSatisfied, getGoalCountingActionsToday, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
 import type { DailyGoalRecord } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
+import { SMALL_GOAL } from "./goal_plan.ts";
 
 const computeInWorker = registerHeavyFunction<[string, string], number>("computeTodaysDailyGoalRecord", {
   startAfterElection: true,
@@ -53,6 +54,21 @@ export async function computeAndSaveTodaysTargetNumberOfItems(
   } catch (error) {
     captureException(error, { tags: { context: "computeTodaysGoal" } });
   }
+}
+
+/**
+ * The goal of a first day is found after the first card, and would stay at one however many follow. It grows with them up to
+ * the goal of a small day: working it out again never makes it smaller than what is still due.
+ */
+export function renewSmallGoal(knowledgeBaseId: string, numDue: number): void {
+  const isTooSmall = Tracker.nonreactive(() => {
+    if (!getIncludeAllCardsInDailyGoal(knowledgeBaseId)) return false;
+    const maxDailyTarget = goalSettings.maxDailyTarget.get({ owner: knowledgeBaseId }) ?? SMALL_GOAL;
+    const reachable = numDue + getGoalCountingActionsToday(knowledgeBaseId);
+    const goal = getTodaysDailyGoalInfo(knowledgeBaseId)?.totalGoal ?? 0;
+    return goal < Math.min(SMALL_GOAL, maxDailyTarget, reachable);
+  });
+  if (isTooSmall) void computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: "cards_added" });
 }
 
 export interface GoalParts {

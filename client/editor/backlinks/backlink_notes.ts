@@ -6,6 +6,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { EditorNodeType } from "../outline/editor_tree_node.ts";
 import type { NoteChange, NotesPort, Place } from "../outline/notes_port.ts";
 
 /** The ids of the notes that name this one or are tagged with it, once each. Reactive. */
@@ -47,7 +48,7 @@ export class BacklinkNotes {
     const own: Partial<NotesPort> = {
       load: (zibId) => (zibId === this.rootId ? this.read() : notes.load(zibId, zibId)),
       exists: (zibId) => this.isOwnPortal(zibId) || notes.exists(zibId),
-      isPortal: (zibId) => this.isOwnPortal(zibId) || notes.isPortal(zibId),
+      typeOf: (zibId) => (this.isOwnPortal(zibId) ? EditorNodeType.PORTAL : notes.typeOf(zibId)),
       look: (zibId, portalId) => {
         if (!this.isOwnPortal(portalId)) return notes.look(zibId, portalId);
         const look = notes.look(zibId, this.homeOf(portalId) || zibId);

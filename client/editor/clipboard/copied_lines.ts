@@ -1,7 +1,7 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
 import type { LineKind } from "./line_kind.ts";
 
 /** A line on its way through the clipboard. */

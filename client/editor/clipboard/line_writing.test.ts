@@ -46,7 +46,7 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     true,
   ]);
 
-  const { pasteInsertText } = await import("./paste_into_zib.ts");
+  const { pasteInsertText } = await import("../outline/paste_into_zib.ts");
   const [first, second] = (await pasteInsertText("- one\n  - below\n- two", known))!;
   const textsBelow = async (id: string) =>
     (await getZibCollection(knowledgeBaseId).findOne(id)!.childrenZibAsync()).map((zib) => zib.getKeyAsString());

@@ -5,7 +5,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { searchRows } from "#client/search/search.ts";
 import { keepImageData } from "../images/stored_images.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
 import type { LineKind } from "./line_kind.ts";
 import type { NamedReference } from "./markdown.ts";
 import { isUnsettledText } from "./unsettled_text.ts";

@@ -1,5 +1,5 @@
 import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
 /** Whether a pasted text names notes that must be found first, or carries whole images in their addresses. */

@@ -1,5 +1,5 @@
 import { Env } from "#libs/shared/env.ts";
-import { combinationsOf, type KeyPress } from "./key_combinations.ts";
+import { combinationsOf, type KeyPress } from "../keys/key_combinations.ts";
 
 /**
  * The browser that shows the window has keys of its own: one closes the window at once, others print, or open tabs that

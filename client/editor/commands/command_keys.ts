@@ -1,10 +1,10 @@
-import { openCommandPalette } from "../menus/command_palette.tsx";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
+import { actionsForKey } from "../keys/key_bindings.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import type { CommandAction } from "./command_action.ts";
 import { CommandLookup } from "./command_lookup.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
-import type { ShortcutActionId } from "./default_keys.ts";
-import { actionsForKey } from "./key_bindings.ts";
+import { commandPalette } from "./needs.ts";
 import { usableAction } from "./slash_command_controller.ts";
 import { unlistedActions } from "./unlisted_actions.ts";
 
@@ -16,7 +16,7 @@ export const commandKeysOfTable = {
     if (actions.length === 0) return false;
     const lookup = new CommandLookup(outline);
     if (actions.some((action) => paletteActions.has(action))) {
-      openCommandPalette(lookup);
+      commandPalette().open(lookup);
       return true;
     }
     for (const id of actions) {

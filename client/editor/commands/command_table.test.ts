@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { defaultKeysByPlace } from "../keys/default_keys.ts";
+import { normalizeCombination } from "../keys/key_combinations.ts";
 import { commandTable } from "./command_table.ts";
-import { defaultKeysByPlace } from "./default_keys.ts";
-import { normalizeCombination } from "./key_combinations.ts";
 import { findCommands } from "./ranking.ts";
 import type { SlashCommand } from "./slash_command.ts";
 

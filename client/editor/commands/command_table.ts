@@ -1,3 +1,4 @@
+import type { ShortcutActionId } from "../keys/default_keys.ts";
 import {
   all,
   always,
@@ -23,7 +24,6 @@ import {
   withChildren,
   withClozes,
 } from "./conditions.ts";
-import type { ShortcutActionId } from "./default_keys.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 
 /** A command as the user finds it. What it does stands elsewhere: `slash_command_controller.ts` brings both together. */

@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { noteAsHtml } from "../clipboard/copied_note.ts";
-import { notices } from "../needs.ts";
+import { notices } from "../line/needs.ts";
 import { linkToNote } from "../references/note_links.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 

@@ -1,8 +1,8 @@
 import { isRichTextTextItem, modifyMarkOnRange } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText, RichTextMark, RichTextMarks } from "#client/records/rich_text.ts";
 import type { MarkValue } from "../line/marks.ts";
+import type { LineText } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
-import type { LineText } from "../needs.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 
 /** Whether all the words of the selected lines have the mark, on both sides of cards. */

@@ -3,6 +3,9 @@ import type { CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import type { SlashCommand } from "./slash_command.ts";
 
+/** The list of all commands, in front of the page. */
+export const commandPalette = service<{ open(lookup: CommandLookup): void }>("commandPalette");
+
 /**
  * What commands do whose features live in higher folders. Start-up gathers the actions of all features here. A command for
  * which nobody acts is not offered.

@@ -4,7 +4,8 @@ import { linearEditorTextToRichText } from "../line/conversion.ts";
 import { lineTextOf } from "../line/line_text.ts";
 import { sliceItems } from "../line/points.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import { type EditorTreeNode, placeBelow } from "../outline/editor_tree_node.ts";
+import type { Place } from "../outline/notes_port.ts";
 import { type CommandLookup, findZib } from "./command_lookup.ts";
 
 /** A line below this one, which takes over what stands behind the caret. */
@@ -51,6 +52,33 @@ export async function addDivider({ outline, nodes: [node] }: CommandLookup): Pro
   const divider = edits.isEmpty(node) ? node : lineAfter(node);
   focus.focusOn(lineAfter(divider), 0);
   await inSameStep(outline!, async () => findZib(divider.zibId)?.addPowerupByCode(BuiltInPowerupCode.Divider));
+}
+
+/** In place of an empty line, else below this one. The user goes on in the first column. */
+export async function addColumns({ outline, nodes: [node] }: CommandLookup, count: number): Promise<void> {
+  const { edits, focus, notes, sync, writes } = outline!;
+  const place = placeBelow(node.parentNode!, node.nodePositionAmongstSiblings + 1);
+  const isReplaced = edits.isEmpty(node);
+  const create = async (where: Place, powerup?: string) => {
+    const zibId = notes.draft({ key: [] });
+    await notes.create(zibId, where);
+    if (powerup) await findZib(zibId)?.addPowerupByCode(powerup);
+    return zibId;
+  };
+  const { portalId } = place;
+  const lines: string[] = [];
+  await writes.add("insertColumns", async () => {
+    const container = await create(place, BuiltInPowerupCode.Columns);
+    let afterId: string | undefined;
+    for (let i = 0; i < count; i++) {
+      afterId = await create({ portalId, parentId: container, afterId }, BuiltInPowerupCode.SingleColumn);
+      lines.push(await create({ portalId, parentId: afterId }));
+      await findZib(lines[i])?.setIndividualNoBullet(true);
+    }
+    if (isReplaced) await notes.remove([node.zibId], node.portalId);
+  });
+  sync.recheckNow([node.parentNode!]);
+  if (lines[0]) focus.focusOnZib(portalId, lines[0], 0);
 }
 
 async function addCardItems({ outline, nodes: [node] }: CommandLookup, count: number): Promise<EditorTreeNode[]> {

@@ -5,7 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { askForText } from "../menus/text_question.tsx";
+import { askForText } from "../line/text_question.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";

@@ -2,11 +2,11 @@ import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { showAllChildren, showAllDescendants } from "../badges/hidden_children.ts";
+import { showAllChildren, showAllDescendants } from "../outline/badges/hidden_children.ts";
 import { removeSelectionFromPortal, wrapInPortal } from "../outline/portal_lines.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import { type CommandLookup, findZib } from "./command_lookup.ts";
-import { addAnswer, addChild, addDivider, addOptions } from "./new_lines.ts";
+import { addAnswer, addChild, addColumns, addDivider, addOptions } from "./new_lines.ts";
 
 /** What moves, makes, hides, removes and opens lines. */
 export const outlineActions: CommandActions = {
@@ -27,6 +27,8 @@ export const outlineActions: CommandActions = {
   listCard: { run: (lookup) => addAnswer(lookup, { isNumbered: true }) },
   multipleChoice: { run: addOptions },
   divider: { run: addDivider },
+  twoColumns: { run: (lookup) => addColumns(lookup, 2) },
+  threeColumns: { run: (lookup) => addColumns(lookup, 3) },
 
   removeFromPortal: {
     run: (lookup) =>
@@ -61,7 +63,7 @@ export const outlineActions: CommandActions = {
   showReferences: {
     async run(lookup) {
       const { textElement } = lookup;
-      const [{ showReferences }] = await Promise.all([import("../badges/badge_actions.tsx"), lookup.settle()]);
+      const [{ showReferences }] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
       if (textElement) await showReferences(lookup.outline!, lookup.nodes[0], textElement);
     },
   },

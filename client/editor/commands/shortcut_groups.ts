@@ -1,7 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
-import type { ShortcutActionId } from "./default_keys.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 import { actionOfCommand } from "./slash_command_controller.ts";
 
@@ -54,16 +54,16 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
   "Panes & Tabs": {
     SwitchToNextTab: "Next Tab",
     SwitchToPreviousTab: "Previous Tab",
-    SwitchToTab1: "First Tab",
-    SwitchToTab2: "Second Tab",
-    SwitchToTab3: "Third Tab",
-    SwitchToTab4: "Fourth Tab",
-    SwitchToTab5: "Fifth Tab",
-    SwitchToTab6: "Sixth Tab",
-    SwitchToTab7: "Seventh Tab",
-    SwitchToTab8: "Eighth Tab",
-    SwitchToTab9: "Ninth Tab",
-    SwitchToTab10: "Tenth Tab",
+    SwitchToTab1: "Tab 1",
+    SwitchToTab2: "Tab 2",
+    SwitchToTab3: "Tab 3",
+    SwitchToTab4: "Tab 4",
+    SwitchToTab5: "Tab 5",
+    SwitchToTab6: "Tab 6",
+    SwitchToTab7: "Tab 7",
+    SwitchToTab8: "Tab 8",
+    SwitchToTab9: "Tab 9",
+    SwitchToTab10: "Tab 10",
     CycleTabForward: "Next Tab (second key)",
     CycleTabBackward: "Previous Tab (second key)",
   },
@@ -121,5 +121,5 @@ function othersIn(group: string): ShortcutGroup["shortcuts"] {
 }
 
 function sortByName(shortcuts: ShortcutGroup["shortcuts"]): ShortcutGroup["shortcuts"] {
-  return shortcuts.toSorted((a, b) => a.name.toLowerCase().localeCompare(b.name.toLowerCase()));
+  return shortcuts.toSorted((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: "base", numeric: true }));
 }

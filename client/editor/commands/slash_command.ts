@@ -1,4 +1,4 @@
-import type { ShortcutActionId } from "./default_keys.ts";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
 
 /** In the order in which the menu shows them. Commands for the palette alone have categories of their own. */
 export const SlashMenuCategory = {

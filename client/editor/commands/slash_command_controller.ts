@@ -48,7 +48,7 @@ const ownActions: CommandActions = {
   ...copyActions,
   downloadCommands: {
     async run() {
-      const { downloadCommandList } = await import("../menus/command_export.ts");
+      const { downloadCommandList } = await import("./command_export.ts");
       downloadCommandList(commandIds.filter(actionOfCommand).map(describe));
     },
   },

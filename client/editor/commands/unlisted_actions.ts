@@ -1,8 +1,8 @@
-import { readTriggers } from "../menus/lookup_triggers.ts";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
+import { readTriggers } from "../line/lookup_triggers.ts";
 import type { CommandAction } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { atCaret, cards } from "./conditions.ts";
-import type { ShortcutActionId } from "./default_keys.ts";
 import { openLookup, textActions } from "./text_actions.ts";
 
 /** What keys can do without a command of that name: it has signs of its own in the text, or a button. */

@@ -1,6 +1,6 @@
 import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { DrawItem } from "../needs.ts";
+import type { DrawItem } from "../line/needs.ts";
 import "./formulas.css";
 import { renderLatexClozes } from "./latex_clozes.ts";
 

@@ -4,7 +4,7 @@ import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { keyHintOf, matchesShortcutAction } from "../commands/key_bindings.ts";
+import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";

@@ -1,6 +1,6 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { DrawItem } from "../needs.ts";
+import type { DrawItem } from "../line/needs.ts";
 import "./images.css";
 import { addressOfImage } from "./stored_images.ts";
 

@@ -1,9 +1,9 @@
 import { dequal } from "dequal";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
-import type { ItemDrawing } from "../needs.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
 import { drawVoidItem } from "./item_drawings.ts";
 import { isTextItem, type LinearItem, type TextItem, type VoidItem } from "./items.ts";
+import type { ItemDrawing } from "./needs.ts";
 import "./line.css";
 import { normalizeText } from "./normalize_text.ts";
 import { drawTextMarks, isInlineCodeBoundary } from "./text_marks.ts";

@@ -1,9 +1,9 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { notices } from "../needs.ts";
 import type { hintMarks } from "./hint_marks.ts";
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, type LinearItem, textItem } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
+import { notices } from "./needs.ts";
 import { pointToOffset } from "./points.ts";
 import { LinearEditorSelection } from "./selection.ts";
 import { insertNode } from "./transforms.ts";

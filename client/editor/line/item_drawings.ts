@@ -1,7 +1,7 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { type DrawItem, type ItemDrawing, type ItemDrawings, itemDrawings } from "../needs.ts";
 import type { VoidItem } from "./items.ts";
+import { type DrawItem, type ItemDrawing, type ItemDrawings, itemDrawings } from "./needs.ts";
 
 export function drawVoidItem(host: HTMLElement, item: VoidItem): ItemDrawing | undefined {
   const draw = (itemDrawings()[item.i] ?? plainDrawings[item.i]) as DrawItem | undefined;

@@ -1,12 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
-import { notices } from "../needs.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze } from "./hints.ts";
 import { LinearEditor } from "./linear_editor.ts";
 import { applyMarkToRange, toggleMarkOnRangeLinearEditor } from "./marks.ts";
 import { MoveUnit } from "./move_units.ts";
+import { notices } from "./needs.ts";
 import * as transforms from "./transforms.ts";
 
 const { BOLD, CARD_HINT_BACK, CLOZE, CLOZE_HINT, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;

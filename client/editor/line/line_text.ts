@@ -1,5 +1,5 @@
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "./needs.ts";
 
 /** A line as its editor shows it: the key and, after the card delimiter, the value. */
 export function richTextOfLine({ key, value }: LineText): RichText {

@@ -1,6 +1,5 @@
 import { RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { notices } from "../needs.ts";
 import { hintMarks } from "./hint_marks.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
@@ -13,6 +12,7 @@ import {
   textItem,
 } from "./items.ts";
 import type { LinearEditor } from "./linear_editor.ts";
+import { notices } from "./needs.ts";
 import { itemsAtRange, pointToOffset, sliceItems } from "./points.ts";
 import { insertNode, replaceStretch, spliceNodesAtPath } from "./transforms.ts";
 

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import type { RichTextElement } from "#client/records/rich_text.ts";
-import type { DrawItem } from "../needs.ts";
+import type { DrawItem } from "./needs.ts";
 
 /**
  * Lets React draw the inside of an item: `provide(itemDrawings, { [RichTextElementKind.IMAGE]: drawWithReact(ImageView) })`.

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { failures } from "#client/runtime/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { type LineText, lineTexts } from "../needs.ts";
 import { lineTextOf } from "./line_text.ts";
+import { type LineText, lineTexts } from "./needs.ts";
 import { flushAllTextCaches, replaceZibText, ZibTextCache } from "./zib_text_cache.ts";
 
 let stored: Record<string, LineText>;

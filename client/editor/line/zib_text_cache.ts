@@ -1,9 +1,9 @@
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { type LineText, lineTexts } from "../needs.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { richTextOfLine } from "./line_text.ts";
+import { type LineText, lineTexts } from "./needs.ts";
 
 /** After the last key. */
 const PAUSE_MS = 500;
@@ -46,6 +46,11 @@ export class ZibTextCache {
   /** Resolves when everything typed until now is written. Does nothing when nothing was. */
   flush(): Promise<void> {
     return this.pending.flush();
+  }
+
+  /** Writes what is typed until now, when the text may be another one already. Nothing, when all is written. */
+  writeTypedUntilNow(): (() => Promise<void>) | undefined {
+    return this.pending.writeEditOfNow();
   }
 
   replace(next: LineText): Promise<void> {
@@ -115,6 +120,9 @@ class PendingText {
   /** The last edit, until it is written. */
   edit?: LineText;
   private writing?: Promise<void>;
+  /** Edits are counted, so that none is written behind a later one. */
+  private lastEdit = 0;
+  private lastWritten = 0;
   private timer?: ReturnType<typeof setTimeout>;
   private firstKeyAt = 0;
   private lastKeyAt = 0;
@@ -131,6 +139,7 @@ class PendingText {
 
   take(next: LineText): void {
     this.edit = next;
+    this.lastEdit++;
     typing.changed(this.zibId);
     this.lastKeyAt = Date.now();
     if (this.timer !== undefined) return;
@@ -138,12 +147,24 @@ class PendingText {
     this.timer = setTimeout(() => this.onTimer(), PAUSE_MS);
   }
 
-  async flush(): Promise<void> {
+  flush(): Promise<void> {
+    return this.writeNext(() => this.edit && { edit: this.edit, number: this.lastEdit });
+  }
+
+  writeEditOfNow(): (() => Promise<void>) | undefined {
+    const { edit, lastEdit: number } = this;
+    return edit && (() => this.writeNext(() => (number > this.lastWritten ? { edit, number } : undefined)));
+  }
+
+  private async writeNext(next: () => { edit: LineText; number: number } | undefined): Promise<void> {
     // One write at a time; what was typed meanwhile goes with the next.
     while (this.writing) await this.writing.catch(() => {});
-    if (!this.edit) return;
-    this.stopTimer();
-    this.writing = this.write(this.edit);
+    const chosen = next();
+    if (!chosen) return;
+    const { edit, number } = chosen;
+    if (edit === this.edit) this.stopTimer();
+    this.lastWritten = number;
+    this.writing = this.write(edit);
     try {
       await this.writing;
     } finally {
@@ -163,6 +184,7 @@ class PendingText {
       if (this.edit === edit) this.edit = undefined;
       typing.changed(this.zibId);
     } catch (error) {
+      this.lastWritten = 0;
       // The words are kept, and tried again.
       this.timer ??= setTimeout(() => this.onTimer(), LONGEST_WAIT_MS);
       throw error;

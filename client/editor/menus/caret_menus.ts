@@ -7,12 +7,12 @@ import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/sear
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { InlineLookup, LookupPopup } from "../line/inline_lookup.ts";
+import { readTriggers } from "../line/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import type { EmojiHit } from "./emojis.ts";
-import { readTriggers } from "./lookup_triggers.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
-import { suggestionOfHit } from "./note_hits.tsx";
 import { translatePrompts } from "./prompts.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { SearchMenu } from "./search_menu.ts";

@@ -3,10 +3,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { RowContent, rowLook } from "#client/ui/popups/menu_row.tsx";
 import { SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
-import { keyHintOf } from "../commands/key_bindings.ts";
+import { categoryIcons, iconOfCommand } from "../commands/command_icons.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
+import { keyHintOf } from "../keys/key_bindings.ts";
 import type { CommandCategory } from "./command_categories.ts";
-import { categoryIcons, iconOfCommand } from "./command_icons.ts";
 import { HoverSafeArea } from "./hover_safe_area.ts";
 
 export interface CommandListProps {

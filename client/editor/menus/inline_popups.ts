@@ -1,8 +1,8 @@
 import { InlineLookup, type Lookup, type LookupPopup } from "../line/inline_lookup.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { readTriggers } from "../line/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import { readTriggers } from "./lookup_triggers.ts";
 
 /** Opens the popup that belongs to the typed characters, such as "/" for commands. */
 export function inlinePopups(outline: HierarchyEditorTreeController): (line: LineEditor) => LineEditorPlugin {

@@ -3,10 +3,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import type { ShortcutActionId } from "../commands/default_keys.ts";
-import { keyboardShortcutSetting, keyHintOf } from "../commands/key_bindings.ts";
-import { combinationsOf } from "../commands/key_combinations.ts";
 import { getShortcutGroups } from "../commands/shortcut_groups.ts";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
+import { keyboardShortcutSetting, keyHintOf } from "../keys/key_bindings.ts";
+import { combinationsOf } from "../keys/key_combinations.ts";
 
 /** All keys, and the way to choose others. */
 export function openKeyboardShortcuts(): void {
@@ -20,10 +20,10 @@ function KeyboardShortcuts(): ReactElement {
       <p className="mb-4 text-ui zq-clr-content-secondary">
         {translate("Choose an action and press the keys that you want for it, or Backspace for none.")}
       </p>
-      <div className="columns-2 gap-8">
+      <div className="-mx-2 columns-2 gap-8">
         {groups.map(({ name, shortcuts }) => (
           <section key={name} className="mb-5 break-inside-avoid-column">
-            <h3 className="mb-1 font-semibold text-ui">{name}</h3>
+            <h3 className="mb-1 px-2 font-semibold text-ui">{name}</h3>
             {shortcuts.map((shortcut) => (
               <ShortcutRow key={shortcut.action} {...shortcut} />
             ))}

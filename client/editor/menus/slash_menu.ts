@@ -5,9 +5,9 @@ import { CommandLookup } from "../commands/command_lookup.ts";
 import { findCommands } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController } from "../commands/slash_command_controller.ts";
+import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";
 import type { Lookup, LookupPopup } from "../line/inline_lookup.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
-import { hideAtCaret, showAtCaret } from "./caret_popup.tsx";
 import { type CommandCategory, categoriesOf } from "./command_categories.ts";
 import { CommandCategories, CommandList } from "./command_lists.tsx";
 

@@ -3,10 +3,11 @@ import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
+import { lineTexts } from "../line/needs.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
-import { lineTexts, outlineSettings } from "../needs.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
 import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
+import { outlineSettings } from "./needs.ts";
 import type { NotesPort } from "./notes_port.ts";
 import { ZibNotes } from "./zib_notes.ts";
 

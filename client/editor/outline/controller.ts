@@ -1,4 +1,5 @@
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import { LineClipboard } from "./line_clipboard.ts";
@@ -179,7 +180,12 @@ export class HierarchyEditorTreeController implements OutlineParts {
     await this.travel(() => this.notes.redo());
   }
 
-  private async travel(step: () => Promise<void>): Promise<void> {
+  /** It ends with the caret where the step was made. Keys pressed meanwhile are meant for that place. */
+  private travel(step: () => Promise<void>): Promise<void> {
+    return holdingKeys(() => this.travelNow(step));
+  }
+
+  private async travelNow(step: () => Promise<void>): Promise<void> {
     const row = this.focus.node?.row ?? 0;
     // Edits take their texts along; what was only typed is a step of its own.
     await this.writes.whenIdle();

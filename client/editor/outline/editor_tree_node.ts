@@ -5,6 +5,10 @@ export const EditorNodeType = {
   ZIB: "zib",
   /** The frame around what a portal shows, with its heading. Never holds the caret. */
   PORTAL: "portal",
+  /** Holds columns side by side, and no text. */
+  COLUMNS: "columns",
+  /** One of them, with its lines below it. */
+  COLUMN: "column",
 } as const;
 export type EditorNodeType = (typeof EditorNodeType)[keyof typeof EditorNodeType];
 
@@ -53,6 +57,15 @@ export function isNodeWithin(node: EditorTreeNode | undefined, ancestor: EditorT
   let current = node;
   while (current && current !== ancestor) current = current.parentNode;
   return current === ancestor;
+}
+
+/** Everything in the outermost columns around a node is one block on the page, however its rows follow each other. */
+export function columnsAround(node: EditorTreeNode): EditorTreeNode | undefined {
+  let columns: EditorTreeNode | undefined;
+  for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
+    if (above.nodeType === EditorNodeType.COLUMNS) columns = above;
+  }
+  return columns;
 }
 
 /** The node and everything below it, as rows follow each other. */

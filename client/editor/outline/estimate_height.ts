@@ -1,5 +1,5 @@
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
 import { EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import { lengthOfText } from "./text_length.ts";
 
@@ -15,7 +15,7 @@ const LARGEST_IMAGE = 800;
 /** How high a line will be, for lines that were never on screen. Wrong guesses move the scroll bar, not the text. */
 export function estimateHeight(node: EditorTreeNode, text: LineText, width: number): number {
   if (node.depth === 0) return 0;
-  if (node.nodeType === EditorNodeType.PORTAL) return PORTAL_HEADING;
+  if (node.nodeType !== EditorNodeType.ZIB) return PORTAL_HEADING;
   const textWidth = Math.max(100, width - BULLET - (node.depth - 1) * INDENT_STEP);
   const image = heightOfOnlyImage(text, textWidth);
   if (image) return image + PADDING;

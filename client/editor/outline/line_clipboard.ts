@@ -121,12 +121,12 @@ export class LineClipboard {
     if (isReplaced) tree.remove([target]);
   }
 
-  /** A portal stands for what it shows. */
+  /** Portals and columns stand for the lines in them. */
   private copiedLines(nodes: readonly EditorTreeNode[]): CopiedLine[] {
     const { notes, texts } = this.parts;
     return nodes.flatMap((node) => {
       const children = this.copiedLines(node.childrenNodes);
-      if (node.nodeType === EditorNodeType.PORTAL) return children;
+      if (node.nodeType !== EditorNodeType.ZIB) return children;
       const kind = kindOfLook(notes.look(node.zibId, node.portalId));
       return { ...texts.textOf(node.zibId), ...(kind && { kind }), children };
     });

@@ -109,7 +109,7 @@ function dropPlaceAt(
   dragged: readonly EditorTreeNode[],
   { controller, view }: OutlineOnScreen,
 ): DropPlace | undefined {
-  const line = view.nodeAtHeight(y);
+  const line = view.nodeNear(x, y);
   const ids = new Set(dragged.map((node) => node.zibId));
   for (let id = line?.zibId; id !== undefined; id = controller.notes.parentOf(id)) if (ids.has(id)) return undefined;
   if (!line) return { parent: controller.tree.root, index: 0, top: 0, left: 24 };
@@ -122,7 +122,10 @@ function dropPlaceAt(
   if (isUpperHalf) return { ...bar, parent: line.parentNode, index: position };
   const canHoldLines = line.nodeType === EditorNodeType.ZIB;
   // Directly below an open line stand its children.
-  const isChild = line.childrenNodes.length > 0 || (canHoldLines && x > textLeft + CHILD_OFFSET);
+  const isChild =
+    line.nodeType === EditorNodeType.COLUMN ||
+    line.childrenNodes.length > 0 ||
+    (canHoldLines && x > textLeft + CHILD_OFFSET);
   return isChild
     ? { ...bar, left: bar.left + 25, parent: line, index: 0 }
     : { ...bar, parent: line.parentNode, index: position + 1 };

@@ -31,6 +31,7 @@ export class LineDrawing {
   constructor(private readonly parts: LineDrawingParts) {}
 
   draw(node: EditorTreeNode): DrawnLine {
+    if (node.nodeType === EditorNodeType.COLUMN) return this.drawColumn(node);
     const row = makeRow(node.nodeType);
     const frames = portalsAround(node);
     const element =
@@ -45,8 +46,8 @@ export class LineDrawing {
     const line: DrawnLine = {
       element,
       row,
-      bullet: row.firstElementChild as HTMLElement,
-      text: row.lastElementChild as HTMLElement,
+      bullet: (row.firstElementChild ?? document.createElement("span")) as HTMLElement,
+      text: (row.lastElementChild ?? document.createElement("div")) as HTMLElement,
     };
     this.updateText(line, node);
     this.updateLook(line, node);
@@ -54,14 +55,28 @@ export class LineDrawing {
     return line;
   }
 
+  private drawColumn(node: EditorTreeNode): DrawnLine {
+    const row = wrapIn("outline-column-lines");
+    const grip = wrapIn("outline-column-grip");
+    const element = wrapIn("outline-line outline-column", row, grip);
+    element.dataset.nodeId = node._id;
+    const line: DrawnLine = { element, row, bullet: document.createElement("span"), text: wrapIn("") };
+    this.updateLook(line, node);
+    return line;
+  }
+
   updateText(line: DrawnLine, node: EditorTreeNode): void {
     if (node.nodeType === EditorNodeType.PORTAL) line.text.textContent = this.originOf(node);
-    else renderLine(line.text, this.parts.texts.richTextOf(node.zibId));
+    else if (node.nodeType === EditorNodeType.ZIB) renderLine(line.text, this.parts.texts.richTextOf(node.zibId));
   }
 
   updateLook(line: DrawnLine, node: EditorTreeNode): void {
-    if (node.nodeType === EditorNodeType.PORTAL) return;
+    if (node.nodeType === EditorNodeType.PORTAL || node.nodeType === EditorNodeType.COLUMNS) return;
     const look = this.parts.notes.look(node.zibId, node.portalId);
+    if (node.nodeType === EditorNodeType.COLUMN) {
+      line.element.style.flexGrow = String(look.columnWidth);
+      return;
+    }
     if (line.look && dequal(line.look, look)) return;
     const { classList, dataset } = line.row;
     for (const name of lookClasses) classList.toggle(`is-${name}`, Boolean(look[lookByClass[name]]));
@@ -75,6 +90,7 @@ export class LineDrawing {
 
   /** What follows from the rows around: cheap enough to ask for every row in view after each change. */
   updatePlace(line: DrawnLine, node: EditorTreeNode): void {
+    if (node.nodeType === EditorNodeType.COLUMN) return;
     const hasChildren = node.childrenNodes.length > 0 || line.look?.hasChildren === true;
     const marker = line.look?.isListItem ? this.listMarker(node) : "";
     const frames = portalsAround(node);
@@ -96,7 +112,7 @@ export class LineDrawing {
       frame.classList.toggle("is-last", isLastIn(portal));
       inner = portal;
     }
-    setIndent(frame, inner.depth - 1);
+    setIndent(frame, inner.depth - 1 - depthOfColumn(inner));
   }
 
   /** Ends what runs inside the text, such as players. */
@@ -144,6 +160,8 @@ function makeRow(type: EditorNodeType): HTMLElement {
 
 function makeEmptyRow(type: EditorNodeType): HTMLElement {
   const row = document.createElement("div");
+  if (type === EditorNodeType.COLUMNS) row.className = "outline-columns";
+  if (type === EditorNodeType.COLUMNS) return row;
   row.className = "outline-row";
   const bullet = document.createElement("span");
   bullet.className = "outline-bullet";
@@ -188,20 +206,28 @@ function addBadge(row: HTMLElement, className: string, text: string): HTMLElemen
   return badge;
 }
 
-function wrapIn(className: string, inside: HTMLElement): HTMLElement {
+function wrapIn(className: string, ...inside: HTMLElement[]): HTMLElement {
   const element = document.createElement("div");
   element.className = className;
-  element.append(inside);
+  element.append(...inside);
   return element;
 }
 
-/** The innermost first. A portal is inside its own frame. */
+/** The innermost first, out to the next column. A portal is inside its own frame. */
 function portalsAround(node: EditorTreeNode): EditorTreeNode[] {
   const portals: EditorTreeNode[] = [];
   for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
+    if (above.nodeType === EditorNodeType.COLUMN) break;
     if (above.nodeType === EditorNodeType.PORTAL) portals.push(above);
   }
   return portals;
+}
+
+/** Indents begin there anew. */
+function depthOfColumn(node: EditorTreeNode): number {
+  let above: EditorTreeNode | undefined = node;
+  while (above && above.nodeType !== EditorNodeType.COLUMN) above = above.parentNode;
+  return above?.depth ?? 0;
 }
 
 function setIndent(element: HTMLElement, levels: number): void {

@@ -4,9 +4,16 @@ import { namesIn } from "../clipboard/unsettled_text.ts";
 import { linearEditorTextToRichText } from "../line/conversion.ts";
 import { isTextItem, isWithoutText, type LinearItem } from "../line/items.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
+import type { LineText } from "../line/needs.ts";
 import { sliceItems } from "../line/points.ts";
-import type { LineText } from "../needs.ts";
-import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeBelow, placeOf } from "./editor_tree_node.ts";
+import {
+  columnsAround,
+  EditorNodeType,
+  type EditorTreeNode,
+  isNodeWithin,
+  placeBelow,
+  placeOf,
+} from "./editor_tree_node.ts";
 import { ManyLines } from "./many_lines.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 import { lengthOfText } from "./text_length.ts";
@@ -28,7 +35,7 @@ export class LineEdits {
     const { notes, tree, writes } = this.parts;
     const { text = { key: [] }, like, isCardItem, alongWith } = options;
     const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, isCardItem });
-    const node = tree.makeNode(zibId, false, parent);
+    const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
     tree.insert([node], parent, index);
     const place = placeOf(node);
     void writes.add(name, () => Promise.all([alongWith?.(), notes.create(zibId, place)]));
@@ -79,6 +86,7 @@ export class LineEdits {
     const { focus, texts, tree } = this.parts;
     const line = focus.caretLine;
     if (!line) return;
+    texts.endTyping();
     const { node, items, start, end, length } = line;
     const isTitle = node === tree.root;
     if (split && isRightBehindDelimiter(items, start)) {
@@ -121,13 +129,17 @@ export class LineEdits {
     const { focus, tree, texts } = this.parts;
     const neighbour = tree.nodesAsList[node.row + offset];
     if (!neighbour || node === tree.root) return false;
+    texts.endTyping();
     const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
     const isEmpty = (line: EditorTreeNode) => this.isEmpty(line);
     if (isEmpty(node) && offset < 0) {
       this.removeLines([node]);
       return true;
     }
-    const isSameContext = neighbour.portalId === node.portalId && neighbour.nodeType === EditorNodeType.ZIB;
+    const isSameContext =
+      neighbour.portalId === node.portalId &&
+      neighbour.nodeType === EditorNodeType.ZIB &&
+      columnsAround(neighbour) === columnsAround(node);
     if (upper === tree.root || !isSameContext) return false;
     if (isEmpty(lower)) {
       this.removeLines([lower], { keepFocus: true });
@@ -183,7 +195,12 @@ export class LineEdits {
     const above = focus.nextLine(first, -1);
     const { portalId } = first;
     const ids = nodes.map((node) => node.zibId);
-    const written = writes.add("removeZibs", () => notes.remove(ids, portalId));
+    const { parentNode } = first;
+    const isWholeColumn =
+      parentNode.nodeType === EditorNodeType.COLUMN && nodes.length === parentNode.childrenNodes.length;
+    const written = writes.add("removeZibs", () =>
+      isWholeColumn ? notes.removeColumn(parentNode.zibId) : notes.remove(ids, portalId),
+    );
     if (!keepFocus && above) focus.focusOn(above);
     tree.remove(nodes);
     // The user may be asked first, and may keep them.

@@ -1,5 +1,5 @@
-import { outlineSettings } from "../needs.ts";
 import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeOf } from "./editor_tree_node.ts";
+import { outlineSettings } from "./needs.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** More than a screen holds. */
@@ -15,7 +15,7 @@ export class LineMoves {
   /** Tab: below the line before them, which opens if it is closed. */
   async indent(nodes: readonly EditorTreeNode[]): Promise<void> {
     const above = siblingsOf(nodes[0])[nodes[0].nodePositionAmongstSiblings - 1];
-    if (!above || above.nodeType === EditorNodeType.PORTAL) return;
+    if (above?.nodeType !== EditorNodeType.ZIB) return;
     const { notes } = this.parts;
     const isClosed = notes.look(above.zibId, above.portalId).isCollapsed;
     const open = () => notes.setCollapsed([above.zibId], above.portalId, false);
@@ -35,6 +35,7 @@ export class LineMoves {
       if (ids.length > 0) await writes.add("outdentZib", () => notes.makePlain(ids));
       return;
     }
+    if (parent.nodeType === EditorNodeType.COLUMN) return;
     let index = parent.nodePositionAmongstSiblings + 1;
     if (parent.nodeType === EditorNodeType.PORTAL) {
       const isLast = parent.childrenNodes.at(-1) === nodes.at(-1);
@@ -73,9 +74,10 @@ export class LineMoves {
     name: string,
     alongWith?: () => Promise<void>,
   ): Promise<void> {
-    const { focus, notes, sync, tree, writes } = this.parts;
+    const { focus, notes, sync, texts, tree, writes } = this.parts;
     // The root of a list that is stored nowhere holds nothing.
     if (!notes.exists(parent.zibId)) return;
+    texts.endTyping();
     const from = { portalId: nodes[0].portalId };
     const caret = focus.caretLine;
     let moved = nodes;

@@ -1,17 +1,17 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { notePasting } from "../clipboard/note_pasting.ts";
 import { formulaEditing } from "../formulas/formula_editing.ts";
 import { imageActions } from "../images/image_actions.ts";
-import { imagePasting } from "../images/image_paste.ts";
 import { type LineEditor, mountLineEditor } from "../line/line_editor.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "../line/line_inputs.ts";
 import { lineTextOf } from "../line/line_text.ts";
 import { makeDelete } from "../line/transforms.ts";
 import { isInCode, typingShortcuts } from "../line/typing_shortcuts.ts";
 import type { ZibTextCache } from "../line/zib_text_cache.ts";
-import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { imagePasting } from "./image_paste.ts";
+import { commandKeys, outlineLinePlugins, outlineSettings } from "./needs.ts";
+import { notePasting } from "./note_pasting.ts";
 import { pasteAs, pasteKindOfKey } from "./paste_kinds.ts";
 
 export interface LiveLineOptions {
@@ -99,8 +99,7 @@ export class LiveLine {
   }
 
   private get isCode(): boolean {
-    const { outline, node } = this;
-    return outline.notes.look(node.zibId, node.portalId).isCode === true;
+    return this.outline.notes.isCode(this.node.zibId);
   }
 
   /** In code it goes on in the same line; a second one at its end leads out. */

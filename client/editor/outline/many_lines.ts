@@ -1,6 +1,6 @@
 import { TimeSlices } from "#client/model/time_slices.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
-import { contextBelow, type EditorTreeNode } from "./editor_tree_node.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { KeptPlace, Place } from "./notes_port.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
@@ -103,7 +103,7 @@ export class ManyLines {
     const zibId = notes.draft(text, { kind });
     const place = { portalId: contextBelow(parent), parentId, afterId: lastId };
     this.unwritten.push({ zibId, place, siblings, position: next - 1 });
-    return tree.makeNode(zibId, false, parent);
+    return tree.makeNode(zibId, EditorNodeType.ZIB, parent);
   }
 
   private insert(below: Coming, nodes: readonly EditorTreeNode[]): void {

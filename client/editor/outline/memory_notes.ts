@@ -1,7 +1,8 @@
 import { keyBetween } from "#client/model/order_keys.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
+import { EditorNodeType } from "./editor_tree_node.ts";
 import type { DraftOptions, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 import { lookOfKind } from "./zib_look.ts";
 
@@ -71,7 +72,11 @@ export class MemoryNotes implements NotesPort {
     return this.notes.has(id);
   }
 
-  isPortal(id: string): boolean {
+  typeOf(id: string): EditorNodeType {
+    return this.isPortal(id) ? EditorNodeType.PORTAL : EditorNodeType.ZIB;
+  }
+
+  private isPortal(id: string): boolean {
     return this.notes.get(id)?.portalItems !== undefined;
   }
 
@@ -92,6 +97,10 @@ export class MemoryNotes implements NotesPort {
 
   isNumbered(id: string): boolean {
     return this.notes.get(id)?.look.isListItem === true;
+  }
+
+  isCode(id: string): boolean {
+    return this.notes.get(id)?.look.isCode === true;
   }
 
   pathTo(id: string): string[] {
@@ -234,6 +243,10 @@ export class MemoryNotes implements NotesPort {
     await this.wait();
     this.change(id, ({ look }) => Object.assign(look, { isConcept: delimiter === "::" }), { look: true });
   }
+
+  async removeColumn(): Promise<void> {}
+
+  async setColumnWidths(): Promise<void> {}
 
   async toggleTodo(id: string): Promise<void> {
     await this.wait();

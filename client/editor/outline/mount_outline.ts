@@ -1,18 +1,18 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
-import { ReferenceBadges } from "../badges/reference_badges.ts";
 import { copyNote } from "../clipboard/copied_note.ts";
-import { listenToDroppedImages } from "../images/image_dropping.ts";
 import { readPaste } from "../line/clipboard.ts";
 import { renderLine } from "../line/draw_line.ts";
-import { answerContextMenu } from "../references/follow_reference.ts";
+import { ReferenceBadges } from "./badges/reference_badges.ts";
 import { CollapseToggle } from "./collapse_toggle.ts";
+import { dragColumnEdge } from "./column_widths.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { cutLines } from "./cut_lines.ts";
 import type { EditorTreeNode } from "./editor_tree_node.ts";
 import { estimateHeight } from "./estimate_height.ts";
 import { lightUp, takeLineToShow } from "./glow.ts";
+import { listenToDroppedImages } from "./image_dropping.ts";
 import { InsertButton } from "./insert_button.ts";
 import { loadPastedLines } from "./line_clipboard.ts";
 import { dragLines } from "./line_dragging.ts";
@@ -311,7 +311,7 @@ export class MountedOutline implements OutlineDisplay {
     element.tabIndex = -1;
     element.addEventListener("pointerdown", (event) => this.onPointerDown(event), { signal });
     element.addEventListener("click", (event) => this.onClick(event), { signal });
-    element.addEventListener("contextmenu", (event) => answerContextMenu(event, this.controller), { signal });
+    element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal });
     element.addEventListener("pointerover", (event) => this.toggle.showAt(this.view.nodeAt(event.target)), { signal });
     element.addEventListener("pointerleave", () => this.toggle.showAt(undefined), { signal });
     const { scroller, isPart } = this.options;
@@ -334,6 +334,8 @@ export class MountedOutline implements OutlineDisplay {
     if (event.shiftKey && controller.focus.isInOutline && node !== this.live?.node) {
       event.preventDefault();
       controller.selection.expandTo(node);
+    } else if (event.target.closest(".outline-column-grip")) {
+      dragColumnEdge(event, node, controller, view);
     } else if (event.target.closest(".outline-bullet")) {
       // The caret stays where it is.
       event.preventDefault();
@@ -361,10 +363,18 @@ export class MountedOutline implements OutlineDisplay {
     if (event.target.closest(".card-delimiter, .is-answered-below > .outline-text"))
       void this.openCardMenu(node, event);
     if (!event.target.closest(".outline-bullet")) return;
-    const { notes, writes, readOnly } = this.controller;
+    const { notes, texts, writes, readOnly } = this.controller;
     const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
     if (!isTodo) this.options.openZib?.(node.zibId, event);
-    else if (!readOnly) void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
+    if (!isTodo || readOnly) return;
+    texts.endTyping();
+    void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
+  }
+
+  private onContextMenu(event: MouseEvent): void {
+    if (!(event.target instanceof Element) || !event.target.closest(".reference")) return;
+    event.preventDefault();
+    void import("./reference_menu.ts").then(({ openReferenceMenu }) => openReferenceMenu(event, this.controller));
   }
 
   /** The place from which a portal shows something. */
@@ -374,7 +384,7 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private async openCardMenu(node: EditorTreeNode, event: MouseEvent): Promise<void> {
-    const { isOnArrowBehind, showCardMenu } = await import("../badges/card_arrow.ts");
+    const { isOnArrowBehind, showCardMenu } = await import("./badges/card_arrow.ts");
     const target = event.target as Element;
     const isArrow = target.closest(".card-delimiter") !== null || isOnArrowBehind(target, event);
     if (isArrow) showCardMenu(this.controller, node, { x: event.clientX, y: event.clientY });
@@ -382,7 +392,7 @@ export class MountedOutline implements OutlineDisplay {
 
   private async openBadge(badge: HTMLElement, node: EditorTreeNode): Promise<void> {
     const { finishEditing, showHiddenChildren, showPortalMenu, showReferences, showTag } = await import(
-      "../badges/badge_actions.tsx"
+      "./badges/badge_actions.tsx"
     );
     if (badge.classList.contains("outline-tag")) showTag(this.controller, node, badge);
     else if (badge.classList.contains("outline-portal-menu")) showPortalMenu(this.controller, node, badge);

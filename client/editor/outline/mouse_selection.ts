@@ -17,9 +17,9 @@ export function selectLinesByMouse(
   let hasSelected = false;
   followPointer(press, view.scroller, {
     begin: () => true,
-    move(_, y) {
-      const from = pressed ?? view.nodeAtHeight(press.clientY);
-      const to = view.nodeAtHeight(y);
+    move(x, y) {
+      const from = pressed ?? view.nodeNear(press.clientX, press.clientY);
+      const to = view.nodeNear(x, y);
       const range = from && to && (to !== pressed || hasSelected) ? rangeBetween(from, to) : undefined;
       if (!range) return hasSelected;
       hasSelected = true;

@@ -1,5 +1,6 @@
 import type { LineKind } from "../clipboard/line_kind.ts";
-import type { LineText } from "../needs.ts";
+import type { LineText } from "../line/needs.ts";
+import type { EditorNodeType } from "./editor_tree_node.ts";
 
 /** A place among the lines that an outline shows: below a parent, directly after a line, or first. */
 export interface Place {
@@ -58,6 +59,8 @@ export interface LineLook {
   isPrivate?: boolean;
   isDocument?: boolean;
   highlight?: string;
+  /** Of a column, as its share of the width of all. */
+  columnWidth?: number;
   tags?: readonly { id: string; name: string }[];
 }
 
@@ -86,13 +89,15 @@ export interface NotesPort {
   /** Brings everything into memory that an outline of this Zib shows. */
   load(zibId: string, portalId: string): Promise<void>;
   exists(zibId: string): boolean;
-  isPortal(zibId: string): boolean;
+  typeOf(zibId: string): EditorNodeType;
   text(zibId: string): LineText;
   look(zibId: string, portalId: string): LineLook;
   /** There are lines below it that are not shown because it is collapsed. */
   isClosed(zibId: string, portalId: string): boolean;
   /** An item of a numbered list, or an option of a multiple-choice card. */
   isNumbered(zibId: string): boolean;
+  /** The line with the caret asks with each change, and its whole look can take a while. */
+  isCode(zibId: string): boolean;
   /** The titles on the way to a Zib, from the top, for the heading of a portal. */
   pathTo(zibId: string): readonly string[];
   /** What stands below a Zib there, in order. Nothing below a collapsed one. */
@@ -143,6 +148,9 @@ export interface NotesPort {
   addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined>;
   /** No to-do and no list item any longer. */
   makePlain(zibIds: readonly string[]): Promise<void>;
+  /** With everything in it. Of two columns the other one ends too: its lines stand in the place of both. */
+  removeColumn(zibId: string): Promise<void>;
+  setColumnWidths(widths: ReadonlyMap<string, number>): Promise<void>;
   /** The line became a card by typing this in front of the answer: ">>", "::" and the like. */
   markAsCard(zibId: string, delimiter: string): Promise<void>;
   /** Done, or to be done again. */

@@ -135,7 +135,7 @@ export class OutlineFocus {
   nextLine(node: EditorTreeNode, direction: 1 | -1): EditorTreeNode | undefined {
     const { nodesAsList } = this.parts.tree;
     let row = node.row + direction;
-    while (nodesAsList[row]?.nodeType === EditorNodeType.PORTAL) row += direction;
+    while (nodesAsList[row] && nodesAsList[row].nodeType !== EditorNodeType.ZIB) row += direction;
     return nodesAsList[row];
   }
 

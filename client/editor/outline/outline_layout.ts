@@ -1,4 +1,4 @@
-import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { columnsAround, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { RowSplice } from "./outline_tree.ts";
 
 /**
@@ -66,8 +66,10 @@ export class OutlineLayout {
     this.firstWrongTop = 1;
   }
 
+  /** Columns have one height together. */
   private heightOf(node: EditorTreeNode): number {
-    return node.measuredHeight || this.estimateHeight(node);
+    const columns = columnsAround(node);
+    return columns && columns !== node ? 0 : node.measuredHeight || this.estimateHeight(node);
   }
 
   private computeTops(): void {

@@ -69,11 +69,10 @@ export class OutlineTree {
   }
 
   /** A node that stands nowhere yet. */
-  makeNode(zibId: string, isPortal: boolean, parent: EditorTreeNode): EditorTreeNode {
+  makeNode(zibId: string, type: EditorNodeType, parent: EditorTreeNode): EditorTreeNode {
     const portalId = contextBelow(parent);
     const id = portalId === this.rootId ? zibId : `${zibId}@${portalId}`;
     const copies = this.nodesOf(zibId).filter((node) => node.portalId === portalId).length;
-    const type = isPortal ? EditorNodeType.PORTAL : EditorNodeType.ZIB;
     return createNode(copies === 0 ? id : `${id}@${copies}`, type, zibId, portalId);
   }
 
@@ -137,7 +136,7 @@ export class OutlineTree {
   }
 
   private copyFor(parent: EditorTreeNode, node: EditorTreeNode): EditorTreeNode {
-    const copy = this.makeNode(node.zibId, node.nodeType === EditorNodeType.PORTAL, parent);
+    const copy = this.makeNode(node.zibId, node.nodeType, parent);
     copy.childrenNodes =
       node.nodeType === EditorNodeType.PORTAL
         ? node.childrenNodes

@@ -1,5 +1,5 @@
 import { cutLines } from "./cut_lines.ts";
-import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { columnsAround, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
 import "./outline.css";
 import type { OutlineLayout } from "./outline_layout.ts";
@@ -86,11 +86,31 @@ export class OutlineView {
     return this.parts.scroller;
   }
 
-  /** The line nearest to a height on the screen. */
-  nodeAtHeight(clientY: number): EditorTreeNode | undefined {
+  /** The line nearest to a place on the screen. Where columns stand, also the distance from the left counts. */
+  nodeNear(clientX: number, clientY: number): EditorTreeNode | undefined {
     const { element, layout, tree } = this.parts;
     const row = layout.rowAt(clientY - element.getBoundingClientRect().top);
-    return tree.nodesAsList[Math.max(1, row)];
+    let node = tree.nodesAsList[Math.max(1, row)];
+    while (node && node.nodeType === EditorNodeType.COLUMNS) {
+      const column = node.childrenNodes.findLast((each, i) => i === 0 || this.boxOf(each).left <= clientX);
+      if (!column) break;
+      const lines = tree.nodesAsList.slice(column.row + 1, tree.endRow(column));
+      node = lines.findLast((line, i) => i === 0 || this.boxOf(line).top <= clientY) ?? column;
+    }
+    return node;
+  }
+
+  private boxOf(node: EditorTreeNode): DOMRect {
+    return (this.lineByNode.get(node)?.element ?? this.element).getBoundingClientRect();
+  }
+
+  /** In pixels from the top of the outline. */
+  private placeOf(node: EditorTreeNode): { top: number; height: number } {
+    const { layout } = this.parts;
+    const columns = columnsAround(node);
+    if (!columns || columns === node) return { top: layout.top(node.row), height: layout.height(node.row) };
+    const { top, height } = this.boxOf(node);
+    return { top: layout.top(columns.row) + top - this.boxOf(columns).top, height };
   }
 
   /** The line at a height in the visible part, as last measured. */
@@ -105,14 +125,10 @@ export class OutlineView {
   }
 
   placeOnScreen(node: EditorTreeNode): { top: number; height: number; textLeft: number } {
-    const { element, layout } = this.parts;
     const text = this.lineByNode.get(node)?.text.getBoundingClientRect();
-    const outline = element.getBoundingClientRect();
-    return {
-      top: outline.top + layout.top(node.row),
-      height: layout.height(node.row),
-      textLeft: text?.left ?? outline.left,
-    };
+    const outline = this.element.getBoundingClientRect();
+    const { top, height } = this.placeOf(node);
+    return { top: outline.top + top, height, textLeft: text?.left ?? outline.left };
   }
 
   /** Mounts the row, wherever it is, and keeps it until another one is named. */
@@ -160,12 +176,13 @@ export class OutlineView {
 
   /** With a little room around it, or in the middle of the view if it was outside. */
   scrollTo(node: EditorTreeNode, toMiddle = false): void {
-    const { layout, scroller } = this.parts;
-    const isOutside = layout.top(node.row) < this.viewTop || layout.top(node.row + 1) > this.viewTop + this.viewHeight;
-    const room = toMiddle && isOutside ? this.viewHeight / 2 : layout.height(node.row) ? 28 : 0;
+    const { scroller } = this.parts;
+    const { top, height } = this.placeOf(node);
+    const isOutside = top < this.viewTop || top + height > this.viewTop + this.viewHeight;
+    const room = toMiddle && isOutside ? this.viewHeight / 2 : height ? 28 : 0;
     const covered = STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
-    const above = layout.top(node.row) - room - covered - this.viewTop;
-    const below = layout.top(node.row) + layout.height(node.row) + room - this.viewTop - this.viewHeight;
+    const above = top - room - covered - this.viewTop;
+    const below = top + height + room - this.viewTop - this.viewHeight;
     const by = Math.max(-this.scrollTop, above < 0 ? above : Math.min(above, Math.max(0, below)));
     if (by === 0) return;
     scroller.scrollTop += by;
@@ -196,7 +213,8 @@ export class OutlineView {
       const node = this.nodeByElement.get(target);
       if (node && tree.has(node) && height > 0) {
         node.measuredHeight = height;
-        if (layout.setHeight(node.row, height)) isChanged = true;
+        const columns = columnsAround(node);
+        if ((!columns || columns === node) && layout.setHeight(node.row, height)) isChanged = true;
       } else if (target === element && borderBoxSize[0].inlineSize !== this.width) {
         this.width = borderBoxSize[0].inlineSize;
         this.parts.widthChanged(this.width);
@@ -217,13 +235,20 @@ export class OutlineView {
   private rowsToMount(): number[] {
     const { layout, tree } = this.parts;
     const margin = this.viewHeight * MARGIN;
-    const first = Math.max(1, layout.rowAt(this.viewTop - margin));
-    const last = Math.min(tree.nodesAsList.length - 1, layout.rowAt(this.viewTop + this.viewHeight + margin));
-    const rows = Array.from({ length: Math.max(0, last - first + 1) }, (_, i) => first + i);
+    const [first] = this.blockAround(Math.max(1, layout.rowAt(this.viewTop - margin)));
+    const [, end] = this.blockAround(layout.rowAt(this.viewTop + this.viewHeight + margin));
+    const rows = rowsBetween(first, Math.min(end, tree.nodesAsList.length));
     const kept = this.keptNode && tree.has(this.keptNode) ? this.keptNode.row : 0;
-    if (kept > 0 && kept < first) rows.unshift(kept);
-    if (kept > last) rows.push(kept);
+    if (kept > 0 && kept < first) rows.unshift(...rowsBetween(...this.blockAround(kept)));
+    if (kept >= end) rows.push(...rowsBetween(...this.blockAround(kept)));
     return rows;
+  }
+
+  /** From the first row to the one behind the last. Columns come as a whole. */
+  private blockAround(row: number): [first: number, end: number] {
+    const { tree } = this.parts;
+    const columns = tree.nodesAsList[row] && columnsAround(tree.nodesAsList[row]);
+    return columns ? [columns.row, tree.endRow(columns)] : [row, row + 1];
   }
 
   /** A line stands for everything below it. */
@@ -257,6 +282,7 @@ export class OutlineView {
   private arrange(rows: readonly number[]): void {
     const { element, layout, tree } = this.parts;
     const children: HTMLElement[] = this.parts.header ? [this.parts.header] : [];
+    const childrenByColumn = new Map<EditorTreeNode, HTMLElement[]>();
     let end = 0;
     let gaps = 0;
     const addGap = (from: number, to: number) => {
@@ -267,12 +293,34 @@ export class OutlineView {
     };
     for (const row of rows) {
       if (row > end) addGap(end, row);
-      children.push(this.lineByNode.get(tree.nodesAsList[row])!.element);
+      const node = tree.nodesAsList[row];
+      if (node.nodeType !== EditorNodeType.ZIB && isColumn(node)) childrenByColumn.set(node, []);
+      const column = childrenByColumn.size > 0 ? columnOf(node) : undefined;
+      (column ? childrenByColumn.get(column)! : children).push(this.lineByNode.get(node)!.element);
       end = row + 1;
     }
     addGap(end, tree.nodesAsList.length);
-    placeChildren(element, children, this.keptNode && this.lineByNode.get(this.keptNode)?.element);
+    const kept = this.keptNode && this.lineByNode.get(this.keptNode)?.element;
+    const place = (parent: HTMLElement, inside: readonly HTMLElement[]) =>
+      placeChildren(parent, inside, kept && inside.find((child) => child.contains(kept)));
+    place(element, children);
+    for (const [column, inside] of childrenByColumn) place(this.lineByNode.get(column)!.row, inside);
   }
+}
+
+function rowsBetween(first: number, end: number): number[] {
+  return Array.from({ length: Math.max(0, end - first) }, (_, i) => first + i);
+}
+
+function isColumn({ nodeType }: EditorTreeNode): boolean {
+  return nodeType === EditorNodeType.COLUMNS || nodeType === EditorNodeType.COLUMN;
+}
+
+/** What a node stands in on the page, if not in the outline itself. */
+function columnOf(node: EditorTreeNode): EditorTreeNode | undefined {
+  let above = node.parentNode;
+  while (above && !isColumn(above)) above = above.parentNode;
+  return above;
 }
 
 function makeGap(): HTMLElement {

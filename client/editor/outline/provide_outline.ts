@@ -7,9 +7,11 @@ import { provide } from "#libs/shared/service.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { drawImage } from "../images/draw_image.ts";
 import { nameOfStoredFile } from "../images/stored_images.ts";
+import { itemDrawings } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
-import { itemDrawings, outlineSettings } from "../needs.ts";
+import { notePreview } from "../references/needs.ts";
 import { lineFilters } from "./filtered_lines.ts";
+import { outlineSettings } from "./needs.ts";
 import { undoFocusOfOutlines } from "./undo_focus.ts";
 import { provideLineTexts } from "./zib_notes.ts";
 
@@ -20,6 +22,12 @@ export function provideOutline(): void {
   provide(undoFocus, undoFocusOfOutlines);
   provide(outlineViews, { filteredView: (contextId) => lineFilters.get(contextId), isPracticeQueue: () => false });
   provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });
+  provide(notePreview, {
+    async show(reference, zibId) {
+      const { showNotePreview } = await import("./note_preview.tsx");
+      if (reference.matches(":hover")) showNotePreview(reference, zibId);
+    },
+  });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {
     ...itemDrawings(),

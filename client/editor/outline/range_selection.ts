@@ -1,4 +1,4 @@
-import { type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** Siblings next to each other, and whether the selection was made upwards. */
@@ -71,6 +71,8 @@ export function rangeBetween(fixed: EditorTreeNode, moving: EditorTreeNode): Sib
   let parent = fixed.parentNode;
   while (parent && !isNodeWithin(moving.parentNode, parent)) parent = parent.parentNode;
   if (!parent) return undefined;
+  // From one column to another: all of them.
+  if (parent.nodeType === EditorNodeType.COLUMNS) return { nodes: [parent], isReversed: moving.row < fixed.row };
   const [from, to] = [childTowards(parent, fixed), childTowards(parent, moving)].map(
     (node) => node.nodePositionAmongstSiblings,
   );

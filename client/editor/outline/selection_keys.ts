@@ -1,5 +1,5 @@
-import { commandKeys } from "../needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
+import { commandKeys } from "./needs.ts";
 
 /** Keys pressed while whole lines are selected. */
 export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {

@@ -102,7 +102,7 @@ export class TreeGrower {
     const zibId = growing.childIds[growing.next++];
     const isThere = this.tree.getNodeForZibAndPortal(zibId, contextBelow(node))?.parentNode === node;
     if (isThere || !this.notes.exists(zibId)) return undefined;
-    const child = this.tree.makeNode(zibId, this.notes.isPortal(zibId), node);
+    const child = this.tree.makeNode(zibId, this.notes.typeOf(zibId), node);
     child.parentNode = node;
     child.nodePositionAmongstSiblings = node.childrenNodes.length;
     node.childrenNodes.push(child);

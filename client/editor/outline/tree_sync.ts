@@ -86,7 +86,8 @@ export class TreeSync {
     const nodes = tree.nodesOf(change.zibId);
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
     else if (nodes.length > 0 && (change.text || change.look || change.children)) this.parts.redraw(nodes, change.look);
-    if (change.shown) this.recheck([...nodes, ...nodes.filter((node) => !this.hasRightType(node)).map(parentOf)]);
+    if (change.shown) this.recheck(nodes);
+    if (change.shown || change.look) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
     if (!this.hasStarted || !(change.place || change.removed)) return;
     if (this.parentsToUpdate(change.zibId).length === 0) return;
     this.misplaced.add(change.zibId);
@@ -109,7 +110,7 @@ export class TreeSync {
   }
 
   private hasRightType(node: EditorTreeNode): boolean {
-    return this.parts.notes.isPortal(node.zibId) === (node.nodeType === EditorNodeType.PORTAL);
+    return this.parts.notes.typeOf(node.zibId) === node.nodeType;
   }
 
   /** Where the Zib belongs now but is not shown. */
@@ -183,7 +184,7 @@ export class TreeSync {
       const found = homeless.get(keyOf(zibId, portalId)) ?? this.findBelowOldParent(zibId, parent);
       homeless.delete(keyOf(zibId, portalId));
       if (found) return found;
-      added.push(tree.makeNode(zibId, notes.isPortal(zibId), parent));
+      added.push(tree.makeNode(zibId, notes.typeOf(zibId), parent));
       return added.at(-1)!;
     });
     tree.insert(children, parent, start);

@@ -2,8 +2,8 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
+import type { LineText } from "../line/needs.ts";
 import { ZibTextCache } from "../line/zib_text_cache.ts";
-import type { LineText } from "../needs.ts";
 import type { NotesPort } from "./notes_port.ts";
 import type { WriteQueue } from "./write_queue.ts";
 
@@ -16,7 +16,7 @@ export class TypedTexts {
 
   constructor(
     private readonly notes: Pick<NotesPort, "text">,
-    private readonly writes: Pick<WriteQueue, "isIdle" | "whenIdle">,
+    private readonly writes: Pick<WriteQueue, "add" | "isIdle" | "whenIdle">,
   ) {}
 
   textOf(zibId: string): LineText {
@@ -48,6 +48,14 @@ export class TypedTexts {
 
   async flush(zibId: string): Promise<void> {
     await (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.flush();
+  }
+
+  /** Before an edit: undo takes that back first, and what was typed before it next. */
+  endTyping(): void {
+    for (const cache of this.cacheByZibId.values()) {
+      const write = cache.writeTypedUntilNow();
+      if (write) void this.writes.add("typing", write);
+    }
   }
 
   release(zibId: string): void {

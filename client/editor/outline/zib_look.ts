@@ -3,11 +3,11 @@ import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { hiddenChildrenIn } from "../badges/hidden_children.ts";
 import type { LineKind } from "../clipboard/line_kind.ts";
+import { hiddenChildrenIn } from "./badges/hidden_children.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
-const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, Todo } = BuiltInPowerupCode;
+const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 
 export function lookOfZib(zib: PortalView): LineLook {
   return {
@@ -33,6 +33,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     highlight: zib.hasPowerup(Highlight)
       ? zib.getPowerupProperty(Highlight, PowerupSlotCodes.Highlight.Color)
       : undefined,
+    columnWidth: zib.hasPowerup(SingleColumn) ? columnWidthOf(zib) : undefined,
     tags: tagsOf(zib),
   };
 }
@@ -67,6 +68,11 @@ function todoOf(zib: ZibObject): LineLook["todo"] {
 function headingLevelOf(zib: ZibObject): number | undefined {
   if (!zib.hasPowerup(Header)) return undefined;
   return Number(zib.getPowerupProperty(Header, PowerupSlotCodes.Header.Size)?.slice(1)) || 1;
+}
+
+function columnWidthOf(zib: ZibObject): number {
+  const width = Number(zib.getPowerupProperty(SingleColumn, PowerupSlotCodes.SingleColumn.Width));
+  return width > 0 && width < Number.POSITIVE_INFINITY ? width : 1;
 }
 
 function tagsOf(zib: ZibObject): LineLook["tags"] {

@@ -1,4 +1,5 @@
 import { fractionalPositionsForInsert } from "#client/model/order_keys.ts";
+import { removeZibs } from "#client/model/removal/removal.ts";
 import { inSlices } from "#client/model/time_slices.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -15,9 +16,10 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { provide } from "#libs/shared/service.ts";
-import { countBacklinks } from "../badges/line_backlinks.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../clipboard/unsettled_text.ts";
-import { type LineText, lineTexts } from "../needs.ts";
+import { type LineText, lineTexts } from "../line/needs.ts";
+import { countBacklinks } from "./badges/line_backlinks.ts";
+import { EditorNodeType } from "./editor_tree_node.ts";
 import { LineFilter, lineFilters } from "./filtered_lines.ts";
 import type { DraftOptions, KeptPlace, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
 import { changesOfPath, lookOfKind, lookOfZib } from "./zib_look.ts";
@@ -29,7 +31,7 @@ interface Draft extends DraftOptions {
   settle(result: Promise<void>): void;
 }
 
-const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
+const { Columns, List, MultiLineCard, SingleColumn, Todo } = BuiltInPowerupCode;
 const { DOC_UPDATED, DRAWING, KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
 
 const notesByKnowledgeBase = new Map<string, ZibNotes>();
@@ -81,7 +83,14 @@ export class ZibNotes implements NotesPort {
     return this.drafts.has(zibId) || this.find(zibId) !== undefined;
   }
 
-  isPortal(zibId: string): boolean {
+  typeOf(zibId: string): EditorNodeType {
+    const zib = this.find(zibId);
+    if (zib?.type === ZibType.PORTAL) return EditorNodeType.PORTAL;
+    if (zib?.hasPowerup(Columns)) return EditorNodeType.COLUMNS;
+    return zib?.hasPowerup(SingleColumn) ? EditorNodeType.COLUMN : EditorNodeType.ZIB;
+  }
+
+  private isPortal(zibId: string): boolean {
     return this.find(zibId)?.type === ZibType.PORTAL;
   }
 
@@ -121,6 +130,11 @@ export class ZibNotes implements NotesPort {
     const draft = this.drafts.get(zibId);
     if (draft) return draft.kind?.isListItem ?? (draft.like !== undefined && this.isNumbered(draft.like));
     return this.find(zibId)?.isNumbered() ?? false;
+  }
+
+  isCode(zibId: string): boolean {
+    const draft = this.drafts.get(zibId);
+    return draft ? draft.kind?.codeLanguage !== undefined : this.find(zibId)?.getIsCode() === true;
   }
 
   pathTo(zibId: string): string[] {
@@ -263,7 +277,7 @@ export class ZibNotes implements NotesPort {
 
   async remove(zibIds: readonly string[]): Promise<void> {
     const reason = zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
-    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) => zib.remove(reason));
+    await removeZibs(await this.collection.findManyAsync([...zibIds]), reason);
   }
 
   async merge(zibId: string, intoId: string): Promise<void> {
@@ -317,6 +331,16 @@ export class ZibNotes implements NotesPort {
 
   async markAsCard(zibId: string, delimiter: string): Promise<void> {
     await this.find(zibId)?.setDelimiterInfo(delimiter);
+  }
+
+  async removeColumn(zibId: string): Promise<void> {
+    await this.find(zibId)?.deleteColumn();
+  }
+
+  async setColumnWidths(widths: ReadonlyMap<string, number>): Promise<void> {
+    for (const [id, width] of widths) {
+      await this.find(id)?.setPowerupProperty(SingleColumn, PowerupSlotCodes.SingleColumn.Width, [String(width)]);
+    }
   }
 
   async toggleTodo(zibId: string): Promise<void> {

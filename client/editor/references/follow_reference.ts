@@ -1,4 +1,3 @@
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { whenFound } from "./awaited_notes.ts";
 import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
@@ -22,11 +21,4 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   host.addEventListener("click", follow, { signal });
   host.addEventListener("auxclick", follow, { signal });
   return () => listening.abort();
-}
-
-/** A right click on a reference opens a menu. */
-export function answerContextMenu(event: MouseEvent, outline: HierarchyEditorTreeController): void {
-  if (!(event.target instanceof Element) || !event.target.closest(".reference")) return;
-  event.preventDefault();
-  void import("./reference_menu.ts").then(({ openReferenceMenu }) => openReferenceMenu(event, outline));
 }

@@ -4,7 +4,7 @@ import { LinkV2Icon } from "#client/ui/icons/icons.ts";
 import { isTextItem } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { applyMarkToRange } from "../line/marks.ts";
-import { askForText } from "../menus/text_question.tsx";
+import { askForText } from "../line/text_question.tsx";
 import { toWebAddress } from "./web_links.ts";
 
 /** Asks where the selected words lead. Without an address they lead nowhere any more. */

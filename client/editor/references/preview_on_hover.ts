@@ -1,5 +1,6 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getPreviewOnHoverMode } from "#client/settings/hover_preview.ts";
+import { notePreview } from "./needs.ts";
 
 const OPEN_DELAY_MS = 500;
 
@@ -12,10 +13,7 @@ export function previewOnHover(host: HTMLElement, zibId: () => string): () => vo
     "pointerenter",
     () => {
       if (Tracker.nonreactive(getPreviewOnHoverMode) === "never") return;
-      timer = setTimeout(async () => {
-        const { showNotePreview } = await import("./note_preview.tsx");
-        if (host.matches(":hover")) showNotePreview(host, zibId());
-      }, OPEN_DELAY_MS);
+      timer = setTimeout(() => notePreview().show(host, zibId()), OPEN_DELAY_MS);
     },
     { signal },
   );

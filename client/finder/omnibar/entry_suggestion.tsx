@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { suggestionOfHit } from "#client/editor/menus/note_hits.tsx";
+import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { DAILY_DOCUMENT_PLACEHOLDER } from "#client/search/search_hits.ts";
 import { CalendarAltIcon, HouseIcon } from "#client/ui/icons/icons.ts";
 import type { Suggestion } from "#client/ui/popups/suggestion_list.tsx";

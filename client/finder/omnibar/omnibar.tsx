@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useState } from "react";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keepIndexCurrent, LookupSession, type LookupState } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -24,6 +25,9 @@ export interface OmnibarProps extends OmnibarRequest {
   className?: string;
 }
 
+/** Who has not clicked by then is reading, or typing. */
+const POINTER_RESTS_MS = 500;
+
 /** A search field with its results. The list keeps its size and its rows while something newer is looked for. */
 export function Omnibar({
   numResults = 20,
@@ -39,6 +43,9 @@ export function Omnibar({
   const [chosenId, setChosenId] = useState<string>();
   /** Somebody is about to click on one of these: what is found meanwhile has to wait. */
   const [pointedAt, setPointedAt] = useState<LookupState<OmnibarEntry>>();
+  const [pointerRests] = useState(
+    () => new NamedTimer("pointerRests", () => setPointedAt(undefined), POINTER_RESTS_MS),
+  );
   const latest = useReactive(() => session.state.get(), [session], "Omnibar");
   const listId = useId();
 
@@ -50,8 +57,11 @@ export function Omnibar({
   useEffect(() => {
     keepIndexCurrent();
     session.setQuery(initialQuery);
-    return () => session.dispose();
-  }, [session, initialQuery]);
+    return () => {
+      session.dispose();
+      pointerRests.cancel();
+    };
+  }, [session, initialQuery, pointerRests]);
 
   const take = async (entry: OmnibarEntry | undefined, event: OpeningKeys) => {
     if (!entry) return;
@@ -101,8 +111,11 @@ export function Omnibar({
       <IndexProgress />
       <div
         className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
-        onPointerMove={() => isSearching && entries.length > 0 && setPointedAt((before) => before ?? latest)}
-        onPointerLeave={() => setPointedAt(undefined)}
+        onPointerMove={() => {
+          if (!pointedAt && !(isSearching && entries.length > 0)) return;
+          setPointedAt((before) => before ?? latest);
+          pointerRests.startOrRestart();
+        }}
       >
         {entries.length > 0 ? (
           <SuggestionList

@@ -42,7 +42,7 @@ async function openNote(entry: OmnibarEntry, options: OpeningOptions): Promise<v
   await zib?.goToZib(options);
 }
 
-/** Below the chosen note, behind what is there. The top level is a place too. */
+/** Below the chosen note, behind what is there. The top level is a place too. A portal stays where they were. */
 async function moveNotes(
   { zibIds = [], portalId, finishesEditing }: OmnibarRequest,
   entry: OmnibarEntry,
@@ -50,14 +50,9 @@ async function moveNotes(
   const target = await zibOf(entry);
   // The note was removed meanwhile: that must not send anything to the top level.
   if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
-  await writeGuarantee("moveDocuments", async () => {
-    const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
-    await (target ?? zibs[0])?.moveZibs(zibIds, target, Number.POSITIVE_INFINITY, {
-      previousPortalId: portalId,
-      removeFromPreviousPortal: true,
-    });
-    if (finishesEditing) for (const zib of zibs) await zib.setEditLater(false);
-  });
+  const [first, ...others] = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  const otherZibIds = others.map(({ _id }) => _id);
+  await first?.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing });
 }
 
 /** What the user chose stays, the note from which they came becomes part of it. */

@@ -1,8 +1,8 @@
 import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
-import { pasteInsertText } from "#client/editor/clipboard/paste_into_zib.ts";
 import { textToLineTree } from "#client/editor/clipboard/text_lines.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { pasteInsertText } from "#client/editor/outline/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";

@@ -3,6 +3,7 @@ import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -45,10 +46,13 @@ export async function startDocument(options?: { folder?: ZibObject; isFolder?: b
 
 /** The page of the day, with the caret at its end. Asking for it makes it. */
 export async function openToday(options?: OpenInPaneOptions): Promise<void> {
-  keepTypedKeys();
+  const writeTyped = keepTypedKeys();
   const zib = await getTodaysDocument();
   const paneId = zib && openDocument(zib, options);
   if (paneId) await goOnWriting(paneId, zib._id);
+  await waitOneTick();
+  // Nothing told of a caret that stood there before.
+  writeTyped();
 }
 
 export function isPinned(zib: ZibObject): boolean {

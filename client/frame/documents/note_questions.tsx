@@ -16,11 +16,11 @@ export function provideNoteQuestions(): void {
   provide(mergeDialogs, { chooseValue });
 }
 
-function confirmLargeRemoval(zib: ZibObject, count: number): Promise<boolean> {
-  const question = translate("Delete “{{title}}” and {{count, number}} lines below it?", {
-    title: titleOf(zib),
-    count,
-  });
+function confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean> {
+  const question =
+    zibs.length > 1
+      ? translate("Delete {{count, number}} lines?", { count: zibs.length + count })
+      : translate("Delete “{{title}}” and {{count, number}} lines below it?", { title: titleOf(zibs[0]!), count });
   return confirmUser(question, { acceptButtonLabel: translate("Delete"), buttonKind: "danger" });
 }
 

@@ -28,7 +28,7 @@ export function NotesPage(): ReactElement {
   if (!listed) return <div />;
   if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
   return (
-    <div className="h-full overflow-y-auto px-6 pt-11">
+    <div className="h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11">
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
         <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">

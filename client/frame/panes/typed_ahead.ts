@@ -1,50 +1,45 @@
-/** After this the keys were meant for something that does not come. */
-const GIVE_UP_MS = 3000;
+import { holdEvent, pressAgain } from "#client/ui/focus/held_keys.ts";
 
-let isWaiting = false;
+/** After this the keys were meant for something that does not come. */
+const GIVE_UP_MS = 10_000;
+
+let writeTyped: (() => void) | undefined;
+
+function hasCaret(element: EventTarget | null): boolean {
+  return element instanceof HTMLElement && element.isContentEditable;
+}
 
 /**
- * Keeps what is typed from now on until a text has the caret, and writes it there: who calls for a new document types on
- * at once, while that is still on its way to the screen.
+ * Keeps what is pressed from now on until a text has the caret, and does it there: who calls for a new document types on
+ * at once, while that is still on its way to the screen. Answers what ends the waiting when the caret is there already.
  */
-export function keepTypedKeys(): void {
-  if (isWaiting) return;
-  isWaiting = true;
-  const typed: string[] = [];
+export function keepTypedKeys(): () => void {
+  if (writeTyped) return writeTyped;
+  const pressed: KeyboardEvent[] = [];
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   const stop = () => {
-    isWaiting = false;
+    writeTyped = undefined;
     clearTimeout(timer);
     listening.abort();
+  };
+  const write = () => {
+    if (listening.signal.aborted || !hasCaret(document.activeElement)) return;
+    stop();
+    pressed.forEach(pressAgain);
   };
   const timer = setTimeout(stop, GIVE_UP_MS);
 
   addEventListener("pointerdown", stop, options);
-  addEventListener(
-    "keydown",
-    (event) => {
-      if (event.ctrlKey || event.metaKey || event.altKey || (event.key.length !== 1 && event.key !== "Enter")) return;
-      event.preventDefault();
-      event.stopPropagation();
-      typed.push(event.key);
-    },
-    options,
-  );
+  addEventListener("keydown", (event) => void (holdEvent(event) && pressed.push(event)), options);
   addEventListener(
     "focusin",
     ({ target }) => {
-      if (!(target instanceof HTMLElement && target.isContentEditable)) return;
-      stop();
       // The caret is set right after the focus.
-      queueMicrotask(() => typed.forEach(typeKey));
+      if (hasCaret(target)) queueMicrotask(write);
     },
     options,
   );
-}
-
-function typeKey(key: string): void {
-  // As from the keyboard: the editors hear of it by their usual events.
-  if (key !== "Enter") document.execCommand("insertText", false, key);
-  else document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  writeTyped = write;
+  return write;
 }

@@ -1,5 +1,6 @@
 import { type FormEvent, type PointerEvent, type ReactElement, useState } from "react";
 import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
+import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
@@ -8,7 +9,7 @@ import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { KeyboardV2Icon, MoonIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { KeyboardV2Icon, MoonIcon, OpenIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
@@ -56,6 +57,12 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: () => setPopupContent(<NewKnowledgeBase />, { title: translate("New knowledge base"), size: "sm" }),
     },
     "divider",
+    {
+      label: translate("New window"),
+      artwork: OpenIcon,
+      shortcut: "Mod+Shift+N",
+      action: () => sendToHost("openNewAppWindow"),
+    },
     {
       label: translate("Theme"),
       artwork: MoonIcon,

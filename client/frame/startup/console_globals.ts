@@ -1,3 +1,4 @@
+import { parkOrphans } from "#client/model/repairs/orphans.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -20,9 +21,7 @@ export function defineConsoleGlobals(): void {
       toast.info("Checking in progress...");
       return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
     },
-    async checkOrphansInBackground() {
-      return (await import("#client/model/repairs/orphans.ts")).parkOrphans(currentKnowledgeBaseId());
-    },
+    checkOrphansInBackground: () => parkOrphans(currentKnowledgeBaseId()),
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
     panes,

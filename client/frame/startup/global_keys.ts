@@ -1,7 +1,7 @@
 import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
 import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
-import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
-import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createMenu } from "../documents/create_menu.ts";
 import { paneOutlines } from "../panes/pane_focus.ts";

@@ -6,12 +6,13 @@ import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { openNewTab } from "../tabs/tab_row.tsx";
+import { hasScreenOfItsOwn } from "../trouble/storage_trouble.tsx";
 
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
   listenToHost("ipcListenOnErrorToast", (text) => {
     // A disk that refuses to be written has a banner.
-    if (!refusalIn(text)) toast.error(text, { id: text });
+    if (!refusalIn(text) && !hasScreenOfItsOwn(text)) toast.error(text, { id: text });
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());

@@ -1,20 +1,46 @@
 import { reportCriticalError } from "#client/diagnostics/error_reporter.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { type WriteRefusal, whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { forgetEarlyKeys } from "./early_keys.ts";
 
 /** The page's document shows it until the first screen is there. */
 export function removeLoader(): void {
   document.getElementById("kessaroLoaderContainer")?.remove();
 }
 
+/** The first screen comes once the notes can be opened, and for that the disk must take something. */
+export function tellIfDiskIsAwaited(): void {
+  Tracker.autorun(() => {
+    const refusal = whyDiskRefuses();
+    say(refusal ? wordsForRefusal(refusal) : "");
+  }, "tellIfDiskIsAwaited");
+}
+
+function wordsForRefusal(refusal: WriteRefusal): string {
+  if (refusal === "full") return translate("Your disk is full. Please make some room. Then Kessaro opens by itself.");
+  return translate(
+    "Kessaro cannot write to the folder of your notes. Please check that its disk is connected and not write-protected. Then Kessaro opens by itself.",
+  );
+}
+
 /** In place of a page that cannot start. */
 export function showLoadFailure(error: unknown): void {
   reportCriticalError("The page could not start", error);
+  forgetEarlyKeys();
+  say(
+    webAppBaseUrl
+      ? translate("Can't load Kessaro. Please try re-downloading: {{address}}", { address: webAppBaseUrl })
+      : translate("Can't load Kessaro. Please close it and start it again."),
+  );
+}
+
+/** On the loader, while there is one. */
+function say(words: string): void {
   const text = document.getElementById("kessaroLoaderContainerCantLoad");
-  if (!text) return;
-  text.textContent = webAppBaseUrl
-    ? translate("Can't load Kessaro. Please try re-downloading: {{address}}", { address: webAppBaseUrl })
-    : translate("Can't load Kessaro. Please close it and start it again.");
-  text.hidden = false;
-  document.documentElement.dataset.initialLoader = "failed";
+  if (!text || text.textContent === words) return;
+  text.textContent = words;
+  text.hidden = words === "";
+  document.documentElement.dataset.initialLoader = words ? "failed" : "logo";
 }

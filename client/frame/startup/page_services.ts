@@ -1,11 +1,12 @@
 import { featureCommands } from "#client/editor/commands/needs.ts";
-import { notices } from "#client/editor/needs.ts";
+import { notices } from "#client/editor/line/needs.ts";
 import { loadFinderAtIdle } from "#client/finder/finder_commands.ts";
 import { openDocuments } from "#client/finder/needs.ts";
 import { callMethodInHeavyWorker } from "#client/model/decks/heavy_worker_methods.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { heavyWorkerMethods } from "#client/model/needs.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { showToastsOfWorker } from "#client/model/window_toasts.ts";
 import { provideQueue } from "#client/queue/provide_queue.ts";
 import { ipcGetPathSync } from "#client/runtime/desktop_host.ts";
 import { listenForRefreshRequests } from "#client/runtime/refresh_other_tabs.ts";
@@ -42,6 +43,7 @@ export function providePageServices(): void {
   provide(openDocuments, { ids: openDocumentIds });
   provideZibNavigation();
   provideUiServices();
+  showToastsOfWorker();
   listenForRefreshRequests();
 }
 

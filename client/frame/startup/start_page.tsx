@@ -18,9 +18,10 @@ import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
+import { pressEarlyKeys } from "./early_keys.ts";
 import { firstLinesAreThere, firstScreenIsReady } from "./first_screen.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
-import { removeLoader } from "./loader.ts";
+import { removeLoader, tellIfDiskIsAwaited } from "./loader.ts";
 import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
@@ -33,6 +34,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   setUpErrorReports();
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
+  tellIfDiskIsAwaited();
   // Both load while the store opens. Without the keys the browser's own would work.
   const editor = loadEditor();
   const globalKeys = import("./global_keys.ts");
@@ -67,6 +69,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   keepQuietWhileTyping();
   followDueCards();
   await editor;
+  pressEarlyKeys();
   void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored());
   void import("../language/interface_language.ts").then((language) => language.applyStoredInterfaceLanguage());
   void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId()));

@@ -2,7 +2,7 @@ import { recordDeviceNameForGoals } from "#client/cards/goals/device_names.ts";
 import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
 import { watchForFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { parkOrphans } from "#client/model/repairs/orphans.ts";
-import { runUpgradeMigration } from "#client/model/upgrades/upgrade_runner.ts";
+import { upgradeKnowledgeBase } from "#client/model/upgrades/upgrade_runner.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { prepSearchCache } from "#client/search/search_cache.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
@@ -34,7 +34,7 @@ function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
   afterFirstTicks(() => {
     void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
-    void runUpgradeMigration(knowledgeBaseId).then(() => parkOrphans(knowledgeBaseId));
+    void upgradeKnowledgeBase(knowledgeBaseId).then(() => parkOrphans(knowledgeBaseId));
   });
 }
 

@@ -101,7 +101,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         role="tab"
         aria-selected={isCurrent}
         title={shownTitle}
-        className="flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm px-2.5 font-medium"
+        className="flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm px-2.5 font-medium focus-visible:-outline-offset-2"
         onPointerDown={(event) => event.button === 0 && onPress(event)}
         onClick={() => tabs.switchTo(tab.id)}
         onDoubleClick={onRename}

@@ -1,9 +1,9 @@
 import { type MouseEvent, type ReactElement, useMemo } from "react";
+import { iconOfCommand } from "#client/editor/commands/command_icons.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
-import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
 import { actionOfCommand } from "#client/editor/commands/slash_command_controller.ts";
-import { iconOfCommand } from "#client/editor/menus/command_icons.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";

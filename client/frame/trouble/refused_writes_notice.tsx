@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
+import { whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { useIsNoticeShown } from "#client/ui/controls/notices.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -8,7 +8,7 @@ import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 
 /** While the disk takes nothing, only open windows hold what was written since. */
 export function RefusedWritesNotice(): ReactElement | null {
-  const refusal = useReactive(() => writeRefusal.get(), [], "writeRefusal");
+  const refusal = useReactive(() => whyDiskRefuses(), [], "whyDiskRefuses");
   return refusal ? <RefusalBanner isFull={refusal === "full"} /> : null;
 }
 

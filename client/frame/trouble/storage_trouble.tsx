@@ -25,7 +25,31 @@ async function keepEverything(): Promise<void> {
 /** After the local store has failed: nothing is written any more until the page loads again. */
 export function StorageTrouble(): ReactElement {
   const [, missingFolder] = getDatabaseErrorText().split(FOLDER_MISSING);
-  return missingFolder ? <MissingFolder folder={missingFolder.split('"')[1]} /> : <FailedStore />;
+  if (missingFolder) return <MissingFolder folder={missingFolder.split('"')[1]} />;
+  return DAMAGE.test(getDatabaseErrorText()) ? <DamagedFile /> : <FailedStore />;
+}
+
+/** Such an error needs no other words. */
+export function hasScreenOfItsOwn(errorText: string): boolean {
+  return errorText.includes(FOLDER_MISSING) || DAMAGE.test(errorText);
+}
+
+/** The engine's words for a file that is cut, overwritten or not one of its own. */
+const DAMAGE = /disk image is malformed|file is not a database/;
+
+/** Reloading would only lead back here. */
+function DamagedFile(): ReactElement {
+  return (
+    <FullWindow title={translate("The file of your notes is damaged")}>
+      <p className="mb-6">
+        {translate("Kessaro writes nothing more to it, so that everything in it can still be saved.")}
+      </p>
+      <Suspense>
+        <TroubleSteps />
+      </Suspense>
+      <ErrorDetails />
+    </FullWindow>
+  );
 }
 
 function FailedStore(): ReactElement {
@@ -67,12 +91,18 @@ function FailedStore(): ReactElement {
           </Button>
         )}
       </div>
-      <details className="mt-4 text-left">
-        <summary className="text-center zq-clr-content-tertiary">{translate("Details")}</summary>
-        <pre className="mt-2 max-h-60 select-text overflow-auto whitespace-pre-wrap rounded-sm zq-clr-background-secondary p-3 text-xs">
-          {getDatabaseErrorText()}
-        </pre>
-      </details>
+      <ErrorDetails />
     </FullWindow>
+  );
+}
+
+function ErrorDetails(): ReactElement {
+  return (
+    <details className="mt-4 text-left">
+      <summary className="text-center zq-clr-content-tertiary">{translate("Details")}</summary>
+      <pre className="mt-2 max-h-60 select-text overflow-auto whitespace-pre-wrap rounded-sm zq-clr-background-secondary p-3 text-xs">
+        {getDatabaseErrorText()}
+      </pre>
+    </details>
   );
 }

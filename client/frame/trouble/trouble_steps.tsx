@@ -50,6 +50,13 @@ export function TroubleSteps(): ReactElement {
             : step(translate("Open the folder with the daily backups"), () =>
                 ipcOpenCurrentDirectoryDailyBackupsFolder(getDatabaseName(currentKnowledgeBaseId())),
               )}
+          {!isCurrentKnowledgeBaseSynced() && (
+            <p className="mt-1.5">
+              {translate(
+                "Close Kessaro. Beside that folder are files whose names begin with “kessaro.db”: move all of them to another place. Then unzip the latest backup there and name it “kessaro.db”.",
+              )}
+            </p>
+          )}
         </li>
       </ol>
     </section>

@@ -19,6 +19,7 @@ import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registr
 import { parseDayText, toDayText } from "../todos/calendar_days.ts";
 import { singletonKey } from "../zib/derived_fields.ts";
 import { createChildZib } from "../zib/new_zib.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
 import { findZibsByField, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -29,7 +30,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 
 const { DailyDocument } = BuiltInPowerupCode;
 const { Date: DATE } = PowerupSlotCodes.DailyDocument;
-const { APPLIED_POWERUPS, CREATED_AT, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
+const { APPLIED_POWERUPS, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
 
 /** Today lasts until the hour at which the user's days begin. */
 export function getTodaysDocument(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject | undefined> {
@@ -68,10 +69,7 @@ export const dailyDocumentPowerup = (): PowerupDefinition => ({
 });
 
 async function findDailyDocuments(day: string, owner: string): Promise<ZibObject[]> {
-  const found = await findZibsByField(owner, SINGLETON_KEY, singletonKey(DailyDocument, day));
-  // All devices must choose the same one.
-  const ageOf = (zib: ZibObject) => Number(zib[CREATED_AT]) || 0;
-  return found.toSorted((a, b) => ageOf(a) - ageOf(b) || (a._id < b._id ? -1 : 1));
+  return oldestFirst(await findZibsByField(owner, SINGLETON_KEY, singletonKey(DailyDocument, day)));
 }
 
 async function createDailyDocument(day: string, title: string, owner: string): Promise<ZibObject | undefined> {

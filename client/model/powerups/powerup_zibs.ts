@@ -5,6 +5,7 @@ import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createZib } from "../zib/new_zib.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
 import { findZibsByField, findZibsByFieldInMemory } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { getPowerupDefinition, powerupHasPowerupZib, powerupNamesByCode, registeredPowerupsFlag } from "./registry.ts";
@@ -50,7 +51,7 @@ export function getCachedZibForPowerup(code: string, knowledgeBaseId = CURRENT_K
   return inMemory(code, knowledgeBaseId)[0];
 }
 
-const { CREATED_AT, KEY, REPRESENTS_POWERUP } = ZibFieldKeys;
+const { KEY, REPRESENTS_POWERUP } = ZibFieldKeys;
 
 /** The powerups whose Zibs were looked for in the database too, so that memory holds all there are. */
 const searched = new Set<string>();
@@ -90,12 +91,6 @@ async function findAll(code: string, owner: string): Promise<ZibObject[]> {
 }
 
 const inMemory = (code: string, owner: string) => oldestFirst(findZibsByFieldInMemory(owner, REPRESENTS_POWERUP, code));
-
-/** All devices must choose the same one. */
-const oldestFirst = (zibs: ZibObject[]) =>
-  zibs.length < 2 ? zibs : zibs.toSorted((a, b) => timeOf(a) - timeOf(b) || (a._id < b._id ? -1 : 1));
-
-const timeOf = (zib: ZibObject) => Number(zib[CREATED_AT]) || 0;
 
 async function mergeDuplicates(survivor: ZibObject, duplicates: ZibObject[]): Promise<void> {
   if (beingMerged.has(survivor._id)) return;

@@ -45,6 +45,17 @@ test("a text in a select property becomes a reference to an option of its own, a
   expect([zib("z").getSlotValue("kind"), zib("kind").numChildren()]).toEqual([[], 1]);
 });
 
+test("an option that two windows made at the same time becomes one again", async () => {
+  const zib = await openOutline("kind\n  new\n  old\nz\n  property", {
+    kind: FIELDS.kind,
+    new: { key: ["poet"], createdAt: 2 },
+    old: { key: ["poet"], createdAt: 1 },
+    property: { key: [to("kind")], value: [to("new")] },
+  });
+  expect(await zib("kind").getOrCreatePropertyOptionWithText(["poet"])).toEqual([to("old")]);
+  expect([idsOf(zib("kind").childrenZibLazy()), zib("z").getSlotValue("kind")]).toEqual([["old"], [to("old")]]);
+});
+
 test("tagging fills properties that point at what stands above, and offers the others", async () => {
   const outline = `${OUTLINE}  tolstoy\n    war`;
   const zib = await openOutline(outline, { ...FIELDS, tolstoy: taggedWith("author") });

@@ -4,6 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createChildZib } from "../zib/new_zib.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -55,15 +56,17 @@ defineZibMethods<PropertyWriting>(
         const existing = await this.getSlotChildAsync(slotId);
         if (existing) return existing;
         const key = RichTextStore.createRichTextWithSingleReferenceFromId(slotId);
-        return create ? create() : createChildZib(this, { [KEY]: key });
+        const child = await (create ? create() : createChildZib(this, { [KEY]: key }));
+        const cards = (await getZibCollection(this.owner).findOneAsync(slotId))?.[GENERATE_CARDS_FOR_COLUMN];
+        if (cards) await child.setCardDirectionFromGenerateCards(cards);
+        return child;
       });
     },
     async getOrCreatePropertyOptionWithText(text) {
       if (RichTextStore.isRichTextZibReferenceItem(text[0])) return text;
       const name = RichTextStore.toString(text, { knowledgeBaseId: this.owner }).trim();
       if (!name) return [];
-      const option = await asyncGetOrCreateZibWithKey([name], this._id, this.owner);
-      return RichTextStore.createRichTextWithSingleReference(option);
+      return RichTextStore.createRichTextWithSingleReference(await optionOf(this, [name]));
     },
     async setZibTypeAndCardDirectionForSlotInstance() {
       const slot = await this.getSlotThisRepresentsAsync();
@@ -76,3 +79,13 @@ defineZibMethods<PropertyWriting>(
     },
   },
 );
+
+function optionOf(slot: ZibObject, name: RichText): Promise<ZibObject> {
+  return withLock(`option:${slot.owner}:${slot._id}`, async () => {
+    const found = await asyncGetOrCreateZibWithKey(name, slot._id, slot.owner);
+    const options = (await slot.childrenZibAsync()).filter((option) => RichTextStore.equals(option.key, name));
+    const [oldest, ...others] = oldestFirst(options);
+    if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
+    return oldest ?? found;
+  });
+}

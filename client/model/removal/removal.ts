@@ -10,7 +10,6 @@ import {
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
@@ -41,7 +40,7 @@ export interface Removal {
    * Removes the Zib and what is below it. References elsewhere keep its name. Answers whether it is gone: with 100 Zibs or
    * more the user is asked first, and the removal follows later or never.
    */
-  remove(reason: RemoveReason | `${RemoveReason}--${string}`, options?: RemoveOptions): Promise<boolean>;
+  remove(reason: RemoveReason, options?: RemoveOptions): Promise<boolean>;
   /** What would be left without a place where it can be seen. */
   getAbandonedZibIdsInToRemove(): Promise<Set<string>>;
 }
@@ -67,27 +66,8 @@ const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_
 defineZibMethods<Removal>(
   { write: ["remove"] },
   {
-    remove(reason, options = {}) {
-      if (!reason) throw new Error("Need deletionReason");
-      return withLock(`remove:${this.owner}:${this._id}`, async () => {
-        if (this.isPowerup() && !options.allowRemovePowerup) {
-          await refuseToRemovePowerup(this);
-          return false;
-        }
-        const below = options.removeChildren === false ? 0 : this.numDescendants();
-        const abandoned = options.promptRecurseIntoPortals
-          ? await this.getAbandonedZibIdsInToRemove()
-          : new Set<string>();
-        const isLarge = below + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
-        if (isLarge || abandoned.size > 0) {
-          if (isLarge) logLargeRemoval(this, reason, options, below, abandoned.size);
-          // Not awaited: nothing may wait for a person inside a write.
-          void askThenRemove(this, reason, options, isLarge ? below + abandoned.size : 0, abandoned);
-          return false;
-        }
-        await runRemoval(this, reason, options);
-        return true;
-      });
+    remove(reason, options) {
+      return removeZibs([this], reason, options);
     },
     getAbandonedZibIdsInToRemove() {
       return abandonedZibs(this);
@@ -95,8 +75,36 @@ defineZibMethods<Removal>(
   },
 );
 
+/** The same for a selection, as one removal: the user is asked once, and thousands of lines go in a second or two. */
+export async function removeZibs(
+  zibs: readonly ZibObject[],
+  reason: RemoveReason,
+  options: RemoveOptions = {},
+): Promise<boolean> {
+  if (!reason) throw new Error("Need deletionReason");
+  const refused = options.allowRemovePowerup ? [] : zibs.filter((zib) => zib.isPowerup());
+  for (const zib of refused) await refuseToRemovePowerup(zib);
+  const removed = zibs.filter((zib) => !refused.includes(zib));
+  if (removed.length === 0) return false;
+
+  const below = options.removeChildren === false ? 0 : removed.reduce((sum, zib) => sum + zib.numDescendants(), 0);
+  const abandoned = new Set<string>();
+  if (options.promptRecurseIntoPortals) {
+    for (const zib of removed) for (const id of await zib.getAbandonedZibIdsInToRemove()) abandoned.add(id);
+  }
+  const isLarge = below + abandoned.size >= LARGE_REMOVAL && !options.skipLargeDeletionConfirmation;
+  if (isLarge || abandoned.size > 0) {
+    if (isLarge) logLargeRemoval(removed[0]!, reason, options, below, abandoned.size);
+    // Not awaited: nothing may wait for a person inside a write.
+    void askThenRemove(removed, reason, options, isLarge ? below + abandoned.size : 0, abandoned);
+    return false;
+  }
+  await runRemoval(removed, reason, options);
+  return refused.length === 0;
+}
+
 async function askThenRemove(
-  zib: ZibObject,
+  zibs: readonly ZibObject[],
   reason: string,
   options: RemoveOptions,
   /** 0: they are few enough. */
@@ -104,64 +112,80 @@ async function askThenRemove(
   abandoned: ReadonlySet<string>,
 ): Promise<void> {
   const { confirmLargeRemoval, chooseAbandoned } = removalDialogs();
-  if (countToConfirm > 0 && !(await confirmLargeRemoval(zib, countToConfirm))) return;
-  const chosen = abandoned.size > 0 ? await chooseAbandoned(zib.owner, abandoned) : new Set<string>();
-  if (chosen) await runRemoval(zib, reason, options, chosen);
+  if (countToConfirm > 0 && !(await confirmLargeRemoval(zibs, countToConfirm))) return;
+  const chosen = abandoned.size > 0 ? await chooseAbandoned(zibs[0]!.owner, abandoned) : new Set<string>();
+  if (chosen) await runRemoval(zibs, reason, options, chosen);
 }
 
 function runRemoval(
-  zib: ZibObject,
+  zibs: readonly ZibObject[],
   reason: string,
   options: RemoveOptions,
   alsoRemoved: Iterable<string> = [],
 ): Promise<void> {
   return writeGuarantee("runRemove", async () => {
     // Somebody may have been faster.
-    if (!zib.refind({ reactive: false })) return;
+    const tops = zibs.filter((zib) => zib.refind({ reactive: false }));
+    const [first] = tops;
+    if (!first) return;
     const { removeChildren = true, updateReferences = true } = options;
-    const parent = await zib.parentZibAsync();
-    const template = await zib.firstAncestorMatchingPredicateAsync((each) => each.hasPowerup(TagTemplate));
-    const slot = await zib.getSlotThisRepresentsAsync();
-    if (parent && zib.hasPowerup(TagTemplate)) await keepSlotsOfTemplate(zib, parent);
-    if (removeChildren) {
-      for (const other of await getZibCollection(zib.owner).findManyAsync([...alsoRemoved])) {
-        await runRemoval(other, `${reason}${REMOVED_ALONG}`, { ...options, removeChildren: false });
-      }
-    } else await putChildrenInPlaceOf(zib, parent);
+    const collection = getZibCollection(first.owner);
+    const parents = await collection.findManyAsync([...new Set(tops.flatMap((zib) => zib.parent ?? []))]);
+    const parentOf = (zib: ZibObject) => parents.find(({ _id }) => _id === zib.parent);
+    const isTemplate = (zib: ZibObject) => zib.hasPowerup(TagTemplate);
+    const templates = await Promise.all(
+      parents.map((parent) => parent.firstAncestorMatchingPredicateAsync(isTemplate, { includeSelf: true })),
+    );
+    const slots = await Promise.all(tops.map((zib) => zib.getSlotThisRepresentsAsync()));
+    const holders = new Set(tops.filter((_, i) => slots[i]).map(parentOf));
+    const askers = new Set(tops.filter((zib) => zib.getIsCardItem()).map(parentOf));
+    const pages = new Set(tops.filter((zib) => zib.hasPowerup(PDFHighlight)).map(parentOf));
 
-    const removed = await zibsToRemove(zib, options);
+    for (const zib of tops.filter(isTemplate)) await keepSlotsOfTemplate(zib, parentOf(zib));
+    if (removeChildren) {
+      const others = await collection.findManyAsync([...alsoRemoved]);
+      await runRemoval(others, `${reason}${REMOVED_ALONG}`, { ...options, removeChildren: false });
+    } else for (const zib of tops) await putChildrenInPlaceOf(zib, parentOf(zib));
+
+    const removed = await zibsToRemove(new Set(tops), options);
     if (updateReferences) await keepTextOfRemoved(removed);
     await undoHistory.includingCards(async () => {
       for (const cleanUp of cleanUps) await cleanUp(removed);
     });
     const numberIds = new Map(removed.map((each) => [each[X_NUMBER_ID] ?? 0, each._id]));
-    await removeFromCollection(removed, reason);
-    await keepNewcomers(zib, numberIds, parent);
+    await removeFromCollection(removed, new Set(tops), reason);
+    const left = parents.filter((parent) => parent.refind({ reactive: false }));
+    await keepNewcomers(first, numberIds, left[0]);
 
-    // Its last answer may be gone.
-    if (parent && zib.getIsCardItem()) await cardUpkeep().ensureCardsExistForZib(parent);
-    if (template) await template.update({ [LAST_TIME_TEMPLATE_DESCENDANT_DELETED]: currentTimeMs() });
-    if (slot && parent) propertiesChanged.dispatchEvent({ owner: zib.owner, zibId: parent._id });
-    if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: zib.owner });
-    const isPage = !!parent && zib.hasPowerup(PDFHighlight) && parent.hasPowerup(PDFPageNumber);
-    if (isPage && !parent.hasChildren()) await runRemoval(parent, `${reason}${REMOVED_ALONG}`, options);
+    const now = currentTimeMs();
+    for (const template of new Set(templates)) {
+      await template?.update({ [LAST_TIME_TEMPLATE_DESCENDANT_DELETED]: now });
+    }
+    for (const parent of left) {
+      // Its last answer may be gone.
+      if (askers.has(parent)) await cardUpkeep().ensureCardsExistForZib(parent);
+      if (holders.has(parent)) propertiesChanged.dispatchEvent({ owner: parent.owner, zibId: parent._id });
+      const isEmptyPage = pages.has(parent) && parent.hasPowerup(PDFPageNumber) && !parent.hasChildren();
+      if (isEmptyPage) await runRemoval([parent], `${reason}${REMOVED_ALONG}`, options);
+    }
+    if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: first.owner });
   });
 }
 
-/** The Zib first, each before what is below it. Powerups that have to stay leave with all that they hold. */
-async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOptions): Promise<ZibObject[]> {
+/** Each before what is below it. Powerups that have to stay leave with all that they hold. */
+async function zibsToRemove(tops: ReadonlySet<ZibObject>, { allowRemovePowerup }: RemoveOptions): Promise<ZibObject[]> {
   const removed: ZibObject[] = [];
   const met = new Set<string>();
-  const rest = [zib];
-  const collection = getZibCollection(zib.owner);
+  const rest = [...tops].reverse();
+  const collection = getZibCollection(rest[0]!.owner);
   const slices = new TimeSlices();
-  await loadSubtree(zib);
+  await loadSubtrees(rest);
   while (rest.length > 0) {
     await slices.pause();
     const next = rest.pop()!;
     if (met.has(next._id)) continue;
     met.add(next._id);
-    if (next !== zib && next.isPowerup() && !allowRemovePowerup) {
+    if (!tops.has(next) && next.isPowerup() && !allowRemovePowerup) {
       await next.setParent(undefined, undefined, { allowMovePowerup: true });
       continue;
     }
@@ -173,15 +197,15 @@ async function zibsToRemove(zib: ZibObject, { allowRemovePowerup }: RemoveOption
 }
 
 /** In a few large reads. One for each Zib with children would take seconds. */
-async function loadSubtree(zib: ZibObject): Promise<void> {
-  const graph = await zib.getTinyGraphAsync();
-  const numberIds = new Set([zib[X_NUMBER_ID] ?? 0]);
+async function loadSubtrees(tops: readonly ZibObject[]): Promise<void> {
+  const graph = await tops[0]!.getTinyGraphAsync();
+  const numberIds = new Set(tops.map((zib) => zib[X_NUMBER_ID] ?? 0));
   // A set also visits what is added on the way.
   for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
   const all = [...numberIds];
   const slices = new TimeSlices();
   for (let i = 0; i < all.length; i += READ_AT_ONCE) {
-    await getZibCollection(zib.owner).findManyFromNumberIdsAsync(all.slice(i, i + READ_AT_ONCE));
+    await getZibCollection(tops[0]!.owner).findManyFromNumberIdsAsync(all.slice(i, i + READ_AT_ONCE));
     await slices.pause();
   }
 }
@@ -204,12 +228,15 @@ async function keepNewcomers(
 }
 
 /** From below, so that no Zib is ever without its parent. */
-async function removeFromCollection(removed: readonly ZibObject[], reason: string): Promise<void> {
-  const [top] = removed;
-  const collection = getZibCollection(top!.owner);
+async function removeFromCollection(
+  removed: readonly ZibObject[],
+  tops: ReadonlySet<ZibObject>,
+  reason: string,
+): Promise<void> {
+  const collection = getZibCollection(removed[0]!.owner);
   const fromBelow = removed.toReversed();
   await inSlices(fromBelow, (zib) => {
-    const own = zib === top ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
+    const own = tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
     return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
   });
   searchPortals().zibsRemoved(removed);
@@ -223,7 +250,8 @@ async function putChildrenInPlaceOf(zib: ZibObject, parent: ZibObject | undefine
 }
 
 /** The properties that instances may have filled belong to the tag from now on. */
-async function keepSlotsOfTemplate(template: ZibObject, tag: ZibObject): Promise<void> {
+async function keepSlotsOfTemplate(template: ZibObject, tag: ZibObject | undefined): Promise<void> {
+  if (!tag) return;
   for (const slot of await template.slotsOfThisTagAsync()) {
     const isShownApart = slot[FIELD_LOCATION] !== FieldLocation.INLINE;
     if (isShownApart || (await slot.referencedZibIdsAsync()).length > 0) await slot.setParent(tag);

@@ -28,6 +28,7 @@ interface Step {
 }
 
 const MAX_STEPS = 1000;
+const AT_ONCE = 50;
 
 /**
  * What the user can take back. Everything that is written from the beginning of one write guarantee until none is open
@@ -145,13 +146,32 @@ interface WriteToApply {
 async function apply(name: string, writes: WriteToApply[]): Promise<void> {
   await writeGuarantee(name, { pauseUndoRedo: true }, async () => {
     const slices = new TimeSlices();
-    for (const { collection, id, changes, isWhole } of writes) {
+    for (const together of inGroups(writes)) {
       await slices.pause();
-      if (!changes) await collection.remove(id);
-      else if (isWhole) await collection.insert(structuredClone(changes));
-      else await collection.update(id, { $set: structuredClone(changes) });
+      await Promise.all(
+        together.map(({ collection, id, changes, isWhole }) => {
+          if (!changes) return collection.remove(id);
+          if (isWhole) return collection.insert(structuredClone(changes));
+          return collection.update(id, { $set: structuredClone(changes) });
+        }),
+      );
     }
   });
+}
+
+/** Writes that can run at once, which share their looks into the store: none of them has a document of another one. */
+function inGroups(writes: readonly WriteToApply[]): WriteToApply[][] {
+  const groups: WriteToApply[][] = [];
+  let ids = new Set<string>();
+  for (const write of writes) {
+    if (groups.length === 0 || ids.size === AT_ONCE || ids.has(write.id)) {
+      groups.push([]);
+      ids = new Set();
+    }
+    ids.add(write.id);
+    groups.at(-1)!.push(write);
+  }
+  return groups;
 }
 
 /** The document as it can be inserted again. It gets a new number then. */

@@ -31,7 +31,9 @@ export const dontShowAutomaticSearchPortals: UpgradeAction = async (context) => 
 
 async function removeBelow(context: UpgradeContext, code: string, isMeant: (zib: ZibObject) => boolean): Promise<void> {
   const children = (await (await findExistingZibForPowerup(code, context.knowledgeBaseId))?.childrenZibAsync()) ?? [];
-  for (const child of children.filter(isMeant)) await child.remove(RemoveReason.BAD_SEARCH_PORTAL);
+  // There is nobody to ask, and they hold nothing of the user's.
+  const unasked = { skipLargeDeletionConfirmation: true };
+  for (const child of children.filter(isMeant)) await child.remove(RemoveReason.BAD_SEARCH_PORTAL, unasked);
 }
 
 export const editLaterCreationDate: UpgradeAction = async ({ knowledgeBaseId }) => {

@@ -15,7 +15,7 @@ afterAll(async () => {
 test("steps run once each, a failed one again at the next start, and none for notes of this version", async () => {
   const { createZib, flush } = await openModel(server);
   const { UserDataStore } = await import("#client/settings/user_data_store.ts");
-  const { runUpgradeMigration, waitUntilHasFinishedUpgradeChecks } = await import("./upgrade_runner.ts");
+  const { runUpgradeMigration } = await import("./upgrade_runner.ts");
   vi.spyOn(console, "error").mockImplementation(() => {});
   const ran: number[] = [];
   let fails = true;
@@ -31,7 +31,6 @@ test("steps run once each, a failed one again at the next start, and none for no
   const upgrades = new Map([19, 20, 49, 126].map((number) => [number, step(number)]));
   const start = async (owner: string) => {
     await runUpgradeMigration(owner, upgrades);
-    await waitUntilHasFinishedUpgradeChecks();
     const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
     return [19, 20, 49, 126].filter(isDone);
   };

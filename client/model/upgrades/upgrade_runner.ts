@@ -1,7 +1,9 @@
+import { withLock } from "#client/runtime/named_locks.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { getZibCollection } from "#client/storage/documents/collection_accessors.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { RECORD_VERSION } from "../zib/new_zib.ts";
 import { type GlobalUpgrade, LATER } from "./upgrade_step.ts";
 
@@ -17,13 +19,34 @@ export const waitUntilHasFinishedUpgradeChecks = () => finishedUpgradeChecks.wai
 /** For devices and tests that run no upgrades. */
 export const markUpgradeMigrationsFinished = () => finishedUpgradeChecks.set(true);
 
+const runInHeavyWorker = registerHeavyFunction<[string], void>("runUpgradeMigration", {
+  startAfterElection: true,
+  mayRepeat: true,
+});
+
 /**
- * Brings a knowledge base of an older version up to date, while the user works. Each step is noted when it is done, so that
- * a failure only puts off the rest until the next start. One that was made by this version needs no step.
+ * Brings a knowledge base of an older version up to date, while the user works. In the heavy worker the steps hold up
+ * neither what the user writes nor its way back through undo, and several windows start them once.
  */
-export async function runUpgradeMigration(
+export async function upgradeKnowledgeBase(knowledgeBaseId: string): Promise<void> {
+  await runInHeavyWorker(knowledgeBaseId).catch((error) => console.error("The upgrades ended early", error));
+  markUpgradeMigrationsFinished();
+}
+
+/**
+ * Each step is noted when it is done, so that a failure only puts off the rest until the next start. A knowledge base that
+ * was made by this version needs no step.
+ */
+export function runUpgradeMigration(
   knowledgeBaseId: string,
   upgrades?: ReadonlyMap<number, GlobalUpgrade>,
+): Promise<void> {
+  return withLock(`upgrade:${knowledgeBaseId}`, () => runMissingIfOlder(knowledgeBaseId, upgrades));
+}
+
+async function runMissingIfOlder(
+  knowledgeBaseId: string,
+  upgrades: ReadonlyMap<number, GlobalUpgrade> | undefined,
 ): Promise<void> {
   try {
     // What other devices have done and written is still arriving after the first sign-in.
@@ -38,8 +61,6 @@ export async function runUpgradeMigration(
     await runMissing(knowledgeBaseId, upgrades ?? (await import("./global_upgrades.ts")).globalUpgrades);
   } catch (error) {
     console.error(`The upgrades of ${knowledgeBaseId} go on at the next start`, error);
-  } finally {
-    markUpgradeMigrationsFinished();
   }
 }
 

@@ -9,7 +9,8 @@ interface MoveCommandOptions {
   sourcePortalId?: string;
   /** They go behind this one. */
   otherZibIds?: readonly string[];
-  toggleEditLater?: boolean;
+  /** What the user wanted to do about them later is done. */
+  finishesEditing?: boolean;
 }
 
 export interface MoveCommand {
@@ -29,7 +30,7 @@ const { TIMES_MOVED_TO } = ZibFieldKeys;
 defineZibMethods<MoveCommand>(
   {},
   {
-    async setParentMove(newParent, { sourcePortalId, otherZibIds = [], toggleEditLater } = {}) {
+    async setParentMove(newParent, { sourcePortalId, otherZibIds = [], finishesEditing } = {}) {
       const collection = getZibCollection(this.owner);
       const others = await collection.findManyAsync([...otherZibIds]);
       const source = await collection.findOneAsync(sourcePortalId);
@@ -44,7 +45,8 @@ defineZibMethods<MoveCommand>(
         if (newParent && (await isShownAsTable(newParent))) for (const zib of moved) await zib.addTypeParent(newParent);
         if (source) await keepInSight(source, anchor, moved);
         await this.update({ [TIMES_MOVED_TO]: (this[TIMES_MOVED_TO] ?? 0) + 1 });
-        if (toggleEditLater) await this.setEditLater(!this.isInEditLater());
+        const finished = finishesEditing ? moved.filter((zib) => zib.isInEditLater()) : [];
+        for (const zib of finished) await zib.setEditLater(false);
         return true;
       });
       // A portal cannot be shown in another one: the user goes with it.

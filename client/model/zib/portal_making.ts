@@ -106,6 +106,7 @@ defineZibMethods<PortalMaking>(
       const listsItems = this.type === ZibType.PORTAL || !!outlineViews().filteredView(this._id);
       if (!options.forceAddPortal && listsItems) {
         await zib.addToPortal(this._id, { position });
+        await zib.addEmptyNeighboringSiblingsToPortal(this);
         return this;
       }
       if (!options.forceAddPortal && (await zib.isDescendantOfAsync(this))) {

@@ -35,6 +35,10 @@ export interface PortalWriting {
   /** Called on the portal. With `recursive` their descendants go too. */
   removeZibsFromPortal(zibIds: readonly string[], recursive?: boolean): Promise<void>;
   setZibOrderInPortal(zibs: readonly { _id: string }[]): Promise<void>;
+  /** Called on the portal: what stands below the Zib, with `recursive` however deep. */
+  addAllChildrenToPortal(parent: ZibObject, recursive?: boolean): Promise<void>;
+  /** Called on a Zib that the portal shows now: empty lines beside it would vanish from there while the user looks on. */
+  addEmptyNeighboringSiblingsToPortal(portal: ZibObject): Promise<void>;
 }
 
 declare module "./zib_object.ts" {
@@ -45,6 +49,7 @@ declare module "./zib_object.ts" {
 const {
   HIDDEN_EXPLICTLY_INCLUDED_STATE,
   IS_COLLAPSED,
+  IS_NOT_SHOWN_IN_EDITOR,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_EXPANDED_ZIB,
   PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
@@ -90,7 +95,16 @@ definePortalMethods<PortalStateWriting>(
 );
 
 defineZibMethods<PortalWriting>(
-  { write: ["addToPortal", "removeFromPortal", "removeZibsFromPortal", "setZibOrderInPortal"] },
+  {
+    write: [
+      "addToPortal",
+      "removeFromPortal",
+      "removeZibsFromPortal",
+      "setZibOrderInPortal",
+      "addAllChildrenToPortal",
+      "addEmptyNeighboringSiblingsToPortal",
+    ],
+  },
   {
     async addToPortal(portalId, options = {}) {
       const portal = await getZibCollection(this.owner).findOneAsync(portalId);
@@ -122,6 +136,27 @@ defineZibMethods<PortalWriting>(
       const keys = keysBetween(null, null, zibs.length);
       const entries = zibs.map(({ _id }, i) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, _id, "d"), keys[i]]);
       await this.update(Object.fromEntries(entries));
+    },
+    async addAllChildrenToPortal(parent, recursive = false) {
+      const isShown = (zib: ZibObject) => !zib[IS_NOT_SHOWN_IN_EDITOR];
+      const children = (await parent.childrenZibAsync()).filter(isShown);
+      if (recursive) await parent.allDescendantsAsync();
+      const added = recursive ? parent.descendantsFiltered(isShown) : children;
+      for (const zib of added) await zib.addToPortal(this._id);
+    },
+    async addEmptyNeighboringSiblingsToPortal(portal) {
+      const siblings = (await (await this.parentZibAsync())?.childrenZibAsync()) ?? [];
+      const at = siblings.findIndex(({ _id }) => _id === this._id);
+      if (at < 0) return;
+      for (const beside of [siblings.slice(at + 1), siblings.slice(0, at).reverse()]) {
+        const end = beside.findIndex((zib) => !zib.portalContext(portal._id).filteredIsVisibleInPortal());
+        const isAtText = end >= 0 && !beside[end]!.isEmpty();
+        if (isAtText)
+          await beside
+            .slice(0, end)
+            .find((zib) => zib.isEmpty())
+            ?.addToPortal(portal._id);
+      }
     },
   },
 );

@@ -1,4 +1,4 @@
-import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";

@@ -6,7 +6,6 @@ import {
   type GlobalGoalInputs,
   type GoalDisplayInfo,
   getRemainingTowardCurrentGoal,
-  targetWithinReach,
 } from "./goal_display.ts";
 
 test.each([
@@ -16,16 +15,6 @@ test.each([
   [0, 10, []],
 ])("targets after %i with %i studied", (first, studied, targets) => {
   expect(computeStretchTargets(first, studied)).toEqual(targets);
-});
-
-test.each([
-  ["cards written since the goal was found", 1, 5, 5],
-  ["too many for one day", 1, 60, 10],
-  ["fewer than the goal", 30, 12, 12],
-  ["nothing to do", 10, 0, 0],
-  ["no goal yet", null, 5, null],
-])("within reach: %s", (_, dailyTarget, everything, reachable) => {
-  expect(targetWithinReach(dailyTarget, { everything, maxDailyTarget: 30 })).toBe(reachable);
 });
 
 const day = (dailyTarget: number | null, studiedToday: number, totalDue: number, more = {}): GlobalGoalInputs => ({

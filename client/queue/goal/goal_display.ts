@@ -58,21 +58,6 @@ export function computeGlobalGoalDisplay(inputs: GlobalGoalInputs): GoalDisplayI
   };
 }
 
-/** So many cards are a goal for any day. */
-const SMALL_DAY = 10;
-
-/**
- * The target as the user meets it. It was worked out earlier in the day: a day with few cards asks for all of them, however
- * many were written since, and no day for more than there are.
- */
-export function targetWithinReach(
-  dailyTarget: number | null,
-  { everything, maxDailyTarget }: { everything: number; maxDailyTarget: number },
-): number | null {
-  if (!dailyTarget) return dailyTarget;
-  return Math.min(everything, Math.max(dailyTarget, Math.min(SMALL_DAY, maxDailyTarget)));
-}
-
 /** Each two and a half times the one before, up to the first one that is not reached yet. */
 export function computeStretchTargets(firstTarget: number, studied: number): number[] {
   const targets: number[] = [];

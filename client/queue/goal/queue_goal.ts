@@ -5,18 +5,15 @@ import {
   getTodaysDailyGoalInfo,
   getTodaysDailyGoalProgressIncludingPending,
 } from "#client/cards/goals/daily_goal.ts";
-import { goalSettings } from "#client/cards/goals/goal_settings.ts";
-import { computeAndSaveTodaysTargetNumberOfItems, getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
+import { getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {
   computeGlobalGoalDisplay,
   computeSubQueueGoalDisplay,
   type GoalDisplayInfo,
   type SubQueueGoal,
-  targetWithinReach,
 } from "./goal_display.ts";
 
 interface QueueOfGoal {
@@ -35,33 +32,14 @@ export function getQueueGoalDisplay(queue: QueueOfGoal): GoalDisplayInfo {
     const studiedInScope = getStudiedInScope(knowledgeBaseId, subQueueGoal);
     return computeSubQueueGoalDisplay({ numberOfCards, studiedInScope, studiedInSession, subQueueGoal });
   }
-  const studiedToday = getQueueActionsTodayIncludingPending(knowledgeBaseId);
-  const totalDue = Math.max(0, numberOfCards);
-  const dailyTarget = getCardsTodayTarget(knowledgeBaseId);
-  if (!hasExamToday(knowledgeBaseId)) {
-    const maxDailyTarget = goalSettings.maxDailyTarget.get({ owner: knowledgeBaseId });
-    const reachable = targetWithinReach(dailyTarget, { everything: studiedToday + totalDue, maxDailyTarget });
-    return computeGlobalGoalDisplay({ dailyTarget: reachable, studiedToday, totalDue });
-  }
   const progress = getTodaysDailyGoalProgressIncludingPending(knowledgeBaseId);
   return computeGlobalGoalDisplay({
-    dailyTarget,
-    studiedToday,
-    totalDue,
+    dailyTarget: getCardsTodayTarget(knowledgeBaseId),
+    studiedToday: getQueueActionsTodayIncludingPending(knowledgeBaseId),
+    totalDue: Math.max(0, numberOfCards),
     goalProgress: progress?.progress,
     satisfiedExamCredit: progress?.satisfiedExamCredit,
   });
-}
-
-/** The parts of a goal with exams count different cards. */
-function hasExamToday(knowledgeBaseId: string): boolean {
-  return Object.keys(getTodaysDailyGoalInfo(knowledgeBaseId)?.examGoalsByExamId ?? {}).length > 0;
-}
-
-/** There may have been no card yet when it was worked out. */
-export function findMissingGoal(knowledgeBaseId: string): void {
-  const hasGoal = Tracker.nonreactive(() => !!getTodaysDailyGoalInfo(knowledgeBaseId)?.totalGoal);
-  if (!hasGoal) void computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: "practice_queue_opened" });
 }
 
 /** The exam that the deck belongs to, or the active decks, if they have a part in today's goal. */

@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
-import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
-import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";

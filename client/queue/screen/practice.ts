@@ -1,3 +1,4 @@
+import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { createQueueCard } from "../card/create_queue_card.ts";
@@ -6,7 +7,7 @@ import type { PracticeScope } from "../controller/due_cards.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import { openStoredQueue } from "../controller/stored_queue.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
-import { findMissingGoal, getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { tellCardsInOpenQueue } from "../queue_count.ts";
 import { isCardItem, type QueueItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
@@ -84,7 +85,7 @@ export class Practice {
       const count = this.queue.numRemaining.get();
       if (!this.queue.loader.hasLoaded) return;
       tellCardsInOpenQueue(count);
-      if (isFirst && count > 0) findMissingGoal(this.scope.knowledgeBaseId);
+      if (isFirst) renewSmallGoal(this.scope.knowledgeBaseId, count);
       isFirst = false;
     }, "tellCount");
   }

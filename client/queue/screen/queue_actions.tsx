@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";

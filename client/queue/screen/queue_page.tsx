@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { keyHintOf } from "#client/editor/commands/key_bindings.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -99,12 +99,14 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
   );
   const isEditing = useReactive(() => practice.isEditing, [practice], "isEditing");
   useQueueKeys(page, practice, card);
+  // The goal may ask for more than is due.
+  const isAllDone = !item && goal.totalDue === 0 && goal.studiedToday > 0;
   return (
     <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
       <ProgressBar
         className="shrink-0 rounded-none"
         color="success"
-        percentage={percentageOf(goal)}
+        percentage={isAllDone ? 100 : percentageOf(goal)}
         aria-label={translate("Today's goal")}
       />
       <div className="min-h-0 flex-1 overflow-y-auto px-6">

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from "react";
-import type { ShortcutActionId } from "#client/editor/commands/default_keys.ts";
-import { matchesShortcutAction } from "#client/editor/commands/key_bindings.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { cardActions } from "../card/card_actions.ts";

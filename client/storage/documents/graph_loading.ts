@@ -101,9 +101,17 @@ async function linkDocuments(
 ): Promise<void> {
   const numChunks = Math.ceil(rows.length / CHUNK_SIZE);
   if (numChunks > 1) graphMigration().show("show TinyGraph large load migration page");
-  for (let chunk = 0; chunk < numChunks; chunk++) {
+  const read = (chunk: number): Promise<StoredDocument[]> => {
     const ids = rows.slice(chunk * CHUNK_SIZE, (chunk + 1) * CHUNK_SIZE).map(({ _id }) => _id);
-    const documents = (await collection.DatabaseStore!.bulkGet(ids)) as StoredDocument[];
+    return collection.DatabaseStore!.bulkGet(ids);
+  };
+  // The local store reads the next ones while these are being linked.
+  let next = read(0);
+  for (let chunk = 0; chunk < numChunks; chunk++) {
+    const documents = await next;
+    next = read(chunk + 1);
+    // It fails in the next round, not before.
+    next.catch(() => {});
     await linker.onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
       documents,
       "find",

@@ -1,3 +1,4 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { TabSyncedReactiveVar } from "../worker/tab_synced_reactive_var.ts";
 
@@ -15,6 +16,14 @@ export const writeRefusal = new TabSyncedReactiveVar<WriteRefusal | undefined>({
   defaultValue: undefined,
   onlySetInHeavyWorker: true,
 });
+
+/** A window writes its own settings, and the first of them before there is a heavy worker. */
+const refusalHere = new ReactiveVar<WriteRefusal | undefined>(undefined, undefined, "writeRefusalHere");
+
+/** Reactive. */
+export function whyDiskRefuses(): WriteRefusal | undefined {
+  return writeRefusal.get() ?? refusalHere.get();
+}
 
 /** How many writes wait for the disk. */
 let waiting = 0;
@@ -38,13 +47,18 @@ export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
           // The error itself names the statements, and with them what somebody wrote.
           console.error("The disk refuses to be written:", refusal);
         }
-        writeRefusal.set(refusal);
+        tell(refusal);
         await sleep(RETRY_MS);
       }
     }
   } finally {
-    if (isWaiting && --waiting === 0) writeRefusal.set(undefined);
+    if (isWaiting && --waiting === 0) tell(undefined);
   }
+}
+
+function tell(refusal: WriteRefusal | undefined): void {
+  refusalHere.set(refusal);
+  writeRefusal.set(refusal);
 }
 
 /** The engine's own texts: the server passes nothing else on. */

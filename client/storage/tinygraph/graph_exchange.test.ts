@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { MadeChanges, MergedChanges } from "../documents/made_changes.ts";
+import { BrowserStore } from "../local_store/browser_store.ts";
 import { startThread } from "./test_thread.ts";
 
 let server: TestServer;
@@ -42,17 +43,15 @@ async function openThreads() {
   let starting: Promise<void> = Promise.resolve();
   const dead = new Set<Thread>();
   /** What a worker had not answered when it died, windows ask the next one. */
-  const ask = async (name: keyof Thread["numberIdFunctions"], args: [string, string, string]): Promise<unknown> => {
+  const ask = async (name: string, args: unknown[]): Promise<unknown> => {
     await starting;
     const asked = worker;
-    const answer = await asked.numberIdFunctions[name](...args);
+    const answer = await asked.heavyFunctions[name]!(...args);
     return dead.has(asked) ? ask(name, args) : answer;
   };
+  const names = Object.keys(worker.heavyFunctions);
   const heavyWorker = {
-    numberIdFunctions: {
-      getNextNumberIdBatchInWorker: (...args: [string, string, string]) => ask("getNextNumberIdBatchInWorker", args),
-      allocateMissingNumberId: (...args: [string, string, string]) => ask("allocateMissingNumberId", args),
-    },
+    heavyFunctions: Object.fromEntries(names.map((name) => [name, (...args: unknown[]) => ask(name, args)])),
   };
   const startWindow = () => startThread(server, asWindow, heavyWorker);
   const windows: Record<string, Thread> = { A: await startWindow(), B: await startWindow() };
@@ -112,6 +111,7 @@ test(
   "whatever windows do at once, all threads end with one graph, also when the worker dies",
   async () => {
     const { windows, worker, startWindow, handOver, receive, store, storeGraph, killWorker } = await openThreads();
+    const snapshots = new BrowserStore("tinygraph", "blobs", 1);
     let run = 0;
     await fc.assert(
       fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 40 }), async (steps) => {
@@ -143,7 +143,9 @@ test(
         const expected = await graphOf(worker(), prefix);
         expect(await graphOf(windows.A!, prefix), "window A").toEqual(expected);
         expect(await graphOf(windows.B!, prefix), "window B").toEqual(expected);
-        if (run % 10 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
+        // Every other new window finds no snapshot.
+        if (run % 10 === 5) await snapshots.clear();
+        if (run % 5 === 0) expect(await graphOf(await startWindow(), prefix), "new window").toEqual(expected);
       }),
       { numRuns: RUNS },
     );

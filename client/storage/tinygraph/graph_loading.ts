@@ -14,6 +14,7 @@ import { leaveTinyGraphMigrationPage, setTinyGraphMigrationProgress } from "./mi
 import { cardReader } from "./needs.ts";
 import { restoreSnapshot, rotateBackups } from "./stored_snapshots.ts";
 import type { TinyGraph } from "./tiny_graph.ts";
+import { restoreFromWorker } from "./worker_graph.ts";
 
 /** How much of the work the Zibs are; cards are the rest. */
 const SHARE_OF_ZIBS = 0.75;
@@ -62,10 +63,14 @@ async function load(graph: TinyGraph, collections: ClientCollection[]): Promise<
   graph.storageID =
     metadata.storageID ?? (await claimTinyGraphMetadataValue(knowledgeBaseId, "storageID", newStorageId));
 
-  const mustBuild = metadata.migrated !== "true";
+  let mustBuild = metadata.migrated !== "true";
   if (!mustBuild) {
     const snapshot = await restoreSnapshot(graph, Number(metadata.lastFlushedTime ?? 0));
     if (snapshot && storageRole().ownsLocalStore) void rotateBackups(graph, snapshot).catch(captureException);
+  }
+  const isEmpty = graph.getLastFlushedTime() === 0;
+  if (isEmpty && !storageRole().ownsLocalStore && (await restoreFromWorker(graph))) mustBuild = false;
+  if (!mustBuild) {
     await graph.zibIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToZibNumberId(id));
     await graph.cardIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToCardNumberId(id));
   }

@@ -26,7 +26,8 @@ export const numberIdFunctions = {
     (await loadedGraph(owner)).missingId(owner, collection, id),
 };
 
-async function loadedGraph(owner: KnowledgeBaseId) {
+/** In the heavy worker. */
+export async function loadedGraph(owner: KnowledgeBaseId) {
   await collectionModules().load();
   const linker = await (getZibCollection(owner) as ClientCollection).getTinyGraphLinker();
   const { tinyGraph } = linker as ZibNumberIdMapper;

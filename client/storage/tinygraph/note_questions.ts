@@ -77,10 +77,13 @@ export class NoteQuestions extends GraphUpdates {
   /** In order: the child and its order key, if it has one. */
   getChildrenWithFractionalIndices(zib: number): { i: string; f: string | undefined }[] {
     const { forest } = this.graph;
-    return forest.orderedChildren(zib).flatMap((child) => {
+    const children: { i: string; f: string | undefined }[] = [];
+    // Asked at every new line, also among tens of thousands.
+    for (const child of forest.orderedChildren(zib)) {
       const id = this.zibIdToNumberIdMapper.getStringIdFromCache(child);
-      return id === undefined ? [] : [{ i: id, f: forest.orderKeyOf(child) }];
-    });
+      if (id !== undefined) children.push({ i: id, f: forest.orderKeyOf(child) });
+    }
+    return children;
   }
 
   indexOfChild(parent: number, child: number): number {

@@ -128,11 +128,13 @@ abstract class NumberIdMapper implements Linker {
   }
 
   async allocateOrLoadStringIdsAndEnsureInCache(
-    entries: Entry[],
+    allEntries: Entry[],
     status: NodeLoadStatus,
     mode: LinkMode,
     options: LinkOptions = {},
   ): Promise<void> {
+    const entries = allEntries.filter(({ _id }) => this.idMap.getNumberIdFromCache(_id) === undefined);
+    if (entries.length === 0) return;
     const ids = entries.map((entry) => entry._id);
     const known = options.dontCheckForExistingIds ? [] : await this.idMap.getPossiblyMissingNumberIds(ids, false);
     const isFirstLoad = options.allowMutateWASMGraphSetIdsToMissingOnFirstLoad;

@@ -17,10 +17,12 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
   const { flushTinyGraph } = await import("./graph_flush.ts");
   const { runWindowReceiver } = await import("../locks/window_receivers.ts");
   const { numberIdFunctions } = await import("./heavy_worker_ids.ts");
+  const { copyTinyGraph } = await import("./worker_graph.ts");
+  const heavyFunctions: HeavyFunctions = { ...numberIdFunctions, copyTinyGraph };
   const { describeTestCard, readTestCards, zibDocument } = await import("./test_graph.ts");
   if (heavyWorker) {
-    const call = (name: string) => [name, async () => heavyWorker.numberIdFunctions[name]!] as const;
-    provide(heavyFunctionModules, Object.fromEntries(Object.keys(numberIdFunctions).map(call)));
+    const call = (name: string) => [name, async () => heavyWorker.heavyFunctions[name]!] as const;
+    provide(heavyFunctionModules, Object.fromEntries(Object.keys(heavyFunctions).map(call)));
   }
   readTestCards();
   const zibs = storage.notes("quanta", { constructTinyGraphLinker: cache.createZibLinker });
@@ -34,7 +36,7 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
     zibs,
     cards,
     graph,
-    numberIdFunctions,
+    heavyFunctions,
     runWindowReceiver,
     flushGraph: () => flushTinyGraph(graph),
     insertZib: (id: string, zib: TestZib) => zibs.insert(zibDocument(id, zib)),
@@ -48,6 +50,8 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
   };
 }
 
+type HeavyFunctions = Record<string, (...args: any[]) => unknown>;
+
 export interface TestThread {
-  numberIdFunctions: Record<string, (...args: any[]) => unknown>;
+  heavyFunctions: HeavyFunctions;
 }

@@ -162,10 +162,17 @@ export function allNotes(graph: Graph): number[] {
   return notes;
 }
 
+/** The application makes them, some with notes below: the days stand under that of the daily document. */
+const isPowerup: KindTest = (kind) => kind.representsPowerup !== "";
+
 /** What a list of documents holds: also what lies at the top without being one. */
 export function documentsAndTopLevel(graph: Graph): number[] {
   const documents = graph.kinds.select(isDocument);
-  return allNotes(graph).filter((zib) => graph.forest.parent[zib] === 0 || documents[graph.kindOf[zib]!] === 1);
+  const powerups = graph.kinds.select(isPowerup);
+  return allNotes(graph).filter((zib) => {
+    const kind = graph.kindOf[zib]!;
+    return powerups[kind] !== 1 && (graph.forest.parent[zib] === 0 || documents[kind] === 1);
+  });
 }
 
 export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<number>): NoteRecord {

@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
-import { hideAtCaret, showAtCaret } from "../menus/caret_popup.tsx";
+import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";
 
 interface PasteChoiceOptions {
   anchor: DOMRect;

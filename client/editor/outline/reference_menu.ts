@@ -7,9 +7,9 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { PaneAddRightIcon, PlusIcon, RenameIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { LinearItem } from "../line/items.ts";
-import { askForText } from "../menus/text_question.tsx";
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import { openReferencedNote } from "./open_note.ts";
+import { askForText } from "../line/text_question.tsx";
+import { openReferencedNote } from "../references/open_note.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
 
 type Reference = ZibElement & { elementId: string };
 

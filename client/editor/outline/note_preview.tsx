@@ -5,8 +5,8 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { mountOutline } from "../outline/mount_outline.ts";
-import { getZibNotes } from "../outline/zib_notes.ts";
+import { mountOutline } from "./mount_outline.ts";
+import { getZibNotes } from "./zib_notes.ts";
 
 /** Long enough for the way from the reference into the preview. */
 const CLOSE_DELAY_MS = 200;

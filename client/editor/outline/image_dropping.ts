@@ -1,5 +1,5 @@
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { OutlineView } from "../outline/outline_view.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { OutlineView } from "./outline_view.ts";
 
 /** Images that are dropped on a document become lines where they fall: first, last, or behind the nearest line. */
 export function listenToDroppedImages(
@@ -19,7 +19,7 @@ export function listenToDroppedImages(
       const files = [...event.dataTransfer!.files];
       const isAboveLines = event.clientY < view.element.getBoundingClientRect().top;
       const { root } = outline.tree;
-      const target = isAboveLines ? root : (view.nodeAtHeight(event.clientY) ?? root);
+      const target = isAboveLines ? root : (view.nodeNear(event.clientX, event.clientY) ?? root);
       void import("./image_pasting.ts").then(({ insertImageLines, supportedImages }) => {
         const images = supportedImages(files);
         if (images.length > 0) void insertImageLines(outline, images, target);

@@ -1,6 +1,6 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
-import type { LookupTriggers } from "../line/inline_lookup.ts";
+import type { LookupTriggers } from "./inline_lookup.ts";
 
 /** The characters that open menus when they are typed twice, as the user has chosen them. */
 export function readTriggers(): LookupTriggers {

@@ -1,12 +1,12 @@
 import { TimeSlices } from "#client/model/time_slices.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { getZibNotes } from "../outline/zib_notes.ts";
-import type { CopiedLine } from "./copied_lines.ts";
-import { htmlToLineTree } from "./html_lines.ts";
-import { isPasteWanted } from "./pasted_lines.ts";
-import { textToLineTree } from "./text_lines.ts";
-import { namesIn } from "./unsettled_text.ts";
+import type { CopiedLine } from "../clipboard/copied_lines.ts";
+import { htmlToLineTree } from "../clipboard/html_lines.ts";
+import { isPasteWanted } from "../clipboard/pasted_lines.ts";
+import { textToLineTree } from "../clipboard/text_lines.ts";
+import { namesIn } from "../clipboard/unsettled_text.ts";
+import { getZibNotes } from "./zib_notes.ts";
 
 export interface PasteOptions {
   /** Asks the user before it makes very many notes. */

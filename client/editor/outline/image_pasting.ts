@@ -1,14 +1,14 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { imageElement, lastSelectedImagePercent } from "../images/image_element.ts";
+import { isSupportedImage, saveImage } from "../images/stored_images.ts";
 import { nextElementId } from "../line/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
+import { notices } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
-import { notices } from "../needs.ts";
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import { imageElement, lastSelectedImagePercent } from "./image_element.ts";
-import { isSupportedImage, saveImage } from "./stored_images.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
 
 /** More images than this come as lines of their own. */
 const MOST_IN_ONE_LINE = 3;

@@ -151,7 +151,7 @@ export const defaultKeysByPlace = {
     ViewMetadata: "",
     OpenOmnibarSlashCommands: "mod+/",
     OpenCommandOmnibarSecondary: "mod+shift+p",
-    OpenCreateMenu: "mod+shift+n",
+    OpenCreateMenu: "mod+opt+n",
     SwitchToNextTab: "ctrl+tab",
     SwitchToPreviousTab: "ctrl+shift+tab",
     SwitchToTab1: "mod+1",

@@ -1,7 +1,7 @@
 import * as icons from "#client/ui/icons/icons.ts";
 import { type Icon, makeIcon } from "#client/ui/icons/make_icon.tsx";
-import type { CommandId } from "../commands/command_table.ts";
-import { SlashMenuCategory } from "../commands/slash_command.ts";
+import type { CommandId } from "./command_table.ts";
+import { SlashMenuCategory } from "./slash_command.ts";
 
 export const categoryIcons: Readonly<Record<string, Icon>> = {
   [SlashMenuCategory.InsertFlashcard]: icons.CardsIcon,

@@ -1,8 +1,8 @@
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin, LinePaste } from "../line/line_inputs.ts";
 import { isInCode } from "../line/typing_shortcuts.ts";
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
 
 /** Takes pasted image files. */
 export function imagePasting(

@@ -1,8 +1,8 @@
 import { TimeSlices } from "#client/model/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import type { NotesPort } from "../outline/notes_port.ts";
-import type { OutlineView } from "../outline/outline_view.ts";
+import type { EditorTreeNode } from "../editor_tree_node.ts";
+import type { NotesPort } from "../notes_port.ts";
+import type { OutlineView } from "../outline_view.ts";
 
 /** Scrolling and writing come first. */
 const REST_MS = 300;

@@ -1,13 +1,13 @@
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { copiedPortalId, copiedTagId, copiedZibId, waitingNote } from "../clipboard/copied_note.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { deleteNode } from "../line/transforms.ts";
 import { isInCode } from "../line/typing_shortcuts.ts";
-import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
-import { copiedPortalId, copiedTagId, copiedZibId, waitingNote } from "./copied_note.ts";
+import type { HierarchyEditorTreeController } from "./controller.ts";
+import type { EditorTreeNode } from "./editor_tree_node.ts";
 
 /** Pasting a copied note: a reference to it, which can still become a portal, or a link on the selected words. */
 export function notePasting(

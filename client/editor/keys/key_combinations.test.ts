@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isBrowserKey } from "./browser_keys.ts";
+import { isBrowserKey } from "../commands/browser_keys.ts";
 import { combinationsOf, type KeyPress, normalizeCombination } from "./key_combinations.ts";
 
 /** "Control+Shift", "&", "Digit7": what the browser tells of a key press. */

@@ -1,5 +1,5 @@
-import type { SlashCommand } from "../commands/slash_command.ts";
 import { iconOfCommand } from "./command_icons.ts";
+import type { SlashCommand } from "./slash_command.ts";
 
 /** Tools read the list by these names. Not every command has all of them. */
 const columns = [

@@ -7,7 +7,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex, type Suggestion, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
-import { suggestionOfHit } from "../menus/note_hits.tsx";
+import { suggestionOfHit } from "../../references/note_hits.tsx";
 import { hiddenChildrenIn } from "./hidden_children.ts";
 
 interface HiddenChildrenPopupProps {

@@ -1,0 +1,26 @@
+import { pressAgain } from "#client/ui/focus/held_keys.ts";
+
+declare global {
+  interface Window {
+    /** Of the page's document, which begins to hold keys before any script has loaded. */
+    earlyKeys?: { pressed: KeyboardEvent[]; hold(event: KeyboardEvent): void };
+  }
+}
+
+/** What was pressed before the application could answer happens now, in the same order. */
+export function pressEarlyKeys(): void {
+  letKeysThrough().forEach(pressAgain);
+}
+
+/** Without the application nobody waits for them. */
+export function forgetEarlyKeys(): void {
+  letKeysThrough();
+}
+
+function letKeysThrough(): KeyboardEvent[] {
+  const { earlyKeys } = window;
+  if (!earlyKeys) return [];
+  removeEventListener("keydown", earlyKeys.hold, true);
+  delete window.earlyKeys;
+  return earlyKeys.pressed;
+}

@@ -1,0 +1,109 @@
+const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);
+
+const waiting: (() => void)[] = [];
+let holders = 0;
+let listening: AbortController | undefined;
+
+/**
+ * What is pressed while the body runs happens behind it, in the same order: the body is about to put the caret elsewhere,
+ * and who pressed the keys knows where.
+ */
+export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
+  if (typeof document === "undefined") return await body();
+  holders++;
+  if (!listening) listen((listening = new AbortController()).signal);
+  try {
+    return await body();
+  } finally {
+    holders--;
+    // A key that is pressed again may begin the next such body.
+    while (holders === 0 && waiting.length > 0) waiting.shift()!();
+    if (holders === 0) {
+      listening?.abort();
+      listening = undefined;
+    }
+  }
+}
+
+function listen(signal: AbortSignal): void {
+  const options = { capture: true, signal };
+  addEventListener(
+    "keydown",
+    (event) => {
+      // Only the browser can paste, so its key goes on, and the event that follows waits.
+      const isPaste = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "v";
+      if (event.isTrusted && !isPaste && holdEvent(event)) waiting.push(() => pressAgain(event));
+    },
+    options,
+  );
+  addEventListener(
+    "paste",
+    (event) => {
+      if (!event.isTrusted || !event.clipboardData) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const clipboardData = copyOf(event.clipboardData);
+      waiting.push(() => {
+        const again = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
+        (document.activeElement ?? document.body).dispatchEvent(again);
+      });
+    },
+    options,
+  );
+}
+
+/** The browser empties it when the event is over. */
+function copyOf(data: DataTransfer): DataTransfer {
+  const copy = new DataTransfer();
+  for (const type of data.types) if (type !== "Files") copy.setData(type, data.getData(type));
+  for (const file of data.files) copy.items.add(file);
+  return copy;
+}
+
+/** Whether the key can wait: then nobody else hears of it now. */
+export function holdEvent(event: KeyboardEvent): boolean {
+  if (event.isComposing || event.keyCode === 229 || modifiers.has(event.key)) return false;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  return true;
+}
+
+const moves: Readonly<Record<string, [direction: string, unit: string]>> = {
+  ArrowLeft: ["left", "character"],
+  ArrowRight: ["right", "character"],
+  ArrowUp: ["backward", "line"],
+  ArrowDown: ["forward", "line"],
+  Home: ["backward", "lineboundary"],
+  End: ["forward", "lineboundary"],
+};
+const edits: Readonly<Record<string, [inputType: string, command: string]>> = {
+  Backspace: ["deleteContentBackward", "delete"],
+  Delete: ["deleteContentForward", "forwardDelete"],
+  Enter: ["insertLineBreak", "insertLineBreak"],
+};
+const commandByLetter: Readonly<Record<string, string>> = { a: "selectAll", c: "copy", x: "cut" };
+
+/** Where the focus is now. What the browser itself does on a key, it does only for the keyboard: the rest is done here. */
+export function pressAgain(event: KeyboardEvent): void {
+  const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
+  const target = document.activeElement ?? document.body;
+  if (!target.dispatchEvent(new KeyboardEvent("keydown", event))) return;
+  const isCombination = altKey || ctrlKey || metaKey;
+  const selection = getSelection();
+  if (key in moves) {
+    const [direction, unit] = moves[key];
+    selection?.modify(shiftKey ? "extend" : "move", direction, isCombination && unit === "character" ? "word" : unit);
+  } else if (key in edits) {
+    if (isCombination && selection?.isCollapsed)
+      selection.modify("extend", key === "Delete" ? "right" : "left", "word");
+    edit(target, ...edits[key]);
+  } else if (isCombination) {
+    const command = commandByLetter[key.toLowerCase()];
+    if (command && !altKey) document.execCommand(command);
+  } else if (key.length === 1) edit(target, "insertText", "insertText", key);
+}
+
+function edit(target: Element, inputType: string, command: string, data?: string): void {
+  const input = new InputEvent("beforeinput", { inputType, data, bubbles: true, cancelable: true, composed: true });
+  if (target.dispatchEvent(input)) document.execCommand(command, false, data);
+}

@@ -1,0 +1,56 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+
+/** A disk of its own, in memory, that can be full or write-protected. */
+export class SmallDisk {
+  readonly folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-disk-"));
+
+  constructor(megabytes: number) {
+    run("mount", "-t", "tmpfs", "-o", `size=${megabytes}m`, "tmpfs", this.folder);
+  }
+
+  fill(): void {
+    const block = Buffer.alloc(4096);
+    try {
+      for (;;) writeFileSync(this.filler, block, { flag: "a" });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOSPC") throw error;
+    }
+  }
+
+  makeRoom(): void {
+    rmSync(this.filler);
+  }
+
+  protect(isProtected: boolean): void {
+    run("mount", "-o", `remount,${isProtected ? "ro" : "rw"}`, this.folder);
+  }
+
+  remove(): void {
+    run("umount", "--lazy", this.folder);
+    rmSync(this.folder, { recursive: true });
+  }
+
+  private get filler(): string {
+    return path.join(this.folder, "filler");
+  }
+}
+
+function run(command: string, ...args: string[]): void {
+  const { status, stderr } = spawnSync(command, args, { encoding: "utf8" });
+  if (status !== 0) throw new Error(`${command}: ${stderr}`);
+}
+
+/** Mounting is for the administrator, as in most containers. */
+export const mayMount = canMount();
+
+function canMount(): boolean {
+  try {
+    new SmallDisk(1).remove();
+    return true;
+  } catch {
+    return false;
+  }
+}
