@@ -49,11 +49,13 @@ export async function main(words: string[]): Promise<number> {
     console.log(usage);
     return 1;
   }
+  // What it says of the load must not include our own.
+  const machine = describeMachine();
   const { results, failures } = await measure(
     names.length > 0 ? names : Object.keys(measurements),
     new BenchRun(Number(notes), Number(minutes)),
   );
-  const report = `${toTable(results)}\n\n${describeMachine()}`;
+  const report = `${toTable(results)}\n\n${machine}`;
   console.log(report);
   for (const [name, failure] of failures) console.error(`\n"${name}" could not be measured:`, failure);
   if (save !== undefined && failures.size === 0) keepInReadme(report);

@@ -7,5 +7,5 @@ const HEADING = "## Latest figures\n";
 /** In the place of the last one. */
 export function keepInReadme(report: string): void {
   const [text] = readFileSync(README, "utf8").split(HEADING);
-  writeFileSync(README, `${text}${HEADING}\n${new Date().toISOString().slice(0, 10)}, ${report}\n`);
+  writeFileSync(README, `${text!.trimEnd()}\n\n${HEADING}\n${report}\n`);
 }

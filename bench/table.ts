@@ -23,7 +23,8 @@ export function describeMachine(): string {
   const [processor] = os.cpus();
   const memory = Math.round(os.totalmem() / 1024 ** 3);
   const load = os.loadavg()[0]!.toFixed(1);
-  return `${processor?.model.trim()}, ${os.cpus().length} cores, ${memory} GB, ${os.type()} ${os.release()}, Node ${process.versions.node}, load ${load}`;
+  const day = new Date().toISOString().slice(0, 10);
+  return `${day}, ${processor?.model.trim()}, ${os.cpus().length} cores, ${memory} GB, ${os.type()} ${os.release()}, Node ${process.versions.node}, load ${load}`;
 }
 
 function toRow(result: Result): string[] {

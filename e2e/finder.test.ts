@@ -17,7 +17,8 @@ const results = () => page.getByRole("option").allTextContents();
 
 async function writeDocument(...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");
-  await expect.poll(() => title().textContent()).toMatch(/^\W*$/);
+  const titleWithCaret = page.locator(".outline-title:focus");
+  await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
   await press(page, ...lines.flatMap((line, index) => (index > 0 ? ["Enter", line] : [line])));
 }
 
@@ -97,4 +98,12 @@ test("a filter shows lines in collapsed ones too, and whatever is written among 
   expect(await lines()).toEqual(["roses need sun", "and water", "tools", "rose scissors"]);
   await page.getByRole("button", { name: "Done" }).click();
   await expect.poll(lines).toEqual(["roses need sun", "and water", "tools", "weeds"]);
+});
+
+test("a line is moved by keyboard, and the caret goes on in the next one", async () => {
+  await writeDocument("In tray", "call the plumber", "buy stamps");
+  await press(page, "ArrowUp", "Control+Shift+m", "shopping", "Enter");
+  await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["buy stamps"]);
+  await press(page, "Control+p", "plumber", "Enter");
+  await expect.poll(() => title().textContent()).toBe("Shopping list");
 });

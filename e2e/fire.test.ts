@@ -1,32 +1,156 @@
 import { once } from "node:events";
+import { copyFileSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from "node:fs";
 import { createServer } from "node:net";
-import { afterEach, expect, test } from "vitest";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { setClockAhead } from "./shifted_clock.ts";
+
+// What every window offers on its console.
+declare function waitUntilChangesAreStored(reason: string): Promise<void>;
+
+const SLOWLY = { timeout: 20_000 };
+const HOUR_MS = 3_600_000;
+const [FIRST_PORT, LAST_PORT] = [9320, 9999];
 
 let application: Application;
-afterEach(() => application?.stop());
-
-const shot = async (name: string) => {
-  const p = (await application.windows(1))[0];
-  await p.screenshot({ path: `/tmp/try/week/${name}.png` });
-};
-
-test("with all ports but one taken it starts, and keeps what is written meanwhile", async () => {
-  const others = Array.from({ length: 679 }, (_, index) => createServer().listen(9320 + index, "127.0.0.1"));
-  await Promise.all(others.map((server) => once(server, "listening")));
+let page: Page;
+beforeAll(async () => {
   application = await Application.start();
-  let page = await application.window();
-  const t = Date.now();
-  await page.getByText("Write your first note").waitFor();
-  await press(page, "Control+n");
-  await page.locator(".outline-title:focus").waitFor();
-  await press(page, "written early", "Enter", "first line");
-  await expect.poll(() => application.debugLog(), { timeout: 60_000 }).toContain('"port":9999');
-  console.log("ready", Date.now() - t);
-  await page.waitForTimeout(2000);
+  page = await application.window();
+});
+afterAll(() => application?.stop());
+
+beforeEach(async () => {
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await press(page, "fire", "Enter", "first", "Enter");
+  await untilStored();
+});
+
+const lines = () =>
+  page
+    .locator(".outline-text")
+    .evaluateAll((texts) => texts.map((text) => text.textContent.replace(/[\u200B\u2060\uFEFF]/g, "")));
+
+function notesFolder(): string {
+  const folder = path.join(application.homeFolder, "kessaro");
+  return path.join(folder, readdirSync(folder).find((name) => name.startsWith("kessaro-local"))!);
+}
+
+async function untilStored(): Promise<void> {
+  // What is being typed is handed over after a short rest.
+  await page.waitForTimeout(1500);
+  await page.evaluate(() => waitUntilChangesAreStored("test"));
+}
+
+async function killAndStart(): Promise<void> {
+  await untilStored();
   await application.restart();
   page = await application.window();
-  await page.locator("main").getByText("first line").waitFor();
+  await page.locator(".outline-title").waitFor();
+}
+
+test("notes whose folder is deleted while they are open are written anew", async () => {
+  rmSync(notesFolder(), { recursive: true });
+  await press(page, "second");
+  await killAndStart();
+  await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
+});
+
+test("a folder that is moved away is asked for, and what was written meanwhile comes into it", async () => {
+  const folder = notesFolder();
+  renameSync(folder, `${folder} moved`);
+  await press(page, "second");
+  await page.getByText("The folder of your notes is missing").waitFor();
+  renameSync(`${folder} moved`, folder);
+  await page.getByRole("button", { name: "Reload" }).click();
+  await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
+});
+
+test("after a night's sleep, and with a clock that was set ahead and back, writing goes on", async () => {
+  const processes = application.processes();
+  for (const { id } of processes) process.kill(id, "SIGSTOP");
+  await sleep(3000);
+  for (const { id } of processes) process.kill(id, "SIGCONT");
+  await setClockAhead(page, 8 * HOUR_MS);
+  await press(page, "next morning", "Enter");
+  await setClockAhead(page, 32 * HOUR_MS);
+  await press(page, "a day ahead", "Enter");
+  await setClockAhead(page, 0);
+  await press(page, "today again");
+  await killAndStart();
+  await expect.poll(lines, SLOWLY).toEqual(["first", "next morning", "a day ahead", "today again"]);
+});
+
+test("whatever is pasted is only text", async () => {
+  const paste = (type: string, text: string) =>
+    page.evaluate(
+      ([kind, content]) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData(kind, content);
+        const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+        document.activeElement!.dispatchEvent(event);
+      },
+      [type, text],
+    );
+  const harm = "globalThis.isHarmed = true";
+  await paste(
+    "text/html",
+    `<script>${harm}</script><p onclick="${harm}">a <a href="javascript:${harm}">link</a><img src="x" onerror="${harm}"></p>
+     <iframe src="javascript:parent.${harm}"></iframe><svg onload="${harm}"></svg>`,
+  );
+  await expect.poll(lines).toEqual(["first", "a link"]);
+  await page.getByText("link").click();
+  expect(await page.evaluate(() => "isHarmed" in globalThis)).toBe(false);
+
+  await press(page, "End", "Enter");
+  await paste("text/plain", "/home/me/strange\r\nname\n.txt");
+  await expect.poll(lines).toEqual(["first", "a link", "/home/me/strange", "name", ".txt"]);
+
+  await press(page, "Enter");
+  const long = "word ".repeat(1_000_000);
+  await paste("text/plain", long);
+  await press(page, "end");
+  await killAndStart();
+  await expect.poll(async () => (await lines()).at(-1)?.length, SLOWLY).toBe(`${long}end`.length);
+});
+
+test("a file that was cut is named as damaged, and left as it is until a backup stands in its place", async () => {
+  await application.kill("SIGTERM");
+  const file = path.join(notesFolder(), "kessaro.db");
+  copyFileSync(file, `${file}.backup`);
+  const half = Math.floor(statSync(file).size / 2);
+  truncateSync(file, half);
+  await application.restart();
+  page = await application.window();
+  await page.getByText("The file of your notes is damaged").waitFor();
+  await page.getByRole("button", { name: "Open the folder with the daily backups" }).waitFor();
+
+  await application.kill();
+  for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
+  renameSync(`${file}.backup`, file);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+});
+
+test("with all ports taken but one it starts, and keeps what is written meanwhile", async () => {
+  await application.kill();
+  const others = Array.from({ length: LAST_PORT - FIRST_PORT }, (_, index) =>
+    createServer().listen(FIRST_PORT + index),
+  );
+  // Some may be taken already.
+  await Promise.allSettled(others.map((server) => once(server, "listening")));
+  await application.restart();
   for (const server of others) server.close();
+  page = await application.window();
+  await page.locator(".outline-text").last().click();
+  await press(page, "second");
+  await killAndStart();
+  await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
+  expect(application.pageErrors).toEqual([]);
 });

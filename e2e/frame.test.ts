@@ -109,6 +109,13 @@ test("a tab gets a title of its own while the caret waits in the text", async ()
   await page.keyboard.press("Enter");
   await expect.poll(() => tabTitles(page)).toContain("Exam");
   expect(await page.locator(".outline-text").allTextContents()).toContain("Ribosomes");
+  await page.getByRole("button", { name: "My notes" }).click();
+  await page.getByRole("menuitem", { name: "New knowledge base" }).click();
+  await page.getByRole("textbox", { name: "Name" }).press("Escape");
+  await page.keyboard.press("End");
+  await page.keyboard.type("?");
+  await page.locator(".outline-text").getByText("Ribosomes?").waitFor();
+  await page.keyboard.press("Backspace");
   await page.getByRole("tab", { name: "Exam" }).dblclick();
   await page.getByRole("button", { name: "Remove custom title" }).click();
   await page.keyboard.press("Escape");

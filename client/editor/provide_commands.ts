@@ -22,12 +22,14 @@ export function provideCommands(): void {
   });
   requestIdleCallback(
     async () => {
-      const [{ commandKeysOfTable }, { provideSelectionMenu }] = await Promise.all([
+      const [{ commandKeysOfTable }, { openCommandPalette }, { provideSelectionMenu }] = await Promise.all([
         import("./commands/command_keys.ts"),
+        import("./menus/command_palette.tsx"),
         import("./menus/selection_menu.tsx"),
         loadCaretMenus(),
       ]);
       provide(commandKeys, commandKeysOfTable);
+      provide(commandPalette, { open: openCommandPalette });
       provideSelectionMenu();
     },
     { timeout: 1000 },

@@ -1,5 +1,6 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { isNodeWithin } from "#client/editor/outline/editor_tree_node.ts";
 import { CtrlFSearchMode, shownOutlines } from "./find/open_find_bars.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 
@@ -62,12 +63,19 @@ async function openFor(
   if (!first) return;
   const settled = lookup.settle();
   const zibIds = lookup.nodes.map(({ zibId }) => zibId);
-  open({ kind, zibIds, portalId: first.portalId, onChanged: () => goOnAt(first.row, lookup), ...more });
+  open({ kind, zibIds, portalId: first.portalId, onChanged: whenLinesHaveLeft(lookup), ...more });
   await settled;
 }
 
-/** When the lines have left, the user goes on with the next one. */
-async function goOnAt(row: number, { outline }: CommandLookup): Promise<void> {
-  await outline?.sync.whenDone();
-  if (outline && !outline.focus.node) outline.focus.focusOn(outline.nodesAsList[row] ?? outline.nodesAsList.at(-1)!);
+/** The user goes on with the next line, or the one before. */
+function whenLinesHaveLeft({ nodes, outline }: CommandLookup): () => Promise<void> {
+  const last = nodes.at(-1)!;
+  let below = outline?.focus.nextLine(last, 1);
+  while (below && isNodeWithin(below, last)) below = outline?.focus.nextLine(below, 1);
+  const above = outline?.focus.nextLine(nodes[0], -1);
+  return async () => {
+    await outline?.sync.whenDone();
+    const next = [below, above].find((node) => node && outline?.tree.has(node));
+    if (next && !outline?.focus.node) outline?.focus.focusOn(next);
+  };
 }

@@ -3,7 +3,7 @@ import { closeModels } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "./test_search.ts";
 
@@ -89,6 +89,24 @@ test("a quoted phrase has to be there as it is", async () => {
   await make("the quick brown fox");
   await make("brown and quick");
   expect(await app.find('"quick brown"')).toEqual(["the quick brown fox"]);
+});
+
+test("lists the lines of a document, those in its portals too, with their tags", async () => {
+  const { readLinesBelow } = await import("./lines_below.ts");
+  const [document, elsewhere, tag] = [await make("Document"), await make("Elsewhere"), await make("urgent")];
+  const call = await make("Call", document, { value: ["today"] });
+  await call.addTypeParent(tag);
+  const inner = await make("Inner", call);
+  const portal = await app.createChildZib(document, { type: ZibType.PORTAL, portalType: PortalType.PORTAL });
+  await (await make("Foreign", elsewhere)).addToPortal(portal._id);
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+
+  const lines = (await readLinesBelow(document._id, app.knowledgeBaseId)).filter(({ text }) => text.trim() !== "");
+  expect(lines.map((line) => [line.text.trim(), line.shownById, line.aboveIds, line.tagIds]).sort()).toEqual([
+    ["Call today", call._id, [document._id], [tag._id]],
+    ["Foreign", portal._id, [document._id], []],
+    ["Inner", inner._id, [document._id, call._id], []],
+  ]);
 });
 
 test("the database server may be restarted while notes are being listed", async () => {

@@ -140,6 +140,8 @@ const lookByClass = {
   quote: "isQuote",
   divider: "isDivider",
   code: "isCode",
+  unwrapped: "isUnwrapped",
+  bound: "isBound",
   callout: "isCallout",
   "for-later": "isForLater",
   private: "isPrivate",
@@ -186,11 +188,12 @@ function makePortalButton(): HTMLElement {
 /** At the right end of the line. What counts references adds its own. */
 function drawBadges(
   row: HTMLElement,
-  { tags, hiddenChildren, isForLater }: LineLook,
+  { tags, hiddenChildren, isForLater, isCode, codeLanguage }: LineLook,
   before: LineLook | undefined,
 ): void {
-  const hadBadges = before?.tags || before?.hiddenChildren || before?.isForLater;
+  const hadBadges = before?.tags || before?.hiddenChildren || before?.isForLater || before?.isCode;
   if (hadBadges) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
+  if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
   if (isForLater) addBadge(row, "outline-for-later", translate("Done Editing"));
   for (const { id, name } of tags ?? []) addBadge(row, "outline-tag", name).dataset.tagId = id;
   if (!hiddenChildren) return;

@@ -131,6 +131,10 @@ export class MemoryNotes implements NotesPort {
     return 0;
   }
 
+  async hasDuplicates(): Promise<boolean> {
+    return false;
+  }
+
   isEmptyApartFromText(id: string): boolean {
     return this.childrenOf(id).length === 0 && !this.isPortal(id);
   }

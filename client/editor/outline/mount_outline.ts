@@ -4,6 +4,7 @@ import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { copyNote } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/clipboard.ts";
 import { renderLine } from "../line/draw_line.ts";
+import { DuplicateBadge } from "./badges/duplicate_badge.ts";
 import { ReferenceBadges } from "./badges/reference_badges.ts";
 import { CollapseToggle } from "./collapse_toggle.ts";
 import { dragColumnEdge } from "./column_widths.ts";
@@ -32,7 +33,8 @@ import { handleSelectionKey } from "./selection_keys.ts";
 import { StickyLines } from "./sticky_lines.ts";
 import { tagSelectedLines } from "./tag_by_paste.ts";
 
-const BADGES = ".outline-tag, .outline-references, .outline-hidden-children, .outline-for-later, .outline-portal-menu";
+const BADGES =
+  ".outline-tag, .outline-references, .outline-hidden-children, .outline-for-later, .outline-portal-menu, .outline-code-menu, .outline-duplicates";
 
 export interface MountOutlineOptions {
   notes: NotesPort;
@@ -68,6 +70,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly toggle: CollapseToggle;
   private readonly insertButton = new InsertButton();
   private readonly referenceBadges: ReferenceBadges | undefined;
+  private readonly duplicateBadge: DuplicateBadge;
   private readonly onScreen: OutlineOnScreen;
   private readonly listening = new AbortController();
   private readonly stopListening: readonly (() => void)[];
@@ -120,6 +123,7 @@ export class MountedOutline implements OutlineDisplay {
     });
     this.onScreen = { controller: this.controller, view: this.view };
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
+    this.duplicateBadge = new DuplicateBadge(this.view, notes);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
     });
@@ -145,6 +149,7 @@ export class MountedOutline implements OutlineDisplay {
     this.listening.abort();
     for (const stop of this.stopListening) stop();
     this.referenceBadges?.dispose();
+    this.duplicateBadge.follow(undefined);
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
@@ -194,6 +199,7 @@ export class MountedOutline implements OutlineDisplay {
   treeChanged(): void {
     this.listPositions.forget();
     this.view.update();
+    this.duplicateBadge.follow(this.live?.node);
     // The line with the caret has come or gone.
     const { focus } = this.controller;
     if (focus.selectedNodes.length === 0 && focus.node !== this.live?.node) this.followFocus();
@@ -201,7 +207,10 @@ export class MountedOutline implements OutlineDisplay {
 
   redraw(nodes: readonly EditorTreeNode[], hasNewLook = false): void {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
-    if (this.live && nodes.includes(this.live.node)) this.live.takeStoredText();
+    if (this.live && nodes.includes(this.live.node)) {
+      this.live.takeStoredText();
+      this.duplicateBadge.follow(this.live.node);
+    }
     this.listPositions.forget();
     const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
     this.view.redraw(changed, (node) => node === this.live?.node);
@@ -223,7 +232,10 @@ export class MountedOutline implements OutlineDisplay {
     const selected = focus.selectedNodes;
     const node = selected.length > 0 ? undefined : focus.node;
     const before = this.live;
-    if (node !== before?.node) this.live = node && this.goLive(node);
+    if (node !== before?.node) {
+      this.live = node && this.goLive(node);
+      this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
+    }
     if (this.live) this.showCaret(this.live);
     // The new line has taken the native focus by now: keyboards on screen stay open.
     if (before && before !== this.live) {
@@ -391,10 +403,16 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private async openBadge(badge: HTMLElement, node: EditorTreeNode): Promise<void> {
-    const { finishEditing, showHiddenChildren, showPortalMenu, showReferences, showTag } = await import(
+    if (badge.classList.contains("outline-code-menu")) {
+      const { showCodeMenu } = await import("./badges/code_menu.ts");
+      showCodeMenu(this.controller, node, badge);
+      return;
+    }
+    const { finishEditing, offerMerge, showHiddenChildren, showPortalMenu, showReferences, showTag } = await import(
       "./badges/badge_actions.tsx"
     );
     if (badge.classList.contains("outline-tag")) showTag(this.controller, node, badge);
+    else if (badge.classList.contains("outline-duplicates")) offerMerge(this.controller, node, badge);
     else if (badge.classList.contains("outline-portal-menu")) showPortalMenu(this.controller, node, badge);
     else if (badge.classList.contains("outline-for-later")) await finishEditing(this.controller, node);
     else if (badge.classList.contains("outline-references")) await showReferences(this.controller, node, badge);

@@ -53,6 +53,11 @@ export interface LineLook {
   isQuote?: boolean;
   isDivider?: boolean;
   isCode?: boolean;
+  codeLanguage?: string;
+  /** Long rows of code go on to the right. */
+  isUnwrapped?: boolean;
+  /** Long code scrolls in its place. */
+  isBound?: boolean;
   isCallout?: boolean;
   /** Something is still to be done about it. */
   isForLater?: boolean;
@@ -109,6 +114,8 @@ export interface NotesPort {
   isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
   /** How many notes name this one or are tagged with it, and documents other than this show it in a portal. */
   countReferences(zibId: string, documentId: string): Promise<number>;
+  /** Others beside it have the same text, or it is one of several concepts of one name. */
+  hasDuplicates(zibId: string): Promise<boolean>;
   /** No drawing, no children, no portal: without a text nothing is lost with it. */
   isEmptyApartFromText(zibId: string): boolean;
 

@@ -17,6 +17,8 @@ interface Growing {
 export class TreeGrower {
   /** The innermost last. */
   private readonly growing: Growing[] = [];
+  /** Their turn has not come. The next one last. */
+  private readonly waitingNodes: EditorTreeNode[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
   private waiting: (() => void)[] = [];
 
@@ -27,12 +29,12 @@ export class TreeGrower {
 
   /** They have no children yet. */
   grow(nodes: readonly EditorTreeNode[]): void {
-    for (const node of nodes.toReversed()) this.begin(node);
+    for (const node of nodes.toReversed()) this.waitingNodes.push(node);
     this.addSlice(FIRST_SLICE_MS);
   }
 
   get isDone(): boolean {
-    return this.growing.length === 0;
+    return this.growing.length + this.waitingNodes.length === 0;
   }
 
   async whenDone(): Promise<void> {
@@ -42,6 +44,7 @@ export class TreeGrower {
   dispose(): void {
     clearTimeout(this.timer);
     this.growing.length = 0;
+    this.waitingNodes.length = 0;
     this.tellDone();
   }
 
@@ -54,7 +57,10 @@ export class TreeGrower {
     const end = performance.now() + time;
     clearTimeout(this.timer);
     this.tree.patch(() => {
-      while (!this.isDone && performance.now() < end) this.addRun(end);
+      while (!this.isDone && performance.now() < end) {
+        if (this.growing.length > 0) this.addRun(end);
+        else this.begin(this.waitingNodes.pop()!);
+      }
     });
     if (!this.isDone) {
       this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);

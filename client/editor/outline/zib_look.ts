@@ -9,6 +9,8 @@ import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
 const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 
+const MOST_LOOKED_AT = 200;
+
 export function lookOfZib(zib: PortalView): LineLook {
   return {
     hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
@@ -18,14 +20,13 @@ export function lookOfZib(zib: PortalView): LineLook {
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
-    // The graph index hears of changes later.
-    isAnsweredBelow: !zib.value && zib.childrenZibLazy().some((child) => child.hasPowerup(MultiLineCard)),
+    isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
     cardDirection: zib.value ? cardDirectionOf(zib) : undefined,
     isConcept: zib.type === ZibType.CONCEPT,
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
     isDivider: zib.hasPowerup(Divider),
-    isCode: zib.getIsCode(),
+    ...(zib.getIsCode() && lookOfCode(zib)),
     isCallout: zib.hasPowerup(Callout),
     isForLater: zib.isInEditLater(),
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
@@ -51,13 +52,24 @@ export function kindOfLook(look: LineLook): LineKind | undefined {
   const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode, cardDirection, tags } =
     look;
   const kind: LineKind = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, tags };
-  if (isCode) kind.codeLanguage = "";
+  if (isCode) kind.codeLanguage = look.codeLanguage ?? "";
   if (cardDirection && cardDirection !== "none")
     kind.cardDelimiter = look.isConcept ? "::" : delimiterOf[cardDirection];
   return Object.values(kind).some(Boolean) || isCode ? kind : undefined;
 }
 
 const delimiterOf = { forward: ">>", backward: "<<", both: "<>" } as const;
+
+function lookOfCode(zib: ZibObject): Partial<LineLook> {
+  const { language, dontWrap, dontBoundHeight } = zib.getCodeLook();
+  return { isCode: true, codeLanguage: language, isUnwrapped: dontWrap, isBound: !dontBoundHeight };
+}
+
+/** The graph index hears of changes later, and is asked only where looking at each line would take long. */
+function hasAnswersBelow(zib: ZibObject): boolean {
+  if (zib.numChildren() > MOST_LOOKED_AT) return zib.anyChildHasPowerup(MultiLineCard);
+  return zib.childrenZibLazy().some((child) => child.hasPowerup(MultiLineCard));
+}
 
 function todoOf(zib: ZibObject): LineLook["todo"] {
   if (!zib.hasPowerup(Todo)) return undefined;

@@ -169,6 +169,13 @@ export class ZibNotes implements NotesPort {
     return zib ? countBacklinks(zib, documentId) : 0;
   }
 
+  async hasDuplicates(zibId: string): Promise<boolean> {
+    const zib = this.find(zibId);
+    if (!zib?.key?.length) return false;
+    if (zib.hasSiblingZibsWithMatchingKey()) return true;
+    return zib.type === ZibType.CONCEPT && (await zib.conceptsWithMatchingKey()).length > 0;
+  }
+
   isEmptyApartFromText(zibId: string): boolean {
     const zib = this.find(zibId);
     if (!zib) return true;

@@ -37,7 +37,11 @@ export function Omnibar({
   className = "",
   ...request
 }: OmnibarProps): ReactElement {
-  const [session] = useState(() => new LookupSession((query) => findEntries(query as string, request, numResults)));
+  const [session] = useState(() => {
+    const lookup = new LookupSession((text) => findEntries(text as string, request, numResults));
+    lookup.setQuery(initialQuery);
+    return lookup;
+  });
   const [query, setQuery] = useState(initialQuery);
   /** The row to which the user went. It stays chosen where it stands in a newer list. */
   const [chosenId, setChosenId] = useState<string>();
@@ -56,12 +60,11 @@ export function Omnibar({
 
   useEffect(() => {
     keepIndexCurrent();
-    session.setQuery(initialQuery);
     return () => {
       session.dispose();
       pointerRests.cancel();
     };
-  }, [session, initialQuery, pointerRests]);
+  }, [session, pointerRests]);
 
   const take = async (entry: OmnibarEntry | undefined, event: OpeningKeys) => {
     if (!entry) return;

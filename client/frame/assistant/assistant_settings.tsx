@@ -43,17 +43,19 @@ function AssistantSettings(): ReactElement | null {
             />
           )}
         />
-        <SettingRow
-          title={translate("They may also write")}
-          hint={translate("Add notes and change lines. You can undo what they do.")}
-          control={(titleId) => (
-            <Switch
-              checked={accessMode === "read-write"}
-              onChange={(isOn) => void change(ipcSetKessaroMcpAccessMode(isOn ? "read-write" : "read-only"))}
-              aria-labelledby={titleId}
-            />
-          )}
-        />
+        {enabled && (
+          <SettingRow
+            title={translate("They may also write")}
+            hint={translate("Add notes and change lines. You can undo what they do.")}
+            control={(titleId) => (
+              <Switch
+                checked={accessMode === "read-write"}
+                onChange={(isOn) => void change(ipcSetKessaroMcpAccessMode(isOn ? "read-write" : "read-only"))}
+                aria-labelledby={titleId}
+              />
+            )}
+          />
+        )}
       </SettingGroup>
       {error && !settings.running && (
         <p role="alert" className="text-ui zq-clr-content-danger">

@@ -24,6 +24,9 @@ export function defineConsoleGlobals(): void {
     checkOrphansInBackground: () => parkOrphans(currentKnowledgeBaseId()),
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
+    async search(...query: Parameters<typeof import("#client/search/search.ts").search>) {
+      return (await import("#client/search/search.ts")).search(...query);
+    },
     panes,
     tabs,
     ...Object.fromEntries(upgrades.map((name) => [name, upgradeByHand(name)])),

@@ -16,6 +16,9 @@ import { defineConsoleGlobals } from "./console_globals.ts";
 import { makeDailyBackups } from "./daily_backup.ts";
 import { afterFirstTicks } from "./first_ticks.ts";
 
+/** Looking for them goes through every note: not while somebody waits for the first page. */
+const ORPHANS_AFTER_MS = 30_000;
+
 /** Behind the first screen. */
 export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
@@ -34,7 +37,9 @@ function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
   afterFirstTicks(() => {
     void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
-    void upgradeKnowledgeBase(knowledgeBaseId).then(() => parkOrphans(knowledgeBaseId));
+    void upgradeKnowledgeBase(knowledgeBaseId).then(() =>
+      setTimeout(() => void parkOrphans(knowledgeBaseId), ORPHANS_AFTER_MS),
+    );
   });
 }
 

@@ -2,6 +2,7 @@ import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
+import { useFocusGivenBack } from "#client/ui/popups/layer_focus.ts";
 import type { Tab } from "./tab_store.ts";
 import { tabs } from "./window_tabs.ts";
 
@@ -16,6 +17,7 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
     setTitle(next);
     tabs.rename(tab.id, next);
   };
+  useFocusGivenBack(input);
   // Before the next key arrives.
   useLayoutEffect(() => input.current?.select(), []);
   return (
@@ -31,7 +33,10 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
         onBlur={onDone}
         onKeyDown={(event) => {
           event.stopPropagation();
-          if (event.key === "Enter" || event.key === "Escape") onDone();
+          if (event.key !== "Enter" && event.key !== "Escape") return;
+          // The text that has the focus again would get the key.
+          event.preventDefault();
+          onDone();
         }}
       />
       {title && (

@@ -7,14 +7,26 @@ export interface CodeBlocks {
   getIsCode(): boolean;
   /** A new block looks like the last one that the user has set up. */
   setIsCode(isCode: boolean): Promise<void>;
+  getCodeLook(): CodeLook;
+  /** The next block begins like this. */
+  setCodeLook(look: Partial<CodeLook>): Promise<void>;
+}
+
+export interface CodeLook {
+  /** "" for none. */
+  language: string;
+  /** Long rows go on to the right. */
+  dontWrap: boolean;
+  /** A long block is shown whole. */
+  dontBoundHeight: boolean;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends CodeBlocks {}
 }
 
-/** What the user chose for the last block. The controls of code blocks write it. */
-export const lastCodeBlock = {
+/** What the user chose for the last block. */
+const lastCodeBlock = {
   language: choice<string>("lastCodeBlockLanguage"),
   dontWrap: choice<boolean>("lastDontWrapCode"),
   dontBoundHeight: choice<boolean>("lastDontBoundHeight"),
@@ -28,10 +40,30 @@ const { Code } = BuiltInPowerupCode;
 const { DontBoundHeight, DontWrap, Language } = PowerupSlotCodes.Code;
 
 defineZibMethods<CodeBlocks>(
-  { write: ["setIsCode"] },
+  { write: ["setIsCode", "setCodeLook"] },
   {
     getIsCode() {
       return this.hasPowerup(Code);
+    },
+    getCodeLook() {
+      const isOn = (slot: string) => this.getPowerupProperty(Code, slot) === "true";
+      const language = this.getPowerupProperty(Code, Language) ?? "";
+      return { language, dontWrap: isOn(DontWrap), dontBoundHeight: isOn(DontBoundHeight) };
+    },
+    async setCodeLook({ language, dontWrap, dontBoundHeight }) {
+      const write = (slot: string, value: string | undefined) => this.setPowerupPropertyAsEnum(Code, slot, value);
+      if (language !== undefined) {
+        await write(Language, language || undefined);
+        lastCodeBlock.language.set(language || undefined);
+      }
+      if (dontWrap !== undefined) {
+        await write(DontWrap, dontWrap ? "true" : undefined);
+        lastCodeBlock.dontWrap.set(dontWrap);
+      }
+      if (dontBoundHeight !== undefined) {
+        await write(DontBoundHeight, dontBoundHeight ? "true" : undefined);
+        lastCodeBlock.dontBoundHeight.set(dontBoundHeight);
+      }
     },
     async setIsCode(isCode) {
       if (isCode === this.getIsCode()) return;

@@ -5,6 +5,8 @@ export class BlobStreamReader implements ByteReader {
   private readonly reader: ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>;
   private chunks: Uint8Array<ArrayBuffer>[] = [];
   private buffered = 0;
+  /** What was handed out last. Small and used again, it stays in the processor's cache. */
+  private bytes = new Uint8Array(0);
 
   constructor(blob: Blob) {
     this.reader = blob.stream().getReader();
@@ -17,7 +19,8 @@ export class BlobStreamReader implements ByteReader {
       this.chunks.push(value);
       this.buffered += value.length;
     }
-    const bytes = new Uint8Array(length);
+    if (this.bytes.length < length) this.bytes = new Uint8Array(length);
+    const bytes = this.bytes.subarray(0, length);
     let filled = 0;
     let used = 0;
     while (filled < length) {

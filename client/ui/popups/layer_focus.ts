@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { useLatestRef } from "../hooks/use_latest_ref.ts";
 
 const textFields = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable="true"]';
@@ -10,25 +18,39 @@ const focusable =
  * field, else to the dialog itself or the first element of a menu. When the layer goes, the focus goes back.
  */
 export function useFocusInLayer(layer: RefObject<HTMLElement | null>, isEnabled: boolean): void {
+  useFocusGivenBack(layer, isEnabled);
   useLayoutEffect(() => {
     const element = layer.current;
+    if (!isEnabled || !element || element.contains(document.activeElement)) return;
+    const target =
+      element.querySelector<HTMLElement>("[data-autofocus]") ??
+      focusableIn(element).find((each) => each.matches(textFields)) ??
+      element.querySelector<HTMLElement>("[role=dialog]") ??
+      focusableIn(element)[0];
+    (target ?? element).focus({ preventScroll: true });
+  }, [layer, isEnabled]);
+}
+
+/** What had the focus when the element came has it again when the element goes. */
+export function useFocusGivenBack(ref: RefObject<HTMLElement | null>, isEnabled = true): void {
+  // In its first render: a field in it may take the focus before any effect runs.
+  const [atFirst] = useState(() => document.activeElement);
+  useLayoutEffect(() => {
+    const element = ref.current;
     if (!isEnabled || !element) return;
-    const before = document.activeElement;
-    if (!element.contains(before)) {
-      const target =
-        element.querySelector<HTMLElement>("[data-autofocus]") ??
-        focusableIn(element).find((each) => each.matches(textFields)) ??
-        element.querySelector<HTMLElement>("[role=dialog]") ??
-        focusableIn(element)[0];
-      (target ?? element).focus({ preventScroll: true });
-    }
+    const now = document.activeElement;
+    focusBefore.set(element, element.contains(now) ? atFirst : now);
     return () => {
       // Whoever has taken the focus elsewhere meanwhile keeps it.
       const isFree = element.contains(document.activeElement) || document.activeElement === document.body;
-      if (isFree && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+      let before = focusBefore.get(element);
+      // The menu that it was opened from has gone.
+      while (before && !before.isConnected) before = focusBefore.get(before.getRootNode());
+      if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
-  }, [layer, isEnabled]);
+  }, [ref, isEnabled, atFirst]);
 }
+const focusBefore = new WeakMap<Node, Element | null>();
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 

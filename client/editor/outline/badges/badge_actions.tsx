@@ -5,6 +5,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { keyHintOf } from "../../keys/key_bindings.ts";
+import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../editor_tree_node.ts";
 import { showAllChildren, showParent } from "./hidden_children.ts";
@@ -54,6 +56,21 @@ export function showTag(
     { label: translate("Remove tag"), action: () => void remove() },
   ];
   showMenu(anchor, readOnly ? entries.slice(0, -1) : entries);
+}
+
+/** The same was written elsewhere. */
+export function offerMerge(
+  { writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+  anchor: Element,
+): void {
+  const merge = async () => {
+    await writes.whenIdle();
+    await flushAllTextCaches();
+    await findZib(zibId)?.mergeWithConceptsOrSiblingsWithMatchingKey();
+  };
+  const shortcut = keyHintOf("MergeZibWithDuplicateName");
+  showMenu(anchor, [{ label: translate("Merge Bullet With Duplicate Name"), shortcut, action: () => void merge() }]);
 }
 
 /** What can be done with a portal. */

@@ -9,18 +9,15 @@ export interface LinkChange {
 
 export const noLinkChange: LinkChange = { gained: [], lost: [] };
 
-/** Links into a node are chained apart by who reads them; types that nobody lists often share the last chain. */
-const chainOfType: Record<number, number> = {
-  [LinkType.TAG]: 0,
-  [LinkType.KEY_REFERENCE]: 1,
-  [LinkType.VALUE_REFERENCE]: 2,
-  [LinkType.VALUE_TEXT_LINK]: 2,
-  [LinkType.PORTAL_ITEM]: 3,
-};
-const OTHER_CHAIN = 4;
 const CHAINS = 5;
-
-const chainFor = (type: number) => chainOfType[type] ?? OTHER_CHAIN;
+const OTHER_CHAIN = 4;
+/** Links into a node are chained apart by who reads them; types that nobody lists often share the last chain. */
+const chainFor = new Uint8Array(256).fill(OTHER_CHAIN);
+chainFor[LinkType.TAG] = 0;
+chainFor[LinkType.KEY_REFERENCE] = 1;
+chainFor[LinkType.VALUE_REFERENCE] = 2;
+chainFor[LinkType.VALUE_TEXT_LINK] = 2;
+chainFor[LinkType.PORTAL_ITEM] = 3;
 
 /**
  * Typed links between Zib nodes, one row each, in plain columns. The rows of a source are chained in the order of their
@@ -68,10 +65,12 @@ export class LinkTable {
     this.lastRow += types.length;
     this.count += types.length;
     // The last one goes first, so that each list ends in the order it was stored in.
-    for (let row = this.lastRow; row >= start; row--) {
-      this.nextOut[row] = this.firstOut[this.source[row]!]!;
-      this.firstOut[this.source[row]!] = row;
-      this.chainIn(row);
+    const { firstOut, nextOut } = this;
+    for (let index = sources.length - 1; index >= 0; index--) {
+      const source = sources[index]!;
+      nextOut[start + index] = firstOut[source]!;
+      firstOut[source] = start + index;
+      this.chainIn(start + index);
     }
   }
 
@@ -146,7 +145,7 @@ export class LinkTable {
   /** Who has a link of one of these types to the node, each once. The types must belong to one chain. */
   sourcesOf(target: number, types: readonly number[]): number[] {
     const sources: number[] = [];
-    for (let row = this.firstIn[chainFor(types[0]!)]![target]!; row !== 0; row = this.nextIn[row]!)
+    for (let row = this.firstIn[chainFor[types[0]!]!]![target]!; row !== 0; row = this.nextIn[row]!)
       if (types.includes(this.type[row]!)) sources.push(this.source[row]!);
     sources.sort((one, other) => one - other);
     return types.length > 1 ? sources.filter((source, index) => source !== sources[index - 1]) : sources;
@@ -208,7 +207,7 @@ export class LinkTable {
   }
 
   private chainIn(row: number): void {
-    const first = this.firstIn[chainFor(this.type[row]!)]!;
+    const first = this.firstIn[chainFor[this.type[row]!]!]!;
     const target = this.target[row]!;
     const next = first[target]!;
     this.nextIn[row] = next;
@@ -222,7 +221,7 @@ export class LinkTable {
     const previous = this.previousIn[row]!;
     if (next !== 0) this.previousIn[next] = previous;
     if (previous !== 0) this.nextIn[previous] = next;
-    else this.firstIn[chainFor(this.type[row]!)]![this.target[row]!] = next;
+    else this.firstIn[chainFor[this.type[row]!]!]![this.target[row]!] = next;
     this.data.delete(row);
     this.type[row] = 0;
     this.nextOut[row] = this.firstFree;

@@ -32,8 +32,14 @@ export class NodeIds {
   /** Takes in stored statuses of neighbouring ids that were reserved and not used yet. */
   load(first: number, statuses: Uint8Array): void {
     this.status.set(statuses, first);
-    for (let index = 0; index < statuses.length; index++) this.counts[statuses[index]!]!++;
-    this.counts[NodeStatus.HOLE] -= statuses.length;
+    let [missing, present] = [0, 0];
+    for (let index = 0; index < statuses.length; index++) {
+      if (statuses[index] === NodeStatus.PRESENT) present++;
+      else if (statuses[index] === NodeStatus.MISSING) missing++;
+    }
+    this.counts[NodeStatus.MISSING] += missing;
+    this.counts[NodeStatus.PRESENT] += present;
+    this.counts[NodeStatus.HOLE] -= missing + present;
   }
 
   set(id: number, status: NodeStatus): void {

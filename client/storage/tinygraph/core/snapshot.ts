@@ -26,7 +26,10 @@ interface Metadata {
   kinds: ZibKind[];
 }
 
-/** Hands out exactly as many bytes as asked for, in an array of their own, or nothing when they have run out. */
+/**
+ * Hands out exactly as many bytes as asked for, or nothing when they have run out. They begin at a multiple of four in their
+ * buffer and are good until the next call.
+ */
 export interface ByteReader {
   readExact(length: number): Promise<Uint8Array<ArrayBuffer> | undefined>;
 }

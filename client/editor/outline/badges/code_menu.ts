@@ -1,0 +1,40 @@
+import type { CodeLook } from "#client/model/lines/code_blocks.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { EditorTreeNode } from "../editor_tree_node.ts";
+
+/** As the fences of Markdown name them. */
+const languages = [
+  ...["bash", "c", "cpp", "csharp", "css", "dart", "go", "haskell", "html", "java", "javascript", "json", "julia"],
+  ...["kotlin", "latex", "lua", "markdown", "matlab", "php", "python", "r", "ruby", "rust", "scala", "sql", "swift"],
+  ...["typescript", "xml", "yaml"],
+];
+
+/** What a block of code is written in, and how it takes its place. */
+export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: Element): void {
+  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+  if (!zib || outline.readOnly) return;
+  const { language, dontWrap, dontBoundHeight } = zib.getCodeLook();
+  const choice = (label: string, isChosen: boolean, look: Partial<CodeLook>): MenuEntry => ({
+    label,
+    isSelected: isChosen,
+    action: () => void outline.writes.add("setCodeLook", () => zib.setCodeLook(look)),
+  });
+  // One that a paste has brought stays in the list.
+  const names = languages.includes(language) || !language ? languages : [language, ...languages];
+  showMenu(anchor, [
+    {
+      label: translate("Language"),
+      options: [
+        choice(translate("Plain text"), !language, { language: "" }),
+        ...names.map((name) => choice(name, name === language, { language: name })),
+      ],
+    },
+    choice(translate("Wrap long lines"), !dontWrap, { dontWrap: !dontWrap }),
+    choice(translate("Show in full height"), dontBoundHeight, { dontBoundHeight: !dontBoundHeight }),
+  ]);
+}
