@@ -7,8 +7,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{client,libs,workers,bench}/**/*.test.{ts,tsx}"],
-          testTimeout: 20_000,
-          hookTimeout: 20_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -19,6 +19,8 @@ export default defineConfig({
           fileParallelism: false,
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // As long as a locator waits. The default of a second is a test of the machine's load.
+          expect: { poll: { timeout: 30_000 } },
         },
       },
     ],

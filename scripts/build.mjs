@@ -1,5 +1,6 @@
 // Builds the page to dist/page, and each Node program to dist/<name>/main.js.
-import { mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { build } from "vite";
 import { root } from "./prepare.mjs";
@@ -8,6 +9,9 @@ const programs = ["desktop", "sqlite_server"];
 const finished = path.join(root, "dist");
 // Built aside and moved when whole: the last build stays in use until then, and after a failure.
 const staging = path.join(finished, `.building-${process.pid}`);
+
+process.env.VITE_SOURCE_REVISION =
+  spawnSync("git", ["rev-parse", "HEAD"], { cwd: root }).stdout?.toString().trim() ?? "";
 
 try {
   mkdirSync(staging, { recursive: true });
@@ -20,12 +24,15 @@ try {
   rmSync(staging, { recursive: true, force: true });
 }
 
-function buildPage() {
-  return build({
+async function buildPage() {
+  await build({
     configFile: path.join(root, "vite.config.ts"),
     logLevel: "warn",
     build: { outDir: path.join(staging, "page"), emptyOutDir: true },
   });
+  // By this the main process knows a page that it has downloaded.
+  const { version } = JSON.parse(readFileSync(path.join(root, "package.json"), "utf8"));
+  writeFileSync(path.join(staging, "page", "version.json"), JSON.stringify({ current: version }));
 }
 
 function buildProgram(name) {

@@ -26,7 +26,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const messages = () => sent.map((event) => event.exception.values[0].value);
+const messages = () => sent.map((event) => event.exception.values.at(-1)?.value);
 
 test("reports from before the set-up are sent after it, in order, each once and cleaned", async () => {
   const { reportErrorToSentry, setUpErrorReports } = await loadReporter();
@@ -49,6 +49,7 @@ test("known failures stay unreported, unless they are critical", async () => {
   captureException(
     new DomainError({ statusCode: 403, code: "shown", message: "shown to the user", ignoreSentry: true }),
   );
-  reportCriticalError("Failed to fetch", new Error("cause"));
+  reportCriticalError("Failed to fetch", new Error("cause token=abc"));
   await vi.waitFor(() => expect(messages()).toEqual(["[Critical] Failed to fetch"]));
+  expect(sent[0].exception.values[0].value).toBe('cause token="[Filtered]"');
 });

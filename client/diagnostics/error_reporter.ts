@@ -1,5 +1,5 @@
 import { failures } from "#client/runtime/needs.ts";
-import { AppVersion } from "#libs/shared/app_version.ts";
+import { SourceRevision } from "#libs/shared/app_version.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type CaptureContext, type ErrorEvent, ErrorService } from "#libs/shared/error_service.ts";
 import { sanitizeErrorForReport } from "#libs/shared/error_summary.ts";
@@ -53,15 +53,16 @@ export function setUpErrorReports(): void {
   if (!Env.app.isAutomatedRun) {
     errorService = new ErrorService({
       dsn: launchFacts.errorReportDsn,
-      release: AppVersion,
+      release: SourceRevision,
       tags: {
         userId: userId() ?? "guest",
         version: getReleaseName(),
-        desktopSessionId: launchFacts.desktopSessionId,
+        electronSessionId: launchFacts.desktopSessionId,
       },
       beforeSend: prepareEvent,
     });
   }
+  Object.assign(globalThis, { sentryRelease: SourceRevision });
   setErrorReporter((message, context) => captureException(new Error(message), context));
   provide(failures, {
     report(error, where) {

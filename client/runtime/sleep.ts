@@ -49,3 +49,18 @@ export function runAfterTicks(fn: () => void, ms: number): { cancel(): void } {
   }, TICK_MS);
   return { cancel: () => clearInterval(interval) };
 }
+
+/** A window that is covered paints no frames. */
+const LONGEST_FRAME_MS = 100;
+
+/** Resolves right after the next frame is painted: for work that the answer to a key must not wait for. */
+export function afterNextPaint(): Promise<void> {
+  if (globalThis.document?.hidden !== false) return waitOneTick();
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, LONGEST_FRAME_MS);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      resolve(nextMessageTask());
+    });
+  });
+}

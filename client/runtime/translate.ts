@@ -60,6 +60,12 @@ function fillPlaceholders(text: string, variables: Record<string, unknown>): str
 /** Interface codes that are no language codes of the platform. */
 const platformCodes: Record<string, string> = { gr: "el" };
 
+/** The interface language as `Intl` knows it. */
+export function getInterfaceLocale(): string {
+  const code = getInterfaceLanguageCode();
+  return platformCodes[code] ?? code;
+}
+
 /** Making one takes longer than all else in a short text. */
 let numberFormat: { languageCode: string; format: Intl.NumberFormat } | undefined;
 

@@ -12,6 +12,7 @@ import {
 } from "./file_origin_migration.ts";
 import { FileAccessPolicy } from "./files/file_access_policy.ts";
 import { registerFileOperations } from "./files/file_operations.ts";
+import { findFolderTrouble } from "./folder_trouble.ts";
 import { Links } from "./links.ts";
 import { DebugLog } from "./logs/debug_log.ts";
 import { reportError, setErrorReportTag } from "./logs/error_reports.ts";
@@ -27,7 +28,7 @@ import { JsBundleUpdater } from "./updater/js_bundle_updater.ts";
 import { NativeUpdater } from "./updater/native_updater.ts";
 import { PageBuilds } from "./updater/page_builds.ts";
 import { registerUpdaterOperations } from "./updater/updater_operations.ts";
-import { AppWindows } from "./windows/app_windows.ts";
+import { AppWindowRegistry } from "./windows/app_windows.ts";
 import { GlobalShortcuts } from "./windows/global_shortcuts.ts";
 import { Menus } from "./windows/menus.ts";
 import { NativeHistory } from "./windows/native_history.ts";
@@ -54,6 +55,8 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
   const { app } = options.shell;
   // Without the lock nothing may be written: the files belong to the other instance.
   if (!(await app.lock())) return app.exit();
+  const trouble = findFolderTrouble(app.path("userData"));
+  if (trouble) throw new Error(trouble);
   const log = new DebugLog(app.path("logs"));
   log.captureConsole();
   console.log(`Kessaro ${app.version} on Node ${process.versions.node}`);
@@ -73,7 +76,7 @@ export async function startApplication(options: ApplicationOptions): Promise<voi
 class Application {
   private readonly shell: Shell;
   private readonly settings: SettingsStore;
-  private readonly windows: AppWindows;
+  private readonly windows: AppWindowRegistry;
   private readonly menus: Menus;
   private readonly shortcuts: GlobalShortcuts;
   private readonly links: Links;
@@ -102,16 +105,22 @@ class Application {
     this.links = new Links(shell);
     this.policy = new FileAccessPolicy(homeFolder, this.settings);
     const nativeHistory = new NativeHistory(this.settings);
-    this.windows = new AppWindows({
+    this.windows = new AppWindowRegistry({
       shell,
       settings: this.settings,
       nativeHistory,
       pageAddress: this.pageAddress,
-      globals: { kessaroLaunch: { ...launchFacts, desktopSessionId: this.desktopSessionId } },
+      globals: () => ({
+        kessaroLaunch: {
+          ...launchFacts,
+          desktopSessionId: this.desktopSessionId,
+          hasOldLocalStorage: this.settings.get("fileOriginLocalStorageMigrationData") !== undefined,
+        },
+      }),
       developerTools: Boolean(developmentServer) && !launchFacts.isAutomatedRun,
       prepare: (window) => {
-        this.menus.listenToKeys(window);
-        this.updater.chooseBuild();
+        this.menus.handleTabShortcuts(window);
+        this.updater.setBuildFolderPath();
       },
       greet: (window) => this.greet(window),
       isOwnPage: (address) => this.isOwnPage(address),
@@ -142,7 +151,7 @@ class Application {
       settings,
       askPage: (request, allowWrites) => askMainPage(ipc, windows, request, allowWrites),
     });
-    this.registerOperations(ipc, nativeHistory);
+    this.addHandlersToIPC(ipc, nativeHistory);
     this.listenToSystem();
   }
 
@@ -162,10 +171,10 @@ class Application {
     await shell.app.start();
     this.menus.install();
     if (!developmentServer) await prepareFileOriginLocalStorageMigration(shell, this.settings);
-    windows.create();
+    windows.createWindow();
     this.isOpen = true;
-    void this.assistantBridge.startIfEnabled();
-    void this.shortcuts.register();
+    void this.assistantBridge.startKessaroMcpServer();
+    void this.shortcuts.registerGlobalShortcuts();
     // Tests leave the system's settings alone.
     if (!developmentServer && !launchFacts.isAutomatedRun) {
       const succeeded = await shell.app.claimScheme("kessaro").catch((error: Error) => error.message);
@@ -182,7 +191,7 @@ class Application {
       allowDiagnosticErrorToasts: launchFacts.isStaging || Boolean(this.options.developmentServer),
       onError: (message) => {
         console.error("[SQLite Error]:", message);
-        this.windows.broadcast("ipcListenOnErrorToast", message);
+        this.windows.broadcastToAppWindows("ipcListenOnErrorToast", message);
       },
       reportError,
     });
@@ -190,12 +199,12 @@ class Application {
       // The token may appear in no log.
       const { authToken: _secret, ...told } = { authToken: "", ...state };
       console.log(`SQLite state changed: ${JSON.stringify(told)} for managerId=${sqlite.managerId}`);
-      this.windows.broadcast("ipcListenOnSqliteServerState", sqlite.stateRecord());
+      this.windows.broadcastToAppWindows("ipcListenOnSqliteServerState", sqlite.stateRecord());
     });
     return sqlite;
   }
 
-  private registerOperations(ipc: PageIpc, nativeHistory: NativeHistory): void {
+  private addHandlersToIPC(ipc: PageIpc, nativeHistory: NativeHistory): void {
     const { shell, settings, windows, menus, shortcuts, links, policy, sqlite } = this;
     const { homeFolder } = this.options;
     registerFileOperations({ ipc, shell, policy });
@@ -220,7 +229,7 @@ class Application {
     });
     registerUpdaterOperations({ ipc, shell, settings, windows, updater: this.updater, native: this.native });
     registerFileOriginMigrationOperations(ipc, settings);
-    ipc.on("requestSqliteServerState", ({ window }) => this.tellSqliteState(window));
+    ipc.on("requestSqliteServerState", ({ window }) => this.sendSqliteServerState(window));
     ipc.on("reportSignedInUser", (_sender, userId, userCreatedAt) => {
       console.log("The signed-in user goes to the SQLite server");
       setErrorReportTag("userId", userId);
@@ -235,7 +244,10 @@ class Application {
     const isMac = process.platform === "darwin";
     app.on("second-start", (args) => this.startedAgain(args));
     app.on("open-url", (address) => this.openDeepLink(address));
-    app.on("activate", () => this.isOpen && this.windows.createIfMissing());
+    app.on("activate", () => {
+      console.log("re activated");
+      if (this.isOpen) this.windows.createWindowIfMissing();
+    });
     app.on("all-closed", () => !isMac && app.quit());
     app.on("before-quit", () => {
       this.isQuitting = true;
@@ -248,7 +260,7 @@ class Application {
     const link = args.find((word) => word.startsWith(DEEP_LINK));
     console.log("Second instance", args.map(withoutQuery));
     if (!this.isOpen) return;
-    if (!link) return void this.windows.create();
+    if (!link) return void this.windows.createWindow();
     this.windows.bringToFront();
     this.openDeepLink(link);
   }
@@ -262,11 +274,11 @@ class Application {
 
   private greet(window: ShellWindow): void {
     this.windows.notify(window, "ipcListenOnSessionId", this.desktopSessionId);
-    this.windows.notify(window, "ipcListenOnJsUpdaterEnabled", this.updater.isEnabled());
-    this.tellSqliteState(window);
+    this.windows.notify(window, "ipcListenOnJsUpdaterEnabled", this.updater.shouldEnableJSUpdater());
+    this.sendSqliteServerState(window);
   }
 
-  private tellSqliteState(window: ShellWindow): void {
+  private sendSqliteServerState(window: ShellWindow): void {
     this.windows.notify(window, "ipcListenOnSqliteServerState", this.sqlite.stateRecord());
   }
 

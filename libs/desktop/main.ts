@@ -3,8 +3,10 @@ import path from "node:path";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { createShell } from "#libs/shell/create_shell.ts";
+import type { ShellOptions } from "#libs/shell/shell.ts";
 import { startApplication } from "./application.ts";
-import { logStartFailure } from "./logs/start_failures.ts";
+import { fileLogger } from "./logs/start_failures.ts";
+import { tellStartFailure } from "./start_failure_dialog.ts";
 
 const {
   KESSARO_PROGRAM_FILE,
@@ -18,7 +20,7 @@ const programFolder = path.dirname(import.meta.dirname);
 const name = launchFacts.isStaging ? "kessaro-staging" : "kessaro";
 const userDataFolder = KESSARO_USER_DATA || path.join(XDG_CONFIG_HOME || path.join(os.homedir(), ".config"), name);
 
-const shell = createShell({
+const shellOptions: ShellOptions = {
   name,
   title: launchFacts.isStaging ? "KessaroStaging" : "Kessaro",
   version: AppVersion,
@@ -29,7 +31,8 @@ const shell = createShell({
   iconFile: path.join(programFolder, "page", "icon.svg"),
   developmentServer: KESSARO_DEV_SERVER,
   command: KESSARO_PROGRAM_FILE ? [KESSARO_PROGRAM_FILE] : undefined,
-});
+};
+const shell = createShell(shellOptions);
 
 try {
   await startApplication({
@@ -41,6 +44,7 @@ try {
     programFile: KESSARO_PROGRAM_FILE,
   });
 } catch (error) {
-  logStartFailure(shell.app.path("userData"), error);
-  await shell.app.exit(1);
+  fileLogger(shell.app.path("userData"), error);
+  const shallTryAgain = await tellStartFailure(shellOptions, error).catch(() => false);
+  await (shallTryAgain ? shell.app.relaunch() : shell.app.exit(1));
 }

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { KessaroMcpAccessMode } from "#libs/shared/ipc_channels.ts";
 import type { Rect } from "#libs/shell/shell.ts";
@@ -52,15 +52,19 @@ export class SettingsStore {
     this.save();
   }
 
-  /** The file holds either all old or all new values, whenever the process ends. */
+  /**
+   * The file holds either all old or all new values, whenever the process ends. A disk that takes nothing must not keep a
+   * window from opening or closing: the values hold for this run, and the next change stores them all.
+   */
   private save(): void {
-    mkdirSync(path.dirname(this.file), { recursive: true });
     const temporary = `${this.file}.new`;
-    const handle = openSync(temporary, "w", 0o600);
-    writeSync(handle, JSON.stringify(this.values, undefined, 2));
-    fsyncSync(handle);
-    closeSync(handle);
-    renameSync(temporary, this.file);
+    try {
+      mkdirSync(path.dirname(this.file), { recursive: true });
+      writeFileSync(temporary, JSON.stringify(this.values, undefined, 2), { mode: 0o600, flush: true });
+      renameSync(temporary, this.file);
+    } catch (error) {
+      console.warn("The settings could not be stored:", (error as Error).message);
+    }
   }
 }
 

@@ -1,18 +1,19 @@
-import { copyFile, readFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { IPC_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import type { FolderName, Shell } from "#libs/shell/shell.ts";
+import { writeFileAtomically } from "./files/atomic_write.ts";
 import { getDatabasePath } from "./files/knowledge_base_folder.ts";
 import type { Links } from "./links.ts";
 import type { PageIpc } from "./page_ipc.ts";
 import { getTitleAtUrl } from "./url_title.ts";
-import type { AppWindows } from "./windows/app_windows.ts";
+import type { AppWindowRegistry } from "./windows/app_windows.ts";
 
 export interface SystemOperationsOptions {
   ipc: PageIpc;
   shell: Pick<Shell, "app" | "session" | "system">;
   links: Links;
-  windows: AppWindows;
+  windows: AppWindowRegistry;
   /** Under which the knowledge bases lie. */
   homeFolder: string;
   databasesFolder: string;
@@ -75,13 +76,25 @@ export function registerSystemOperations(options: SystemOperationsOptions): void
 
   ipc.handle("GET_DESKTOP_DEBUG_LOGS", () => readFile(debugLogFile, "utf8"));
   ipc.on("requestDebugLogCopy", async ({ window }) => {
-    const destination = path.join(app.path("downloads"), path.basename(debugLogFile));
     try {
-      await copyFile(debugLogFile, destination);
-      windows.notify(window, "ipcListenOnDebugLogsCopied", destination);
+      windows.notify(
+        window,
+        "ipcListenOnDebugLogsCopied",
+        await copyFileToDownloads(debugLogFile, app.path("downloads")),
+      );
     } catch (error) {
       console.warn("Failed to copy", error);
       windows.notify(window, "ipcListenOnDebugLogsCopyFailed", (error as Error).message);
     }
   });
+}
+
+/** Answers where the copy is. Not every desktop has made the folder. */
+async function copyFileToDownloads(file: string, downloadsFolder: string): Promise<string> {
+  const name = path.basename(file);
+  const destination = path.join(downloadsFolder, name);
+  await mkdir(downloadsFolder, { recursive: true });
+  await writeFileAtomically(destination, (temporary) => copyFile(file, temporary));
+  console.log(`${name} was copied to Downloads folder`);
+  return destination;
 }

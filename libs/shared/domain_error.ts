@@ -55,3 +55,14 @@ function parseRecord(text: string): Record<string, unknown> {
     return {};
   }
 }
+
+/** What may be reported of a failed request: nothing of its content. */
+export function summarizeRequestError(source: string, error: unknown) {
+  const answer = error instanceof DomainError ? error : undefined;
+  return {
+    source,
+    statusCode: answer?.transportStatusCode ?? answer?.statusCode,
+    code: answer?.code,
+    errorName: error instanceof Error ? error.name : undefined,
+  };
+}

@@ -33,7 +33,7 @@ export const Env = {
     isMacDesktopLayout: os.isMac,
     /** A test drives the windows: no animations, no outside services, a clock that can be moved. */
     isAutomatedRun: launchFacts.isAutomatedRun,
-    isComponentGallery: false,
+    isComponentGallery: globalThis.location?.pathname === "/gallery.html",
     isUnitRun: runtimeScope.isUnitRun,
   },
   automatedRun: {
@@ -55,7 +55,7 @@ export const Env = {
     isEdge: /Edg\//.test(userAgent),
   },
   deploy: { isDevelopment, isPreview: false, isStaging: launchFacts.isStaging, isProduction: !launchFacts.isStaging },
-  productionDeploy: { isBeta: isBetaChannel(), isAlpha: false },
+  productionDeploy: { isBeta: isBetaChannel(), isAlpha: isOnChannel("Alpha") },
 } as const;
 
 /** Empty: there is no backend and the application works alone. Paths are appended to it. */
@@ -65,6 +65,13 @@ export const backendBaseUrl = launchFacts.backendBaseUrl;
 export const webAppBaseUrl = launchFacts.webAppBaseUrl;
 
 function isBetaChannel(): boolean {
-  if (isDevelopment || launchFacts.isStaging) return false;
-  return readLocalStorage("desktopAppChannel") === "Beta" || readLocalStorage("desktopAppBetaChannel") === "true";
+  return isOnChannel("Beta") || (hasChannels() && readLocalStorage("desktopAppBetaChannel") === "true");
+}
+
+function isOnChannel(channel: "Alpha" | "Beta"): boolean {
+  return hasChannels() && readLocalStorage("desktopAppChannel") === channel;
+}
+
+function hasChannels(): boolean {
+  return !isDevelopment && !launchFacts.isStaging;
 }

@@ -18,6 +18,7 @@ export interface ErrorEvent extends CaptureContext {
   user: { id?: string };
   tags: Record<string, string | boolean>;
   extra: Record<string, unknown>;
+  /** The failure, then what has caused it. */
   exception: { values: ExceptionValue[] };
 }
 
@@ -62,7 +63,9 @@ export class ErrorService {
       user: { id: this.options.tags?.userId },
       tags: { ...this.options.tags, ...context.tags },
       extra: { ...context.extra },
-      exception: { values: [toExceptionValue(error, mechanism)] },
+      exception: {
+        values: [toExceptionValue(error, mechanism), ...causesOf(error).map((cause) => toExceptionValue(cause))],
+      },
     };
     if (this.endpoint) void this.send(event, error).catch(() => {});
     return event.event_id;
@@ -72,9 +75,21 @@ export class ErrorService {
     if ((await this.options.beforeSend?.(event, error)) === false) return;
     for (const exception of event.exception.values) exception.value = redactDebugText(exception.value, MAX_TEXT_LENGTH);
     event.extra = JSON.parse(safeStringifyForLog(event.extra) ?? "{}");
+    // The service wants the failure itself last.
+    event.exception.values.reverse();
     const lines = [{ event_id: event.event_id }, { type: "event" }, event].map((part) => JSON.stringify(part));
     await fetch(this.endpoint!, { method: "POST", body: lines.join("\n"), credentials: "omit" });
   }
+}
+
+const MAX_CAUSES = 5;
+
+function causesOf(error: unknown): Error[] {
+  const causes: Error[] = [];
+  for (let last = error; last instanceof Error && last.cause instanceof Error; last = last.cause) {
+    if (causes.push(last.cause) === MAX_CAUSES) break;
+  }
+  return causes;
 }
 
 function toExceptionValue(error: unknown, mechanism?: ExceptionValue["mechanism"]): ExceptionValue {

@@ -64,6 +64,16 @@ export const DesktopMenuAction = {
 } as const;
 export type DesktopMenuAction = (typeof DesktopMenuAction)[keyof typeof DesktopMenuAction];
 
+/** An item of the application menu as a page draws it. Without an `id` it only informs. */
+export interface ApplicationMenuItem {
+  id?: string;
+  label: string;
+  accelerator?: string;
+}
+
+/** Begins the lines with which pages and the main process tell of navigations, while somebody looks for a fault there. */
+export const NAVIGATION_HISTORY_TAG = "[navigation-history]";
+
 /** Messages of the page that get no answer, with their arguments. */
 export interface OneWayOperations {
   requestSqliteServerState: [];
@@ -94,6 +104,9 @@ export interface OneWayOperations {
   requestDebugLogCopy: [];
   setJsUpdaterEnabled: [isEnabled: boolean];
   confirmFileOriginMigration: [];
+  /** Answered by `ipcListenOnApplicationMenu`. */
+  requestApplicationMenu: [];
+  runApplicationMenuItem: [id: string];
 }
 
 export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: string } = {
@@ -118,6 +131,8 @@ export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: 
   requestDebugLogCopy: "request_debug_log_copy",
   setJsUpdaterEnabled: "set_js_updater_enabled",
   confirmFileOriginMigration: "confirm_file_origin_migration",
+  requestApplicationMenu: "request_application_menu",
+  runApplicationMenuItem: "run_application_menu_item",
 };
 
 /** What the main process tells pages, with the arguments. */
@@ -135,6 +150,7 @@ export interface Notifications {
   ipcListenOnPasteWithoutFormatting: [];
   ipcListenOnPasteAllInOneBullet: [];
   ipcListenOnDesktopMenuAction: [action: DesktopMenuAction];
+  ipcListenOnApplicationMenu: [groups: ApplicationMenuItem[][]];
   ipcListenOnUpdateAvailable: [];
   ipcListenOnUpdateNotAvailable: [];
   ipcListenOnUpdateError: [];
@@ -158,6 +174,7 @@ export const NOTIFICATION_CHANNEL: { readonly [Name in keyof Notifications]: str
   ipcListenOnPasteWithoutFormatting: "paste_without_formatting",
   ipcListenOnPasteAllInOneBullet: "paste_all_in_one_bullet",
   ipcListenOnDesktopMenuAction: DESKTOP_MENU_ACTION_CHANNEL,
+  ipcListenOnApplicationMenu: "application_menu",
   ipcListenOnUpdateAvailable: "update_available",
   ipcListenOnUpdateNotAvailable: "update_not_available",
   ipcListenOnUpdateError: "update_error",

@@ -16,6 +16,8 @@ export interface LaunchFacts {
   canUpdate: boolean;
   /** This run of the main process, which names it; empty elsewhere than in windows and their workers. */
   desktopSessionId: string;
+  /** When the window opened, the local storage of an earlier version was waiting to be taken over. */
+  hasOldLocalStorage?: boolean;
 }
 
 const scope = globalThis as {

@@ -1,3 +1,5 @@
+import { readLocalStorage } from "./local_storage.ts";
+
 export interface MobileDevice {
   /** A phone. Tablets are told by `detectTablet`. */
   isMobile: boolean;
@@ -8,7 +10,8 @@ export interface MobileDevice {
 export function detectMobileDevice(userAgent: string): MobileDevice {
   const isMobile = /iPhone|iPod|Android.*Mobile|Windows Phone|IEMobile|BlackBerry|BB10|Opera Mini/.test(userAgent);
   return {
-    isMobile,
+    // Tests of the phone layout run on computers.
+    isMobile: isMobile || readLocalStorage("cypressEnvironmentOverride") === "mobile",
     isMobileSafari: isMobile && /iPhone|iPod/.test(userAgent),
     isAndroidTablet: /Android/.test(userAgent) && !isMobile,
   };

@@ -14,6 +14,7 @@ import {
   type IQuery,
   type IRunRes,
   type ITransactionOpts,
+  type OpenTransaction,
   type QueryBatch,
   type QueryRunnerDebugInfo,
   type RecentQueryEntry,
@@ -48,7 +49,7 @@ export class QueryRunner {
   private readonly jobsList = new JobsList();
   private arrivals = 0;
   /** Transactions whose first batch has come and whose last one has not. */
-  private readonly openTransactionIds = new Set<string>();
+  private readonly openTransactionsById = new Map<string, OpenTransaction>();
   private readonly abortedTransactionIdToReason = new Map<string, string>();
   private closeReason?: string;
 
@@ -90,7 +91,11 @@ export class QueryRunner {
   }
 
   isTransactionOpen(transactionId: string): boolean {
-    return this.openTransactionIds.has(transactionId);
+    return this.openTransactionsById.has(transactionId);
+  }
+
+  openTransactions(): OpenTransaction[] {
+    return [...this.openTransactionsById.values()];
   }
 
   /** Refuses the waiting batches of the transaction. */
@@ -132,7 +137,7 @@ export class QueryRunner {
   /** To be called before the connection closes. What waits fails with the reason, and so does all that comes later. */
   close(reason: string): void {
     this.closeReason = reason;
-    this.openTransactionIds.clear();
+    this.openTransactionsById.clear();
     for (const job of this.jobsList.close()) job.reject(new Error(`[SQL] ${reason}`));
   }
 
@@ -144,16 +149,16 @@ export class QueryRunner {
     const { transactionId, first } = opts;
     const abortReason = this.abortedTransactionIdToReason.get(transactionId);
     if (abortReason !== undefined) return `Transaction aborted already, reason: ${abortReason}`;
-    const isOpen = this.openTransactionIds.has(transactionId);
+    const isOpen = this.openTransactionsById.has(transactionId);
     if (first && isOpen) return `Transaction ${transactionId} has begun already`;
     // Running it as a new transaction would commit half of the old one.
     if (!first && !isOpen) return `Transaction ${transactionId} is not open: it has ended, or the database was closed`;
     return undefined;
   }
 
-  private noteTransaction({ transactionId, last, rollback }: ITransactionOpts): void {
-    if (last || rollback) this.openTransactionIds.delete(transactionId);
-    else this.openTransactionIds.add(transactionId);
+  private noteTransaction({ transactionId, owner, last, rollback }: ITransactionOpts): void {
+    if (last || rollback) this.openTransactionsById.delete(transactionId);
+    else this.openTransactionsById.set(transactionId, { transactionId, owner });
   }
 
   private async workOffJobs(): Promise<void> {
@@ -200,7 +205,7 @@ export class QueryRunner {
 
   private async runTransaction(transactionId: string): Promise<void> {
     const abort = async (reason: string) => {
-      this.openTransactionIds.delete(transactionId);
+      this.openTransactionsById.delete(transactionId);
       this.rememberAbort(transactionId, reason);
       this.abortTrJobs(transactionId, reason);
       await this.rollBack();

@@ -34,7 +34,11 @@ export interface ITransactionOpts {
   last?: boolean;
   /** Undoes the transaction and ends it. The queries of this batch don't run. */
   rollback?: boolean;
+  /** Names who runs it, so that others can tell when nobody is left to end it. */
+  owner?: string;
 }
+
+export type OpenTransaction = Pick<ITransactionOpts, "transactionId" | "owner">;
 
 export type SqlRow = Record<string, SqlValue>;
 
@@ -97,6 +101,7 @@ export interface ErrorReply {
 }
 export type QueryReply = ({ status: "success" } & QueryResult) | ErrorReply;
 export type CommandReply = { status: "success" } | ErrorReply;
+export type OpenTransactionsReply = { status: "success"; transactions: OpenTransaction[] } | ErrorReply;
 export type DebugReply = { status: "success"; data: QueryRunnerDebugInfo } | ErrorReply;
 
 export interface QueryJobInfo {

@@ -43,6 +43,12 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     return this.started;
   }
 
+  async stop() {
+    this.isEnding = true;
+    await this.parts.endBrowser();
+    await this.instance.release();
+  }
+
   quit() {
     if (!this.isQuitting) {
       this.isQuitting = true;
@@ -64,12 +70,12 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   async exit(code = 0): Promise<never> {
-    await this.end();
+    await this.stop();
     process.exit(code);
   }
 
   async relaunch(): Promise<never> {
-    await this.end();
+    await this.stop();
     const [program, ...args] = this.command();
     spawn(program, args, { detached: true, stdio: "inherit" }).unref();
     process.exit(0);
@@ -104,12 +110,6 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
     if (this.isEnding) return;
     this.emit("quit");
     void (this.startsAgain ? this.relaunch() : this.exit(0));
-  }
-
-  private async end() {
-    this.isEnding = true;
-    await this.parts.endBrowser();
-    await this.instance.release();
   }
 
   private command() {

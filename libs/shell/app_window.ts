@@ -105,6 +105,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.scriptOrigin = undefined;
     this.wantedAddress = this.currentAddress || this.wantedAddress;
     this.link.disconnect();
+    this.emit("crashed");
   }
 
   reload() {

@@ -50,6 +50,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
         "--remote-debugging-pipe",
         "--enable-unsafe-extension-debugging",
         "--no-startup-window",
+        ...(process.platform === "linux" ? ["--gtk-version=3"] : []),
         ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
         ...(await routeFlags(port)),
         ...quietFlags,

@@ -42,6 +42,8 @@ export class Companion extends EventEmitter<CompanionEvents> {
         const [event, ...args] = JSON.parse(payload);
         this.emit(event, ...args);
       });
+      session.once("Inspector.targetCrashed", () => this.startAnew(session));
+      session.once("detached", () => this.startAnew(session));
       this.session = session;
     });
   }
@@ -54,6 +56,16 @@ export class Companion extends EventEmitter<CompanionEvents> {
     writeFileSync(path.join(folder, "background.js"), `(${runInExtension})();`);
     const ready = once(this, "ready", { signal: AbortSignal.timeout(5000) });
     await Promise.all([this.browser.pipe.browser.send("Extensions.loadUnpacked", { path: folder }), ready]);
+  }
+
+  /** The browser leaves an extension whose process has ended as it is. */
+  private startAnew(lost: DevToolsSession) {
+    if (this.session !== lost) return;
+    this.session = undefined;
+    // Not at once: the browser must have noticed it too. If that has ended itself, its next start brings the extension.
+    const start = () =>
+      this.session || this.start().catch((error) => console.warn("The shell's extension is lost:", error));
+    setTimeout(start, 1000).unref();
   }
 
   displays(): Promise<Rect[]> {

@@ -79,6 +79,9 @@ function runDialog(build: DialogPage<any>["build"], content: any) {
     :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; accent-color: #3b6fe0 }
     body { margin: 0; height: 100vh; box-sizing: border-box; padding: 16px; display: flex; flex-direction: column; gap: 10px }
     button, input, select { font: inherit; padding: 4px 12px }
+    button { border: 1px solid #8886; border-radius: 6px; background: none; color: inherit; font-weight: 500 }
+    footer button:last-child { border-color: #0047d6; background: #0047d6; color: #fff }
+    button:focus-visible { outline: 2px solid #3b6fe0; outline-offset: 2px }
     footer { display: flex; gap: 8px; justify-content: flex-end; align-items: center }
   `;
   document.head.append(style);

@@ -77,6 +77,9 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   async start() {
     this.started = true;
   }
+  async stop() {
+    this.started = false;
+  }
   quit() {
     this.emit("before-quit");
     for (const window of this.shell.windows.all()) window.close();
@@ -185,11 +188,10 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
     this.check();
     if (!this.preventsClosing) this.closeByUser();
   }
-  /** The window goes, whatever its page says. */
   resumeLeaving() {
     this.close();
   }
-
+  /** The window goes, whatever its page says. */
   closeByUser() {
     if (this.destroyed) return;
     this.emit("close");
@@ -440,6 +442,7 @@ export class FakeSystem implements ShellSystem {
   revealed: string[] = [];
   openPathResult = "";
   theme = "system";
+  online = true;
 
   async openExternal(address: string) {
     this.opened.push(address);
@@ -453,6 +456,9 @@ export class FakeSystem implements ShellSystem {
   }
   async askForMediaAccess(): Promise<boolean> {
     throw new Error("This system has no request for media access");
+  }
+  isOnline() {
+    return this.online;
   }
   setTheme(theme: "light" | "dark" | "system") {
     this.theme = theme;

@@ -29,6 +29,8 @@ export class PageServer {
   readonly doorsByToken = new Map<string, PageDoor>();
   readonly handlers = new Map<ServedScheme, (request: SchemeRequest) => Promise<Response> | Response>();
   readonly cookie = { name: "kessaro_run", value: newToken() };
+  /** Asked when a request comes without the cookie: whether the browser had lost it, and has it again now. */
+  restoreLostCookie: () => Promise<boolean> = async () => false;
   private holds = new Set<Promise<void>>();
   private server = http.createServer((request, response) => void this.respond(request, response));
   private sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 30, perMessageDeflate: false });
@@ -114,7 +116,13 @@ export class PageServer {
   private async serve(request: IncomingMessage, response: ServerResponse) {
     const served = request.url!.startsWith("/") ? `http://${request.headers.host}${request.url}` : request.url!;
     const url = fromServedAddress(served);
-    if (url === served || !this.isOurBrowser(request, url)) return void response.writeHead(403).end();
+    if (url === served) return void response.writeHead(403).end();
+    if (!this.isOurBrowser(request, url)) {
+      if (!(await this.restoreLostCookie())) return void response.writeHead(403).end();
+      // The user's files need the cookie in any case. The application's own are no secret, and a worker that is sent round
+      // for its script at this moment may never start.
+      if (!url.startsWith("app:")) return void response.writeHead(307, { location: served }).end();
+    }
     const headers = new Headers();
     for (const [name, value] of Object.entries(request.headers)) {
       if (name !== "cookie") headers.set(name, String(value));

@@ -5,12 +5,16 @@ import type { PageServer } from "./page_server.ts";
 import type { RequestFailure, SchemeRequest, ServedScheme, ShellSession } from "./shell.ts";
 import { SpellChecker } from "./spell_checker.ts";
 
+/** For so long, a request may still arrive that set out while the cookie was lost. */
+const UNDER_WAY_MS = 3000;
+
 /** What all windows share: schemes, cookies, permissions, the cache. */
 export class Session implements ShellSession {
   readonly spellChecker: SpellChecker;
   private isGranted: (permission: string) => boolean = () => true;
   private failures = new EventEmitter<{ failure: [RequestFailure] }>();
   private isStarted = false;
+  private cookieRestoredAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private browser: Browser,
@@ -20,22 +24,15 @@ export class Session implements ShellSession {
   ) {
     this.spellChecker = new SpellChecker(browser);
     companion.on("request-error", (failure) => this.failures.emit("failure", failure));
+    companion.on("ready", () => this.failures.listenerCount("failure") > 0 && void this.watchFailures());
+    server.restoreLostCookie = () => this.restoreLostCookie();
   }
 
   /** For each new browser process. */
   async start() {
-    const { browser } = this.browser.pipe;
-    const cookie = {
-      ...this.server.cookie,
-      domain: ".kessaro.localhost",
-      path: "/",
-      httpOnly: true,
-      sameSite: "Strict",
-    };
     this.isStarted = true;
-    await browser.send("Storage.setCookies", { cookies: [cookie] });
+    await this.setCookie();
     await this.applyPermissions();
-    if (this.failures.listenerCount("failure")) await this.watchFailures();
   }
 
   serve(scheme: ServedScheme, handler: (request: SchemeRequest) => Promise<Response> | Response) {
@@ -59,6 +56,29 @@ export class Session implements ShellSession {
 
   async clearHttpCache() {
     await this.companion.clearHttpCache();
+  }
+
+  private async setCookie() {
+    const cookie = {
+      ...this.server.cookie,
+      domain: ".kessaro.localhost",
+      path: "/",
+      httpOnly: true,
+      sameSite: "Strict",
+    };
+    await this.browser.pipe.browser.send("Storage.setCookies", { cookies: [cookie] });
+  }
+
+  /** The cookie lives in the browser's network process. When that ends, the browser starts a new one that knows nothing. */
+  private async restoreLostCookie(): Promise<boolean> {
+    const { cookies } = await this.browser.pipe.browser.send("Storage.getCookies");
+    if (!cookies.some(({ value }: { value: string }) => value === this.server.cookie.value)) {
+      console.warn("The browser had lost the run's cookie");
+      this.cookieRestoredAt = performance.now();
+      await this.setCookie();
+      return true;
+    }
+    return performance.now() - this.cookieRestoredAt < UNDER_WAY_MS;
   }
 
   private async applyPermissions() {

@@ -52,6 +52,8 @@ export interface ShellApp extends Listens<AppEvents> {
   lock(): Promise<boolean>;
   /** Starts the browser, once; after it windows can be made. Fails when there is none or it does not start. */
   start(): Promise<void>;
+  /** Ends the browser and gives the lock back, for good. The process goes on. */
+  stop(): Promise<void>;
   /**
    * `before-quit`, then every window is closed, then `quit`, then the process ends. A page that prevents its unloading
    * (it still has something to write) interrupts this; it resumes by calling `quit` again.
@@ -183,7 +185,7 @@ export type WindowEvents = {
   "load-finished": [];
   /** Not told for a load that another one or the user interrupted. */
   "load-failed": [failure: { address: string; error: string; isMainFrame: boolean }];
-  /** The page's process ended by itself. The shell has already begun to reload the page. */
+  /** The page's process, or the whole browser, ended by itself. The shell loads the page anew. */
   crashed: [];
 };
 
@@ -344,6 +346,8 @@ export interface ShellSystem {
   reveal(path: string): void;
   /** Fails where the system has no such request. The page's own request for the device is a permission. */
   askForMediaAccess(kind: "microphone" | "camera"): Promise<boolean>;
+  /** Whether this computer is connected to any network. */
+  isOnline(): boolean;
   /** Windows only: the appearance of what the system draws. */
   setTheme(theme: "light" | "dark" | "system"): void;
 }

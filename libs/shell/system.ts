@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import os from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { runProgram } from "./programs.ts";
@@ -23,6 +24,10 @@ export class System implements ShellSystem {
 
   async askForMediaAccess(): Promise<boolean> {
     throw new Error("This system has no request for media access");
+  }
+
+  isOnline() {
+    return Object.values(os.networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
   }
 
   setTheme() {}

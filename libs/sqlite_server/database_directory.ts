@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:f
 import path from "node:path";
 import Database from "better-sqlite3";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
-import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { FOLDER_MISSING, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
 import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
@@ -54,6 +54,10 @@ export class SQLiteDatabaseDirectory {
 
   hasOpenTransaction(name: string, transactionId: string): boolean {
     return this.openDatabases.get(name)?.runner.isTransactionOpen(transactionId) ?? false;
+  }
+
+  openTransactions(name: string): OpenTransaction[] {
+    return this.openDatabases.get(name)?.runner.openTransactions() ?? [];
   }
 
   /** Does nothing when the database is not open. */
@@ -114,7 +118,7 @@ export class SQLiteDatabaseDirectory {
     // A knowledge base on this computer is made with its folder. One that is gone was moved, or its disk is not connected: an
     // empty database in its place would look as if all notes were lost.
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE) && !existsSync(folder)) throw new Error(`${FOLDER_MISSING}"${folder}"`);
-    const connection = openConnection(path.join(folder, SQLITE_DB_NAME));
+    const connection = openSQLiteForDatabase(path.join(folder, SQLITE_DB_NAME));
     const file = new HeldFile(connection.name);
     const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)) };
     this.openDatabases.set(name, opened);
@@ -153,7 +157,7 @@ function databaseNameToKnowledgeBaseId(name: string): string {
   return name.replace("kessaro-", "");
 }
 
-function openConnection(file: string): Database.Database {
+function openSQLiteForDatabase(file: string): Database.Database {
   mkdirSync(path.dirname(file), { recursive: true });
   const connection = new Database(file);
   try {

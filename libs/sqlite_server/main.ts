@@ -24,7 +24,7 @@ const databases = new SQLiteDatabaseDirectory(databasesFolder(homeFolder));
 let isStopping = false;
 
 /** Waits for nothing, since it may run while the process exits. */
-function shutDown(reason: string): void {
+function gracefulShutdown(reason: string): void {
   if (isStopping) return;
   isStopping = true;
   console.log("[SQLite server] Starting shutdown:", reason);
@@ -33,11 +33,11 @@ function shutDown(reason: string): void {
   // Leaves time for the answers that are under way.
   setTimeout(() => process.exit(), 1000);
 }
-process.on("disconnect", () => shutDown("disconnected from parent"));
-process.on("exit", () => shutDown("exit"));
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shutDown(signal));
+process.on("disconnect", () => gracefulShutdown("disconnected from parent"));
+process.on("exit", () => gracefulShutdown("exit"));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => gracefulShutdown(signal));
 // The parent may have gone while this program was loading, when nobody listened yet.
-if (process.connected === false) shutDown("disconnected from parent");
+if (process.connected === false) gracefulShutdown("disconnected from parent");
 
 const server = createServer(
   createServerApp({

@@ -52,7 +52,7 @@ export function createServerApp(options: ServerAppOptions): Express {
     };
   }
 
-  const reportQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
+  const captureQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
     const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
     reports.capture(error, {
       tags: { sqliteOperation, sqliteErrorCode },
@@ -76,18 +76,18 @@ export function createServerApp(options: ServerAppOptions): Express {
     answer<IExecQueriesCommand>(
       "Database error (queries): ",
       (command) => commands.handleQueries(command),
-      reportQueryError("queries"),
+      captureQueryError("queries"),
     ),
   );
 
   // A batch that is too large for one request comes statement by statement, and is run by a last request.
-  const paginatedUsualQueries = new Map<string, IQuery[]>();
+  const paginatedUsualQueriesMap = new Map<string, IQuery[]>();
 
   app.post("/paginated_usual_queries_add", (request, response) => {
     const { query, randId } = request.body;
-    const queries = paginatedUsualQueries.get(randId);
+    const queries = paginatedUsualQueriesMap.get(randId);
     if (queries) queries.push(query);
-    else paginatedUsualQueries.set(randId, [query]);
+    else paginatedUsualQueriesMap.set(randId, [query]);
     response.type("text").send("ACCEPT");
   });
 
@@ -96,9 +96,9 @@ export function createServerApp(options: ServerAppOptions): Express {
     answer<PaginatedQueriesDone>(
       "Database error (query execution): ",
       async ({ randId, dbName, transactionOpts }) => {
-        const values = paginatedUsualQueries.get(randId);
+        const values = paginatedUsualQueriesMap.get(randId);
         if (!values) throw new Error(`Failed to find values for randId=${randId}`);
-        paginatedUsualQueries.delete(randId);
+        paginatedUsualQueriesMap.delete(randId);
         return commands.handleQueries({
           type: "runQueries",
           dbName,
@@ -106,7 +106,7 @@ export function createServerApp(options: ServerAppOptions): Express {
           transactionOpts,
         });
       },
-      reportQueryError("paginated-queries"),
+      captureQueryError("paginated-queries"),
     ),
   );
 
@@ -143,6 +143,11 @@ export function createServerApp(options: ServerAppOptions): Express {
         return { data: await commands.getDebugInfo(dbName) };
       },
     ),
+  );
+
+  app.get(
+    "/open_transactions",
+    answer<{ dbName: string }>(undefined, async ({ dbName }) => ({ transactions: databases.openTransactions(dbName) })),
   );
 
   app.get("/db-path", (request, response) => {

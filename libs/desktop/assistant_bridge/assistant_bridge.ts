@@ -46,7 +46,7 @@ export class AssistantBridge {
   }
 
   /** At the application's start. A failure is left for the settings to show. */
-  async startIfEnabled(): Promise<void> {
+  async startKessaroMcpServer(): Promise<void> {
     if (this.options.settings.get("kessaroMcpEnabled")) await this.start().catch(() => {});
   }
 

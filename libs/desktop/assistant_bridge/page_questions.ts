@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { PageIpc } from "../page_ipc.ts";
-import type { AppWindows } from "../windows/app_windows.ts";
+import type { AppWindowRegistry } from "../windows/app_windows.ts";
 import type { PageAnswer } from "./assistant_bridge.ts";
 
 const TIMEOUT_MS = 60_000;
@@ -8,11 +8,11 @@ const TIMEOUT_MS = 60_000;
 /** Hands a request to the page of the main window and waits for the answer on a channel of its own. */
 export function askMainPage(
   ipc: PageIpc,
-  windows: AppWindows,
+  windows: AppWindowRegistry,
   request: unknown,
   allowWrites: boolean,
 ): Promise<PageAnswer> {
-  const window = windows.main();
+  const window = windows.getMainWindow();
   if (!window) return Promise.reject(new Error("Open the Kessaro desktop app before calling MCP tools."));
   return new Promise((resolve, reject) => {
     const responseChannel = `kessaro_mcp_response_${randomUUID()}`;

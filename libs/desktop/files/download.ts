@@ -2,9 +2,9 @@ import { copyFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
+import { writeFileAtomically } from "./atomic_write.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
 import { saveRemoteFile, saveResponse } from "./remote_file.ts";
-import { replaceFile } from "./replace_file.ts";
 
 interface DownloadOptions {
   shell: Pick<Shell, "app" | "dialogs" | "session" | "system">;
@@ -23,7 +23,9 @@ export async function download(address: string, { shell, policy, window }: Downl
     const { filePath } = await shell.dialogs.save({ title: "Save File", defaultPath }, window);
     console.log("download file: selectedFilePath", filePath);
     if (!filePath) throw new Error("Folder path not selected");
-    await replaceFile(filePath, async (temporary) => {
+    // Without its query: that may be a signature.
+    console.log("download file: parsedUrl", localFile ?? url!.href.split(/[?#]/, 1)[0]);
+    await writeFileAtomically(filePath, async (temporary) => {
       if (localFile !== undefined) await copyFile(localFile, temporary);
       else if (url!.protocol === "app:") await saveResponse(await shell.session.fetch(url!.href), temporary);
       else await saveRemoteFile(url!.href, temporary);

@@ -5,10 +5,10 @@ import { lookup } from "mime-types";
 import type { FileStatus } from "#libs/shared/ipc_channels.ts";
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
+import { writeFileAtomically } from "./atomic_write.ts";
 import { download } from "./download.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
 import { fetchRemoteFile } from "./remote_file.ts";
-import { replaceFile } from "./replace_file.ts";
 
 export interface FileOperationsOptions {
   ipc: PageIpc;
@@ -37,12 +37,12 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
   ipc.handle("COPY_FILE", async (_sender, from, to) => {
     const [source, target] = [await allowed(from), await allowed(to)];
     await makeFolderFor(target);
-    await replaceFile(target, (temporary) => copyFile(source, temporary));
+    await writeFileAtomically(target, (temporary) => copyFile(source, temporary));
   });
   ipc.handle("WRITE_FILE", async (_sender, file, data: string | Uint8Array) => {
     const target = await allowed(file);
     await makeFolderFor(target);
-    await replaceFile(target, (temporary) => writeFile(temporary, data));
+    await writeFileAtomically(target, (temporary) => writeFile(temporary, data));
   });
   ipc.handle("GET_DATA_URL_FOR_FILE", async (_sender, encodedPath) => {
     try {

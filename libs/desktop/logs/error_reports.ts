@@ -30,13 +30,20 @@ const service = new ErrorService({
     !exception.values.some(({ value }) => ignoredMessages.some((message) => value.includes(message))),
 });
 
+const serviceWithoutScope = new ErrorService({ dsn: launchFacts.errorReportDsn, release: AppVersion });
+
 /** Every later report carries the tag. */
 export function setErrorReportTag(name: string, value: string | undefined): void {
   if (value === undefined) delete tags[name];
   else tags[name] = value;
 }
 
-/** Sent nowhere unless an error-report service is configured. */
-export function reportError(error: unknown, context?: CaptureContext): void {
-  service.captureException(error, context);
+export interface ReportContext extends CaptureContext {
+  /** It names neither the user nor this run. */
+  withoutScope?: boolean;
+}
+
+/** Sent nowhere unless an error-report service is configured. Answers the report's id. */
+export function reportError(error: unknown, { withoutScope, ...context }: ReportContext = {}): string {
+  return (withoutScope ? serviceWithoutScope : service).captureException(error, context);
 }

@@ -11,6 +11,7 @@ const child = Object.assign(new EventEmitter(), {
 const tellStage = (stage: string) => child.emit("message", JSON.stringify({ type: "sqlite-backup-stage", stage }));
 
 beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -39,6 +40,7 @@ test.each([
     [
       new Error("SQLite server heartbeat stopped"),
       {
+        withoutScope: true,
         tags: { sqliteBackupLastObservedStage: stage },
         extra: { failedPingCount: 301, backupObservedElapsedMs: elapsed, backupStageObservedAgeMs: elapsed },
       },

@@ -1,10 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import { parseBackupStage, type SqliteBackupStage, type SqliteServerFailure } from "#libs/shared/sqlite_wire.ts";
+import type { ReportContext } from "../logs/error_reports.ts";
 
-export type ReportError = (
-  error: unknown,
-  context?: { tags?: Record<string, string>; extra?: Record<string, unknown> },
-) => void;
+export type ReportError = (error: unknown, context?: ReportContext) => string;
 
 const MAX_UNRESOLVED_BEATS_COUNT = 300;
 const MAX_REPORTED_DURATION_MS = 86_400_000;
@@ -32,7 +30,11 @@ export function startHeartbeat(
   const beat = async () => {
     if (failedPingCount > MAX_UNRESOLVED_BEATS_COUNT) {
       console.error("Heartbeat stopped due to a lot of unresolved pings");
-      reportError?.(new Error("SQLite server heartbeat stopped"), backup.describe(failedPingCount));
+      const context = { ...backup.describe(failedPingCount), withoutScope: true };
+      console.log(
+        "SQLite heartbeat diagnostic event",
+        reportError?.(new Error("SQLite server heartbeat stopped"), context),
+      );
       stop();
       return onFail("maxHeartbeatAttempts");
     }

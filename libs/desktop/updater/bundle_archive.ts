@@ -9,9 +9,21 @@ const DOWNLOAD_TIMEOUT_MS = 900_000;
 /** Downloads the archive of a page build and unpacks it into a folder. */
 export async function fetchBundle(url: string, folder: string): Promise<void> {
   if (!url.startsWith("https://")) throw new Error("Page bundles must come over HTTPS");
+  const archive = await download(url).catch(failWith("Error downloading ZIP file."));
+  await extract(archive, folder).catch(failWith("Error extracting ZIP file."));
+}
+
+/** The cause stays on this computer: it may name the signed address or the user's folders. */
+function failWith(message: string) {
+  return (cause: unknown): never => {
+    throw new Error(message, { cause });
+  };
+}
+
+async function download(url: string): Promise<Buffer> {
   const response = await fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) });
-  if (!response.ok) throw new Error(`Error downloading ZIP file: ${response.status}`);
-  await extract(Buffer.from(await response.arrayBuffer()), folder);
+  if (!response.ok) throw new Error(`Status ${response.status}`);
+  return Buffer.from(await response.arrayBuffer());
 }
 
 async function extract(archive: Buffer, folder: string): Promise<void> {

@@ -1,7 +1,11 @@
 import { createHash } from "node:crypto";
-import { chmod, rename, writeFile } from "node:fs/promises";
+import { createWriteStream } from "node:fs";
+import { rename } from "node:fs/promises";
 import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream } from "node:stream/web";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
+import { writeFileAtomically } from "../files/atomic_write.ts";
 
 export type ReleaseChannel = "latest" | "beta" | "alpha";
 
@@ -45,12 +49,9 @@ export class NativeUpdater {
       const release: Release = await (await request(`${feedUrl}${channel}-${process.platform}.json`)).json();
       if (release.version === currentVersion) return false;
       if (release.version === this.downloaded?.version) return true;
-      const content = Buffer.from(await (await request(new URL(release.file, feedUrl).href)).arrayBuffer());
-      const checksum = createHash("sha512").update(content).digest("base64");
-      if (checksum !== release.sha512) throw new Error("The downloaded update is damaged");
       const file = path.join(path.dirname(programFile!), `.${path.basename(programFile!)}.update`);
-      await writeFile(file, content);
-      await chmod(file, 0o755);
+      const response = await request(new URL(release.file, feedUrl).href);
+      await writeFileAtomically(file, (temporary) => saveProgram(response, release.sha512, temporary));
       this.downloaded = { file, version: release.version };
       return true;
     });
@@ -62,6 +63,24 @@ export class NativeUpdater {
     await rename(this.downloaded.file, this.options.programFile!);
     this.downloaded = undefined;
   }
+}
+
+async function saveProgram(response: Response, sha512: string, file: string): Promise<void> {
+  const checksum = createHash("sha512");
+  const size = Number(response.headers.get("content-length"));
+  let [received, toldTenths] = [0, 0];
+  async function* watch(chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      checksum.update(chunk);
+      received += chunk.length;
+      const tenths = size ? Math.floor((10 * received) / size) : 0;
+      if (tenths > toldTenths) console.log(`Downloaded ${10 * tenths}% of the update`);
+      toldTenths = tenths;
+      yield chunk;
+    }
+  }
+  await pipeline(response.body as ReadableStream<Uint8Array>, watch, createWriteStream(file, { mode: 0o755 }));
+  if (checksum.digest("base64") !== sha512) throw new Error("The downloaded update is damaged");
 }
 
 async function request(url: string): Promise<Response> {

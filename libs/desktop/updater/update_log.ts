@@ -31,7 +31,7 @@ const TIMEOUT_MS = 20_000;
 
 /** Tells the backend how updates go on this computer. What cannot be sent yet waits; only the last of it counts. */
 export class UpdateLog {
-  private pending?: UpdaterStatus;
+  private pendingUpdateStatus?: UpdaterStatus;
 
   constructor(private readonly options: UpdateLogOptions) {}
 
@@ -40,7 +40,7 @@ export class UpdateLog {
     const { settings, backendUrl, bundleVersion, isEnabled } = this.options;
     const [userId, userJsVersion] = [settings.get("userId"), bundleVersion()];
     if (!backendUrl()) return;
-    this.pending = updateStatus;
+    this.pendingUpdateStatus = updateStatus;
     if (!userId || !userJsVersion) return;
     const status = {
       deviceId: deviceId(),
@@ -55,15 +55,15 @@ export class UpdateLog {
     };
     try {
       await makeDesktopPostRequest(`${backendUrl()}/capacitor_updates/log`, status, { timeout: TIMEOUT_MS });
-      if (this.pending === updateStatus) this.pending = undefined;
+      if (this.pendingUpdateStatus === updateStatus) this.pendingUpdateStatus = undefined;
     } catch (error) {
       console.warn("Failed to log the update status", error);
     }
   }
 
   /** To be called when the user has become known. */
-  async tellPending(): Promise<void> {
-    if (this.pending) await this.tell(this.pending);
+  async pushPendingUpdateStatus(): Promise<void> {
+    if (this.pendingUpdateStatus) await this.tell(this.pendingUpdateStatus);
   }
 }
 

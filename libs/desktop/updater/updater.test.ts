@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ZipFile } from "yazl";
 import { FakeShell } from "#libs/shell/fake_shell.ts";
 import { SettingsStore } from "../settings_store.ts";
-import type { AppWindows } from "../windows/app_windows.ts";
+import type { AppWindowRegistry } from "../windows/app_windows.ts";
 import { JsBundleUpdater } from "./js_bundle_updater.ts";
 import { NativeUpdater } from "./native_updater.ts";
 import { PageBuilds } from "./page_builds.ts";
@@ -20,10 +20,10 @@ const broadcast = vi.fn();
 function makeUpdater(packagedVersion = "1.5.0") {
   const builds = new PageBuilds({ packagedFolder: path.join(root, "packaged"), packagedVersion, downloadsFolder });
   const native = new NativeUpdater({ feedUrl: "", currentVersion: packagedVersion });
-  const windows = { broadcast } as unknown as AppWindows;
+  const windows = { broadcastToAppWindows: broadcast } as unknown as AppWindowRegistry;
   const updater = new JsBundleUpdater({ shell, settings, windows, builds, native });
   updater.setBackendUrl("https://backend.example");
-  return { updater, builds };
+  return { updater, builds, native };
 }
 
 function plantBuild(version: string, description = JSON.stringify({ current: version })): void {
@@ -107,7 +107,7 @@ test.each([
   answerWith(reply, forged);
   expect(await makeUpdater().updater.checkForUpdates()).toBe("failed");
   expect(existsSync(downloadsFolder) ? readdirSync(downloadsFolder) : []).toEqual([]);
-  expect(broadcast).not.toHaveBeenCalled();
+  expect(broadcast).not.toHaveBeenCalledWith("ipcListenOnUpdateAvailable");
 });
 
 test("a build that cannot be read is given up, with one restart", async () => {
@@ -115,8 +115,26 @@ test("a build that cannot be read is given up, with one restart", async () => {
   const restart = vi.spyOn(shell.app, "restart");
   answerWith({});
   const { updater } = makeUpdater();
-  updater.chooseBuild();
+  updater.setBuildFolderPath();
   updater.giveUpDownloadedBundle();
   await vi.waitFor(() => expect(restart).toHaveBeenCalled());
   expect([restart.mock.calls.length, existsSync(downloadsFolder)]).toEqual([1, false]);
+});
+
+test("without a network nothing is downloaded, and nobody is told that all is up to date", async () => {
+  const asked = answerWith({ version: "2.0.0", url: "https://files.example/x.zip" });
+  shell.system.online = false;
+  expect([await makeUpdater().updater.checkForUpdates(), asked.length]).toEqual(["failed", 1]);
+});
+
+test("an installation that fails is told and can be tried again; one that succeeds happens once", async () => {
+  answerWith({});
+  const { updater, native } = makeUpdater();
+  settings.set("nativeUpdateAvailable", true);
+  const install = vi.spyOn(native, "install").mockResolvedValue().mockRejectedValueOnce(new Error("read-only"));
+  await expect(updater.quitAndInstall()).rejects.toThrow("read-only");
+  expect([broadcast.mock.calls, shell.app.ended]).toEqual([[["ipcListenOnUpdateError"]], undefined]);
+  await updater.quitAndInstall();
+  await updater.quitAndInstall();
+  expect([install.mock.calls.length, shell.app.ended]).toEqual([2, "restart"]);
 });

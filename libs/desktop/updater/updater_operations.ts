@@ -4,7 +4,7 @@ import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import type { SettingsStore } from "../settings_store.ts";
 import { storeUpdaterUser } from "../signed_in_user.ts";
-import type { AppWindows } from "../windows/app_windows.ts";
+import type { AppWindowRegistry } from "../windows/app_windows.ts";
 import type { JsBundleUpdater } from "./js_bundle_updater.ts";
 import type { NativeUpdater } from "./native_updater.ts";
 
@@ -12,13 +12,13 @@ export interface UpdaterOperationsOptions {
   ipc: PageIpc;
   shell: Pick<Shell, "app">;
   settings: SettingsStore;
-  windows: AppWindows;
+  windows: AppWindowRegistry;
   updater: JsBundleUpdater;
   native: NativeUpdater;
 }
 
 /** The backend that offers builds to people who try out the next ones. */
-const betaBackendUrl = process.env.KESSARO_BETA_BACKEND || backendBaseUrl;
+const BACKEND_BETA_URL = process.env.KESSARO_BETA_BACKEND || backendBaseUrl;
 
 /** What the page may ask of the updaters. */
 export function registerUpdaterOperations(options: UpdaterOperationsOptions): void {
@@ -32,7 +32,7 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
   });
   ipc.on("requestQuitAndInstall", () => updater.quitAndInstall());
   ipc.on("setJsUpdaterEnabled", (_sender, isEnabled) => {
-    updater.setEnabled(isEnabled);
+    updater.toggleJSUpdaterUserSetting(isEnabled);
     shell.app.restart();
   });
 
@@ -41,13 +41,23 @@ export function registerUpdaterOperations(options: UpdaterOperationsOptions): vo
 
   ipc.on("applyDesktopAppChannel", async (_sender, betaSwitch, channel, isForced, userId, userCreatedAt) => {
     storeUpdaterUser(settings, userId, userCreatedAt);
-    await updater.log.tellPending();
+    await updater.log.pushPendingUpdateStatus();
+    await setAutoUpdaterChannelAndCheckForUpdates(betaSwitch, channel, isForced);
+  });
+
+  /** Forced when the user has just changed the channel and wants to see it. */
+  async function setAutoUpdaterChannelAndCheckForUpdates(
+    betaSwitch?: string,
+    channel?: string,
+    forceNativeUpdate = false,
+  ) {
     const isBeta = !launchFacts.isStaging && (channel === "Beta" || betaSwitch === "true");
     const isAlpha = !launchFacts.isStaging && channel === "Alpha";
-    updater.setBackendUrl(isBeta ? betaBackendUrl : backendBaseUrl);
+    updater.setBackendUrl(isBeta ? BACKEND_BETA_URL : backendBaseUrl);
     native.channel = isAlpha ? "alpha" : isBeta ? "beta" : "latest";
-    // Forced when the user has just changed the channel and wants to see it.
-    if (isForced) await updater.switchNativeVersion();
-    else if (updater.isOffered) await updater.checkForUpdates();
-  });
+    if (forceNativeUpdate) {
+      console.log("Changing to the release channel", native.channel);
+      await updater.checkForNativeUpdates(true);
+    } else if (updater.isOffered) console.log("checkForUpdates result jsUpdater", await updater.checkForUpdates());
+  }
 }

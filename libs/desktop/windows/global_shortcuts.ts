@@ -1,7 +1,7 @@
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import type { Shell } from "#libs/shell/shell.ts";
 import type { SettingsStore } from "../settings_store.ts";
-import type { AppWindows } from "./app_windows.ts";
+import type { AppWindowRegistry } from "./app_windows.ts";
 
 /** The shortcuts that work while another program has the focus. People can change them or switch them off. */
 export class GlobalShortcuts {
@@ -11,7 +11,7 @@ export class GlobalShortcuts {
       standard: "CommandOrControl+Alt+Shift+`",
       press: () => {
         this.windows.bringToFront();
-        this.windows.notifyMain("ipcListenOnDesktopMenuAction", DesktopMenuAction.OPEN_QUICK_ADD);
+        this.windows.sendDesktopMenuAction(DesktopMenuAction.OPEN_QUICK_ADD);
       },
     },
     {
@@ -24,10 +24,10 @@ export class GlobalShortcuts {
   constructor(
     private readonly shell: Pick<Shell, "shortcuts">,
     private readonly settings: SettingsStore,
-    private readonly windows: AppWindows,
+    private readonly windows: AppWindowRegistry,
   ) {}
 
-  async register(): Promise<void> {
+  async registerGlobalShortcuts(): Promise<void> {
     for (const { id, standard, press } of this.shortcuts) {
       const accelerator = this.settings.get(`globalShortcuts.${id}`) ?? standard;
       if (!accelerator) continue;
@@ -42,8 +42,12 @@ export class GlobalShortcuts {
     if (!shortcut) throw new Error(`There is no global shortcut "${id}"`);
     console.log("Updating global shortcut", id, accelerator);
     this.settings.set(`globalShortcuts.${shortcut.id}`, accelerator);
+    await this.updateGlobalShortcuts();
+  }
+
+  private async updateGlobalShortcuts(): Promise<void> {
     this.shell.shortcuts.unregisterAll();
-    await this.register();
+    await this.registerGlobalShortcuts();
   }
 
   /** Answers false for keys that cannot be read. Keys that the system declines are left at that: another program has them. */

@@ -1,6 +1,7 @@
-import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
+import { type ApplicationMenuItem, DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import type { MenuItem, Shell, ShellWindow } from "#libs/shell/shell.ts";
-import type { AppWindows } from "./app_windows.ts";
+import type { AppWindowRegistry } from "./app_windows.ts";
+import { zoomWindow } from "./zoom.ts";
 
 const NEW_TAB_KEYS = "CommandOrControl+T";
 const NEW_WINDOW_KEYS = "CommandOrControl+Shift+N";
@@ -8,20 +9,20 @@ const NEW_WINDOW_KEYS = "CommandOrControl+Shift+N";
 /** The menus of the system and the keys that they show. */
 export class Menus {
   private dueCount = 0;
-  /** Shown in the menus, but run by `listenToKeys`: so they work where there is no menu bar too. */
+  /** Shown in the menus, but run by `handleTabShortcuts`: so they work where there is no menu bar too. */
   private readonly actionsByKeys: Record<string, () => void> = {
-    [NEW_TAB_KEYS]: () => this.windows.notifyMain("ipcListenOnDesktopMenuAction", DesktopMenuAction.NEW_TAB),
-    [NEW_WINDOW_KEYS]: () => void this.windows.create(),
+    [NEW_TAB_KEYS]: () => this.windows.sendDesktopMenuAction(DesktopMenuAction.NEW_TAB),
+    [NEW_WINDOW_KEYS]: () => void this.windows.createWindow(),
   };
 
   constructor(
-    private readonly shell: Pick<Shell, "menus">,
-    private readonly windows: AppWindows,
+    private readonly shell: Pick<Shell, "app" | "menus">,
+    private readonly windows: AppWindowRegistry,
   ) {}
 
   install(): void {
-    this.rebuild();
-    this.shell.menus.setDock([{ label: "New Window", click: () => void this.windows.create() }]);
+    this.rebuildApplicationMenu();
+    this.shell.menus.setDock([{ label: "New Window", click: () => void this.windows.createWindow() }]);
     this.shell.menus.setEditableItems([
       {
         id: "paste-without-formatting",
@@ -40,35 +41,64 @@ export class Menus {
   setDueCount(count: unknown): void {
     if (typeof count !== "number" || !Number.isFinite(count)) return;
     this.dueCount = Math.max(0, Math.floor(count));
-    this.rebuild();
+    this.rebuildApplicationMenu();
   }
 
-  listenToKeys(window: ShellWindow): void {
+  handleTabShortcuts(window: ShellWindow): void {
     window.setAccelerators(Object.keys(this.actionsByKeys));
     window.on("accelerator", (keys) => this.actionsByKeys[keys]?.());
   }
 
-  private rebuild(): void {
-    this.shell.menus.setApplication(this.template());
+  /** For a page to draw: the windows have no menu bar. */
+  describe(): ApplicationMenuItem[][] {
+    return this.groups().map((items) =>
+      items.map(({ id, label = "", accelerator, click }) => ({ id: click && id, label, accelerator })),
+    );
   }
 
-  private template(): MenuItem[] {
-    const item = (id: string, label: string, accelerator: string): MenuItem => {
-      return { id, label, accelerator, registerAccelerator: false, click: this.actionsByKeys[accelerator] };
+  /** What the person has chosen in the menu that the window's page has drawn. */
+  run(id: string, window: ShellWindow): void {
+    const items = this.groups().flat();
+    items.find((item) => item.id === id)?.click?.(window);
+  }
+
+  private groups(): MenuItem[][] {
+    return this.getMenuTemplate().map(({ submenu = [] }) => submenu);
+  }
+
+  private rebuildApplicationMenu(): void {
+    this.shell.menus.setApplication(this.getMenuTemplate());
+  }
+
+  private getMenuTemplate(): MenuItem[] {
+    const withKeys = (id: string, label: string, accelerator: string, click?: MenuItem["click"]): MenuItem => {
+      return { id, label, accelerator, registerAccelerator: false, click: click ?? this.actionsByKeys[accelerator] };
     };
     return [
-      { label: "Kessaro", role: "appMenu" },
       {
         label: "File",
         submenu: [
-          item("newTab", "New Tab", NEW_TAB_KEYS),
-          item("newWindow", "New Window", NEW_WINDOW_KEYS),
-          { type: "separator" },
+          withKeys("newTab", "New Tab", NEW_TAB_KEYS),
+          withKeys("newWindow", "New Window", NEW_WINDOW_KEYS),
           { id: "dueCards", label: `Flashcards due: ${this.dueCount}`, enabled: false },
         ],
       },
-      { label: "Edit", role: "editMenu" },
-      { label: "Window", role: "windowMenu" },
+      {
+        // Their keys are the browser's own.
+        label: "View",
+        submenu: [
+          withKeys("zoomIn", "Zoom In", "CommandOrControl+=", (window) => void zoomWindow(window, "in")),
+          withKeys("zoomOut", "Zoom Out", "CommandOrControl+-", (window) => void zoomWindow(window, "out")),
+          withKeys("actualSize", "Actual Size", "CommandOrControl+0", (window) => void window?.setZoomFactor(1)),
+        ],
+      },
+      {
+        label: "Window",
+        submenu: [
+          { id: "closeWindow", label: "Close Window", click: (window) => window?.close() },
+          { id: "quit", label: "Quit Kessaro", click: () => this.shell.app.quit() },
+        ],
+      },
     ];
   }
 }

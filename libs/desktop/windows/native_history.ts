@@ -1,3 +1,4 @@
+import { NAVIGATION_HISTORY_TAG } from "#libs/shared/ipc_channels.ts";
 import type { ShellWindow } from "#libs/shell/shell.ts";
 import type { SettingsStore } from "../settings_store.ts";
 
@@ -11,6 +12,8 @@ export class NativeHistory {
   async clear(window: ShellWindow, reason: string): Promise<void> {
     if (window.destroyed) return;
     await this.log("clear native navigation history: before", window, { reason });
+    // It may close at any of these waits.
+    if (window.destroyed) return;
     await window.clearHistory();
     await this.log("clear native navigation history: after", window, { reason });
   }
@@ -18,7 +21,7 @@ export class NativeHistory {
   /** Only while somebody looks for a fault in the navigation: the lines hold the addresses of notes. */
   async log(message: string, window: ShellWindow, data: Record<string, unknown>): Promise<void> {
     if (!this.isDebugging() || window.destroyed) return;
-    console.log("[navigation-history]", message, { ...data, address: window.address(), ...(await window.history()) });
+    console.log(NAVIGATION_HISTORY_TAG, message, { ...data, address: window.address(), ...(await window.history()) });
   }
 
   private isDebugging(): boolean {

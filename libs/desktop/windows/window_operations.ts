@@ -1,7 +1,7 @@
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import type { SettingsStore } from "../settings_store.ts";
-import type { AppWindows } from "./app_windows.ts";
+import type { AppWindowRegistry } from "./app_windows.ts";
 import type { GlobalShortcuts } from "./global_shortcuts.ts";
 import type { Menus } from "./menus.ts";
 import type { NativeHistory } from "./native_history.ts";
@@ -10,7 +10,7 @@ export interface WindowOperationsOptions {
   ipc: PageIpc;
   shell: Pick<Shell, "app" | "system">;
   settings: SettingsStore;
-  windows: AppWindows;
+  windows: AppWindowRegistry;
   menus: Menus;
   shortcuts: GlobalShortcuts;
   nativeHistory: NativeHistory;
@@ -26,11 +26,15 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
   // A page that had something to write has interrupted the quitting; its own closing resumes it.
   ipc.handle("CLOSE", ({ window }) => (isQuitting() ? shell.app.quit() : window.resumeLeaving()));
   ipc.on("closeAppWindow", ({ window }) => window.close());
-  ipc.on("openNewAppWindow", () => void windows.create());
+  ipc.on("openNewAppWindow", () => void windows.createWindow());
   ipc.on("requestWindowFocusState", ({ window }) => {
     windows.notify(window, window.isFocused() ? "ipcListenOnWindowFocus" : "ipcListenOnWindowBlur");
   });
 
+  ipc.on("requestApplicationMenu", ({ window }) =>
+    windows.notify(window, "ipcListenOnApplicationMenu", menus.describe()),
+  );
+  ipc.on("runApplicationMenuItem", ({ window }, id) => menus.run(id, window));
   ipc.on("setDesktopMenuDueCount", (_sender, count) => menus.setDueCount(count));
   ipc.on("setDesktopMenuAppearance", (_sender, appearance) => {
     if (["light", "dark", "system"].includes(appearance)) shell.system.setTheme(appearance);
@@ -41,6 +45,9 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
   });
   ipc.on("changeGlobalShortcut", (_sender, id, accelerator) => shortcuts.change(id, accelerator));
 
-  ipc.on("setNavigationHistoryDebugging", (_sender, isOn) => settings.set("debugNavigationHistory", isOn));
+  ipc.on("setNavigationHistoryDebugging", (_sender, isOn) => {
+    // Every page says it when it starts.
+    if (isOn !== (settings.get("debugNavigationHistory") ?? false)) settings.set("debugNavigationHistory", isOn);
+  });
   ipc.on("requestNativeNavigationHistoryClear", ({ window }, reason) => nativeHistory.clear(window, reason));
 }

@@ -21,7 +21,9 @@ export function placeWindow({ opener, stored, displays }: Surroundings): Pick<Wi
     return { bounds: { x: x + CASCADE_OFFSET, y: y + CASCADE_OFFSET, width, height }, maximized: false };
   }
   // The display may have been unplugged since.
-  if (!stored || !isWithinDisplayBounds(stored, displays)) return { maximized: true };
+  const isWithinBounds = stored !== undefined && isWithinDisplayBounds(stored, displays);
+  if (stored) console.log("isWithinBounds", isWithinBounds, JSON.stringify(stored));
+  if (!isWithinBounds) return { maximized: true };
   const side = (name: "width" | "height") => Math.max(SMALLEST_SIDE, stored[name] || DEFAULT_SIZE[name]);
   const bounds = { x: stored.x, y: stored.y, width: side("width"), height: side("height") };
   return { bounds, maximized: stored.isMaximized };

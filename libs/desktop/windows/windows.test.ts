@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import { FakeShell, type FakeWindow } from "#libs/shell/fake_shell.ts";
 import { SettingsStore } from "../settings_store.ts";
-import { AppWindows } from "./app_windows.ts";
+import { AppWindowRegistry } from "./app_windows.ts";
 import { GlobalShortcuts } from "./global_shortcuts.ts";
 import { NativeHistory } from "./native_history.ts";
 import { placeWindow } from "./window_placement.ts";
@@ -13,9 +13,9 @@ import { placeWindow } from "./window_placement.ts";
 let folder: string;
 let settings: SettingsStore;
 let shell: FakeShell;
-let windows: AppWindows;
+let windows: AppWindowRegistry;
 const openOutside = vi.fn();
-const openWindow = () => windows.create() as FakeWindow;
+const openWindow = () => windows.createWindow() as FakeWindow;
 const told = (window: FakeWindow) => window.sent.map(({ channel, args }) => [channel, ...args]);
 
 beforeEach(() => {
@@ -23,12 +23,12 @@ beforeEach(() => {
   folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-windows-"));
   settings = new SettingsStore(path.join(folder, "settings.json"));
   shell = new FakeShell();
-  windows = new AppWindows({
+  windows = new AppWindowRegistry({
     shell,
     settings,
     nativeHistory: new NativeHistory(settings),
     pageAddress: "app://js/index.html",
-    globals: {},
+    globals: () => ({}),
     developerTools: false,
     prepare() {},
     greet() {},
@@ -74,9 +74,9 @@ test("the main window is the focused one, else the last that was", () => {
   const [first, second] = [openWindow(), openWindow()];
   first.focus();
   first.blur();
-  expect(windows.main()).toBe(first);
+  expect(windows.getMainWindow()).toBe(first);
   first.closeByUser();
-  expect(windows.main()).toBe(second);
+  expect(windows.getMainWindow()).toBe(second);
 });
 
 test("a window that cannot load is closed; the only one restarts the application, but not for ever", () => {
@@ -108,7 +108,7 @@ test("the back button is the page's affair", async () => {
 
 test("global shortcuts: unreadable keys give way to the standard ones, false means none", async () => {
   const shortcuts = new GlobalShortcuts(shell, settings, windows);
-  await shortcuts.register();
+  await shortcuts.registerGlobalShortcuts();
   const standard = ["CommandOrControl+Alt+Shift+`", "CommandOrControl+Alt+Shift+R"];
   expect([...shell.shortcuts.registered.keys()]).toEqual(standard);
 

@@ -5,7 +5,10 @@ import { open, rename, rm } from "node:fs/promises";
  * Writes a file so that it holds either its old content or all of the new one, whatever happens meanwhile: beside it, and
  * then takes its place.
  */
-export async function replaceFile(file: string, write: (temporaryFile: string) => Promise<void>): Promise<void> {
+export async function writeFileAtomically(
+  file: string,
+  write: (temporaryFile: string) => Promise<void>,
+): Promise<void> {
   const temporary = `${file}.${randomUUID().slice(0, 8)}.new`;
   try {
     await write(temporary);

@@ -1,0 +1,21 @@
+import { EventHub } from "./event_hub.ts";
+import { WaitableFlag } from "./waitable_flag.ts";
+
+/** Whether the user is in this window. Coming back to it may be hours later, after the computer has slept. */
+export const browserFocusEvents = {
+  flag: new WaitableFlag("use-browserInFocusFlag"),
+  gained: new EventHub("browserFocusGained"),
+  lost: new EventHub("browserFocusLost"),
+};
+
+/** Once for each page. */
+export function startBrowserFocusEvents(): void {
+  const { flag, gained, lost } = browserFocusEvents;
+  const set = (hasFocus: boolean) => {
+    flag.set(hasFocus);
+    (hasFocus ? gained : lost).dispatchEvent();
+  };
+  addEventListener("focus", () => set(true));
+  addEventListener("blur", () => set(false));
+  set(document.hasFocus());
+}

@@ -1,0 +1,110 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  NOTIFICATION_CHANNEL,
+  ONE_WAY_CHANNEL,
+  READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL,
+} from "#libs/shared/ipc_channels.ts";
+import { State } from "#libs/shared/state.ts";
+import { FakeShell } from "#libs/shell/fake_shell.ts";
+import { startApplication } from "./application.ts";
+
+const startedServers = vi.hoisted(() => ({ count: 0 }));
+vi.mock("./sqlite_process/sqlite_process_manager.ts", () => ({
+  SqliteProcessManager: class {
+    state = new State({ type: "idle" });
+    handleExit() {}
+    constructor() {
+      startedServers.count++;
+    }
+  },
+}));
+
+let folder: string;
+const settingsFile = () => path.join(folder, "settings.json");
+const settings = () => JSON.parse(readFileSync(settingsFile(), "utf8"));
+const originalConsole = { ...console };
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-application-"));
+  startedServers.count = 0;
+  // It would keep failures from the test's own process.
+  vi.spyOn(process, "on").mockReturnThis();
+});
+afterEach(() => {
+  Object.assign(console, originalConsole);
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+const makeShell = (locked = false) =>
+  new FakeShell({ locked, folders: { userData: folder, temp: folder, logs: path.join(folder, "logs") } });
+const start = (shell: FakeShell) => startApplication({ shell, programFolder: folder, homeFolder: folder });
+
+async function open(shell = makeShell()) {
+  await start(shell);
+  return { shell, window: shell.windows.all()[0] };
+}
+
+test("a start without the lock touches nothing; one with it forgets the download of an earlier run", async () => {
+  writeFileSync(settingsFile(), '{"nativeUpdateAvailable":true,"fileOriginLocalStorageMigrationDone":true}');
+  const second = makeShell(true);
+  void start(second);
+  await vi.waitFor(() => expect(second.app.ended).toBe("exit"));
+  expect([settings().nativeUpdateAvailable, startedServers.count, existsSync(path.join(folder, "logs"))]).toEqual([
+    true,
+    0,
+    false,
+  ]);
+
+  await open();
+  expect([settings().nativeUpdateAvailable, startedServers.count]).toEqual([undefined, 1]);
+});
+
+test("a link of a later start reaches the page whole, and the log without its query", async () => {
+  const { shell, window } = await open();
+  window.minimize();
+  shell.app.emit("second-start", ["--flag", "kessaro://desktop_login?token=secret"], "/");
+  expect(window.isMinimized()).toBe(false);
+  expect(window.sent.at(-1)).toEqual({
+    channel: NOTIFICATION_CHANNEL.ipcListenOnDeepLink,
+    args: ["desktop_login?token=secret"],
+  });
+  const log = readFileSync(path.join(folder, "logs", "debug.log"), "utf8");
+  expect([log.includes("Open URL desktop_login"), log.includes("secret")]).toEqual([true, false]);
+});
+
+test("the storage of an earlier version is read until that succeeds, and kept until a page has it", async () => {
+  writeFileSync(settingsFile(), "{}");
+  const startWith = (hiddenAnswer: () => string) => {
+    const shell = makeShell();
+    shell.windows.hiddenAnswer = hiddenAnswer;
+    return open(shell);
+  };
+  await startWith(() => "no JSON");
+  expect(settings()).toEqual({});
+  await startWith(() => '{"length":"7"}');
+  const { window } = await startWith(() => '{"other":"1"}');
+  expect(window.page.sendSync(READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL)).toEqual({ length: "7" });
+  window.page.send(ONE_WAY_CHANNEL.confirmFileOriginMigration);
+  expect(settings()).toEqual({ fileOriginLocalStorageMigrationDone: true });
+});
+
+test("settings that cannot be stored keep no window from opening or closing", async () => {
+  mkdirSync(`${settingsFile()}.new`);
+  const { shell, window } = await open();
+  window.closeByUser();
+  expect(shell.app.ended).toBe("quit");
+});
+
+test("the menu zooms the window that has drawn it, up to the browser's limits", async () => {
+  const { window } = await open();
+  const choose = (id: string) => window.page.send(ONE_WAY_CHANNEL.runApplicationMenuItem, id);
+  choose("zoomIn");
+  choose("zoomIn");
+  expect(window.zoomFactor()).toBeCloseTo(1.2);
+  for (let step = 0; step < 30; step++) choose("zoomOut");
+  expect(window.zoomFactor()).toBeCloseTo(0.25);
+});
