@@ -4,7 +4,7 @@ import type { ClientCollection } from "./documents/client_collection.ts";
 import type { DocumentCollection } from "./documents/document_collection.ts";
 import type { ChangeSet } from "./documents/made_changes.ts";
 import { topLevelField } from "./documents/nested_fields.ts";
-import type { ServerSyncModule } from "./documents/server_sync_module.ts";
+import type { ServerSyncModule } from "./documents/stored/server_sync_module.ts";
 import type { KnowledgeBaseId, KnowledgeBaseRecord } from "./ids/knowledge_base_forms.ts";
 import { ownsLocalStore, useHeavyWorker } from "./locks/storage_mode.ts";
 
@@ -45,7 +45,14 @@ export const undoRecorder = service<{
 export const serverSync = service<{
   readonly isConfigured: boolean;
   createModule(collection: ClientCollection): ServerSyncModule | undefined;
-}>("serverSync", { isConfigured: false, createModule: () => undefined });
+  syncAll(owner: KnowledgeBaseId, runAgain: boolean, reason: string): Promise<void>;
+  haveUnsyncedInformationAsync(owner: KnowledgeBaseId): Promise<boolean>;
+}>("serverSync", {
+  isConfigured: false,
+  createModule: () => undefined,
+  syncAll: async () => {},
+  haveUnsyncedInformationAsync: async () => false,
+});
 
 /** Work that follows after writes, for a whole knowledge base at a time. */
 export const consumerJobs = service<{

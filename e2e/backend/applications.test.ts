@@ -5,10 +5,11 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ZibFieldSchema } from "#client/records/zib_fields.ts";
-import { exchangedFields } from "#client/storage/documents/document_merge.ts";
-import { Application } from "../application.ts";
+import { exchangedFields } from "#client/storage/documents/merging/document_merge.ts";
+import type { Application } from "../application.ts";
 import { press } from "../press.ts";
 import { Cable } from "./cable.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
 // What every window offers on its console.
@@ -39,19 +40,7 @@ afterAll(async () => {
 /** Two of them share nothing but the backend. */
 async function startDevice(): Promise<Device> {
   const cable = await Cable.to(backend.url);
-  const application = await Application.start({ env: { KESSARO_BACKEND: cable.url } });
-  const page = await application.window();
-  await page.getByText("Write your first note").waitFor();
-  const loaded = page.waitForEvent("load");
-  await page.evaluate(
-    ([signIn, id]) => {
-      localStorage.setItem("signIn", signIn);
-      localStorage.setItem("lastKnowledgeBaseId", id);
-      location.reload();
-    },
-    [JSON.stringify(backend.addAccount("userA")), "userA"],
-  );
-  await loaded;
+  const { application, page } = await startSignedInApplication(backend, cable.url);
   return { application, cable, page };
 }
 

@@ -22,6 +22,8 @@ export async function openDevice(server: TestServer, backend: TestBackend, userI
   return {
     ...storage,
     sync,
+    syncAll: () => storage.getDatabaseCache().syncAll(true, "test"),
+    haveUnsynced: () => storage.getOrCreateDatabaseForOwner(userId).haveUnsyncedInformationAsync(),
     /** As a crash would: what is not stored by now never will be. */
     kill(): void {
       setSqliteServerState({ type: "exited", managerId: "" });

@@ -1,3 +1,5 @@
+import "fake-indexeddb/auto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -6,7 +8,7 @@ import { TestBackend, type Trouble } from "./test_backend.ts";
 
 type Device = Awaited<ReturnType<typeof openDevice>>;
 
-/** A longer run: KESSARO_TEST_KILLS=100 */
+/** `npm run test:kills` has many more. */
 const CRASHES = Number(process.env.KESSARO_TEST_KILLS ?? 4);
 
 let backend: TestBackend;
@@ -33,6 +35,32 @@ async function open(number: 0 | 1): Promise<Device> {
   return device;
 }
 
+/** Time limits and the waits after failures pass a hundred times as fast. */
+function shortenLongWaits(): void {
+  const { setTimeout } = globalThis;
+  const sooner = (run: () => void, milliseconds = 0, ...args: []) =>
+    setTimeout(run, milliseconds >= 2000 ? milliseconds / 100 : milliseconds, ...args);
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(sooner as typeof setTimeout);
+}
+
+/** As many requests later, to the database or the backend, the device is killed: before that one has left, or while it is on its way. */
+function crashAfterRequests(device: Device, count: number): Promise<false> {
+  const { fetch } = globalThis;
+  let requests = 0;
+  return new Promise((resolve) => {
+    const spy = vi.spyOn(globalThis, "fetch").mockImplementation((...request) => {
+      if (++requests < count) return fetch(...request);
+      spy.mockRestore();
+      device.kill();
+      resolve(false);
+      if (Math.random() < 0.5) fetch(...request).catch(() => {});
+      return new Promise(() => {});
+    });
+  });
+}
+
+const onBackend = (table: string, id: string) => backend.documentsOf("userA", table).storedById.get(id)?.state;
+
 /** What all devices must have in common. Fields that are absent and those that were cleared read alike. */
 async function rows(number: 0 | 1, table: string): Promise<StoredDocument[]> {
   const stored = await servers[number].query("kessaro-userA", `SELECT doc FROM ${table} ORDER BY _id`);
@@ -47,15 +75,15 @@ test("what one device writes arrives at the other; of edits to one note both sta
   const [mine, theirs] = [here.notes("both"), there.notes("both")];
   await mine.insert({ _id: "a", title: "one", parent: "p" });
   await mine.insert({ _id: "gone", title: "two" });
-  await here.sync.syncAll("test");
-  await there.sync.syncAll("test");
+  await here.syncAll();
+  await there.syncAll();
   expect(await theirs.findOneAsync("a")).toMatchObject({ title: "one", parent: "p" });
 
   await mine.update("a", { $set: { title: "changed" } });
   await mine.remove("gone");
   await theirs.update("a", { $set: { parent: "q" } });
   await theirs.insert({ _id: "b", title: "three" });
-  for (const device of [here, there, here]) await device.sync.syncAll("test");
+  for (const device of [here, there, here]) await device.syncAll();
   expect(await rows(0, "both")).toMatchObject([
     { _id: "a", title: "changed", parent: "q" },
     { _id: "b", title: "three" },
@@ -79,10 +107,10 @@ test("whatever two devices write while one of them is offline, both end with equ
   for (let round = 0; round < 8; round++) {
     for (let count = 0; count < 20; count++) await Promise.all([edit(here, mine), edit(there, theirs)]);
     // `there` comes online now and then only.
-    await here.sync.syncAll("test");
-    if (round % 3 === 2) await Promise.all([there.sync.syncAll("test"), edit(there, theirs), edit(here, mine)]);
+    await here.syncAll();
+    if (round % 3 === 2) await Promise.all([there.syncAll(), edit(there, theirs), edit(here, mine)]);
   }
-  for (const device of [here, there, here]) await device.sync.syncAll("test");
+  for (const device of [here, there, here]) await device.syncAll();
   expect(await rows(0, table)).not.toEqual([]);
   expect(await rows(1, table)).toEqual(await rows(0, table));
 });
@@ -94,33 +122,48 @@ test.each<Trouble>(["throttle", "refuse", "silence", "loseAnswer", "silenceAfter
     const [here, there] = [await open(0), await open(1)];
     const [mine, theirs] = [here.notes(table), there.notes(table)];
     await mine.insert({ _id: "a", reviews: [1] });
-    for (const device of [here, there]) await device.sync.syncAll("test");
+    for (const device of [here, there]) await device.syncAll();
 
-    let isOver = false;
-    backend.trouble = ({ sent }) => (sent > 0 && !isOver ? trouble : undefined);
+    shortenLongWaits();
+    let troubles = 0;
+    backend.trouble = ({ sent }) => (sent > 0 && troubles++ === 0 ? trouble : undefined);
     await mine.update("a", { $set: { reviews: [1, 2] } });
     await mine.insert({ _id: "b", reviews: [3] });
-    const synced = here.sync.syncAll("test");
-    await vi.waitFor(() => expect(backend.requests.length).toBeGreaterThan(4));
+    // An exchange covers whole milliseconds.
+    await sleep(2);
+    const synced = here.syncAll();
+    await vi.waitFor(() => expect(troubles).toBeGreaterThan(0), { timeout: 20_000 });
     await mine.update("a", { $set: { reviews: [1, 2, 4] } });
-    isOver = true;
-    // As when the user comes back to the window: nothing waits any longer.
-    await new Promise((resolve) => setTimeout(resolve, 300));
-    here.sync.restartSync("focus");
     await synced;
-    await here.sync.syncAll("test");
-    await there.sync.syncAll("test");
+    await here.syncAll();
+    await there.syncAll();
     expect(await theirs.findManyAsync(["a", "b"])).toMatchObject([{ reviews: [1, 2, 4] }, { reviews: [3] }]);
     expect(await rows(1, table)).toEqual(await rows(0, table));
   },
 );
+
+test("after a time-out half as much is sent, and uploads that stop among edits of one moment miss none", async () => {
+  const here = await open(0);
+  const notes = here.notes("halves");
+  await here.syncAll();
+  const moment = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 1);
+  for (const _id of "abcdefg") await notes.insert({ _id });
+  moment.mockRestore();
+  await sleep(5);
+  shortenLongWaits();
+  const uploads: number[] = [];
+  backend.trouble = ({ sent }) => (sent > 0 && uploads.push(sent) === 1 ? "silence" : undefined);
+  await here.syncAll();
+  expect(uploads.slice(0, 2)).toEqual([7, 4]);
+  expect([...backend.documentsOf("userA", "halves").storedById.keys()].join("")).toBe("abcdefg");
+});
 
 test("edits and removals made offline leave after a restart, also those of notes that are not in memory", async () => {
   const table = "offline";
   let here = await open(0);
   let notes = here.notes(table);
   await Promise.all(["a", "b", "c"].map((_id) => notes.insert({ _id, grade: 0 })));
-  await here.sync.syncAll("test");
+  await here.syncAll();
 
   await backend.goAway();
   await notes.update("a", { $set: { grade: 4 } });
@@ -130,13 +173,13 @@ test("edits and removals made offline leave after a restart, also those of notes
   here = await open(0);
   notes = here.notes(table);
   await backend.comeBack();
-  expect(await here.sync.haveUnsyncedInformation("userA")).toBe(true);
-  await here.sync.syncAll("test");
-  expect(await here.sync.haveUnsyncedInformation("userA")).toBe(false);
+  expect(await here.haveUnsynced()).toBe(true);
+  await here.syncAll();
+  expect(await here.haveUnsynced()).toBe(false);
 
   const there = await open(1);
   const theirs = there.notes(table);
-  await there.sync.syncAll("test");
+  await there.syncAll();
   expect(await theirs.findManyAsync(["a", "b", "c"])).toMatchObject([{ grade: 4 }, { grade: 0 }]);
   expect(notes.findOne("b")).toBeUndefined();
 });
@@ -150,22 +193,21 @@ test(
     await Promise.all(
       Array.from({ length: 3000 }, (_, count) => notes.insert({ _id: `${count}`, text: "x".repeat(200) })),
     );
-    await here.sync.syncAll("test");
+    await here.syncAll();
 
-    backend.largestBatch = 700;
+    backend.largestBatch = 600;
     let crashes = 0;
     for (; ; crashes++) {
       const device = await open(there);
       const theirs = device.notes(table);
       await theirs.hasInitialized.waitUntilTrue();
-      const crash = new Promise<false>((resolve) =>
-        setTimeout(() => resolve(false), crashes < CRASHES ? Math.random() * 600 : 30_000),
-      );
-      const isDone = await Promise.race([device.sync.syncAll("test").then(() => true), crash]);
+      const crash = crashes < CRASHES ? [crashAfterRequests(device, 1 + Math.random() * 25)] : [];
+      const isDone = await Promise.race([device.syncAll().then(() => true), ...crash]);
+      // A crash that did not come in time must not hit the test's own requests.
+      vi.restoreAllMocks();
       // The first exchange counts as finished only when everything is in the database.
       if (theirs.isNotDoingFirstSync()) expect(await rows(there, table)).toHaveLength(3000);
       if (isDone) break;
-      device.kill();
       await servers[there].restart();
     }
     expect(crashes).toBeGreaterThan(0);
@@ -179,20 +221,106 @@ test("after the clock was set back, edits are sent once it has caught up", async
   const here = await open(0);
   const notes = here.notes("clock");
   await notes.insert({ _id: "a", text: "before" });
-  await here.sync.syncAll("test");
+  await here.syncAll();
   const now = vi.spyOn(Date, "now");
   now.mockImplementation(() => performance.timeOrigin + performance.now() - 3_600_000);
   await notes.update("a", { $set: { text: "in the past" } });
+  await here.syncAll();
+  const { TabSyncedSession } = await import("#client/storage/worker/tab_synced_session.ts");
+  expect(TabSyncedSession.syncDataInMemoryTooBig.get()).toBeGreaterThan(3_000_000);
   now.mockRestore();
-  await new Promise((resolve) => setTimeout(resolve, 5));
-  await here.sync.syncAll("test");
-  expect(backend.documentsOf("userA", "clock").storedById.get("a")?.state.doc.text).toBe("in the past");
+  await sleep(5);
+  await here.syncAll();
+  expect(onBackend("clock", "a")?.doc.text).toBe("in the past");
+  expect(TabSyncedSession.syncDataInMemoryTooBig.get()).toBeUndefined();
+});
+
+test("an edit is sent although its window hands it over after the upload that should have had it", async () => {
+  const here = await open(0);
+  const notes = here.notes("late");
+  const { p } = await notes.insert({ _id: "a", text: "first" });
+  await sleep(2);
+  await here.syncAll();
+  const changed = [{ _id: "a", set: { text: "late", ",u.text": p + 1, p: p + 1, y: p + 1 } }];
+  const from = { knowledgeBaseId: "userA", collectionName: "late", clientId: "window", counter: 1 };
+  await notes.applyMadeChanges({ ...from, whole: [], changed, removed: [] });
+  expect(await here.haveUnsynced()).toBe(true);
+  await sleep(2);
+  await here.syncAll();
+  expect(onBackend("late", "a")?.doc.text).toBe("late");
+});
+
+test("a note that is too large holds back nothing once it is removed, and nothing that comes from others", async () => {
+  const [here, there] = [await open(0), await open(1)];
+  const [mine, theirs] = [here.notes("large"), there.notes("large")];
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  backend.trouble = ({ bytes }) => (bytes > 5000 ? "tooLarge" : undefined);
+  await here.syncAll();
+  for (const [_id, length] of Object.entries({ a: 1, b: 6000, c: 1 }))
+    await mine.insert({ _id, text: "x".repeat(length) });
+  await sleep(2);
+  await expect(here.syncAll()).rejects.toThrow("Single item is too large to sync");
+  await theirs.insert({ _id: "d" });
+  await sleep(2);
+  await there.syncAll();
+  await here.syncAll().catch(() => {});
+  expect(mine.findOne("d")).toBeDefined();
+
+  await mine.remove("b");
+  await sleep(2);
+  await here.syncAll();
+  await there.syncAll();
+  expect((await rows(1, "large")).map(({ _id }) => _id)).toEqual(["a", "c", "d"]);
+  expect(await here.haveUnsynced()).toBe(false);
+});
+
+test("two devices that write different entries of one setting keep both, and hear of the other's", async () => {
+  const [here, there] = [await open(0), await open(1)];
+  const settings = [here, there].map((device) => device.getSettingsCollection("SyncKB", "userA"));
+  await settings[0].insert({ _id: "counts", key: "counts", value: {} });
+  const exchange = async () => {
+    await sleep(2);
+    for (const device of [here, there, here]) await device.syncAll();
+  };
+  await exchange();
+  const heard = vi.fn();
+  settings[0].addReceivedSyncUpdateListener(heard);
+  for (const [v, collection] of settings.entries())
+    await collection.update("counts", { $set: { [`value.device${v}.v`]: v } });
+  await exchange();
+  for (const collection of settings) {
+    expect(collection.findOne("counts").value).toMatchObject({ device0: { v: 0 }, device1: { v: 1 } });
+  }
+  expect(heard).toHaveBeenCalled();
+});
+
+test.each<[string, (number | "fails" | "throttled")[], boolean]>([
+  ["10,000 notes", [10_000], false],
+  ["10,001 notes", [10_001], true],
+  ["no answer how many", ["fails"], true],
+  ["few notes, told at the second time of asking", ["throttled", 5], false],
+])("whether a first download comes as a whole: %s", async (name, answers, isWhole) => {
+  const userId = name.replace(/\W/g, "");
+  shortenLongWaits();
+  backend.countNotes = () => answers.shift()!;
+  const download = vi.fn(async () => "aborted" as const);
+  for (let start = 0; start < 2; start++) {
+    const device = await openDevice(servers[0], backend, userId);
+    devices.push(device);
+    const { provide } = await import("#libs/shared/service.ts");
+    provide((await import("#client/storage/sync/needs.ts")).bulkDownloader, { download });
+    await device.notes("first", { owner: userId }).hasInitialized.waitUntilTrue();
+    await device.syncAll();
+    device.kill();
+  }
+  expect(answers).toEqual([]);
+  expect(download).toHaveBeenCalledTimes(Number(isWhole));
 });
 
 test("once the first exchange is over, an edit leaves about two seconds after it was made, and wakes other devices", async () => {
   const [here, there] = [await open(0), await open(1)];
   const [mine, theirs] = [here.notes("soon"), there.notes("soon")];
-  for (const device of [here, there]) await device.sync.syncAll("test");
+  for (const device of [here, there]) await device.syncAll();
   await mine.insert({ _id: "a", text: "typed" });
   await vi.waitFor(() => expect(theirs.findOne("a")).toMatchObject({ text: "typed" }), { timeout: 6000 });
 });
@@ -209,6 +337,5 @@ test("an edit that is made during a long first exchange follows soon", async () 
     return "refuse";
   };
   // It begins by itself as soon as there is a connection, and once more after ten seconds.
-  const sentText = () => backend.documentsOf("userA", "meanwhile").storedById.get("a")?.state.doc.text;
-  await vi.waitFor(() => expect(sentText()).toBe("second"), { timeout: 8000 });
+  await vi.waitFor(() => expect(onBackend("meanwhile", "a")?.doc.text).toBe("second"), { timeout: 8000 });
 });

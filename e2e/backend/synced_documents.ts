@@ -1,5 +1,5 @@
 import { dequal } from "dequal";
-import { type DocumentState, mergeStates } from "#client/storage/documents/document_merge.ts";
+import { type DocumentState, mergeStates } from "#client/storage/documents/merging/document_merge.ts";
 import type { ServerBatch, SyncRequest } from "#client/storage/sync/sync_protocol.ts";
 
 interface Stored {
@@ -16,8 +16,8 @@ export class SyncedDocuments {
   /** Merges what the device sends and answers what it does not have yet. */
   exchange({ a }: SyncRequest, largestBatch: number): ServerBatch {
     const [, , lastServerTime, , lastServerPaginationId, , sent, , maxDocuments] = a;
-    const now = this.nextTime();
-    const known = new Set(sent.filter((state) => this.take(state, now)).map(({ doc }) => doc._id));
+    const known = this.takeAll(sent);
+    const now = this.lastTime;
     const isNew = ([id, { changedAt }]: [string, Stored]) =>
       changedAt > lastServerTime ||
       (changedAt === lastServerTime && typeof lastServerPaginationId === "string" && id > lastServerPaginationId);
@@ -31,13 +31,20 @@ export class SyncedDocuments {
     return { updateDifs, lastServerTime: last.changedAt, lastServerPaginationId: lastId };
   }
 
+  /** Answers the ids of those that the device has as they now stand here. */
+  takeAll(sent: DocumentState[]): Set<string> {
+    const now = this.nextTime();
+    return new Set(sent.filter((state) => this.take(state, now)).map(({ doc }) => doc._id));
+  }
+
   /** Answers whether the device now has the document as it stands here. */
   private take(sent: DocumentState, now: number): boolean {
     const stored = this.storedById.get(sent.doc._id);
     const state = stored ? mergeStates(stored.state, sent) : sent;
-    // An exchange that is repeated changes nothing, and so wakes nobody.
-    if (!stored || !dequal(state, stored.state)) this.storedById.set(sent.doc._id, { state, changedAt: now });
-    return dequal(state, sent);
+    const isKnown = dequal(state, sent);
+    // An exchange that is repeated changes nothing, and so wakes nobody. A device that is behind must hear of it.
+    if (!isKnown || !dequal(state, stored?.state)) this.storedById.set(sent.doc._id, { state, changedAt: now });
+    return isKnown;
   }
 
   private nextTime(): number {

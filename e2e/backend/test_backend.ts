@@ -2,9 +2,11 @@ import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
+import type { StoredDocument } from "#client/records/document_fields.ts";
 import { IDENTIFIER_HEADER, SERVER_IDENTIFIER } from "#client/storage/backend/server_identifier.ts";
 import type { SignIn } from "#client/storage/backend/sign_in.ts";
 import {
+  COUNT_NOTES_PATH,
   SYNC_PATH,
   type SyncCallBody,
   type SyncInfoMessage,
@@ -23,12 +25,16 @@ const refusals: Record<string, number> = { throttle: 429, refuse: 500, tooLarge:
 export interface Exchange {
   userId: string;
   collectionName: string;
+  /** How many documents. */
   sent: number;
+  bytes: number;
 }
 
 export class TestBackend {
   /** Asked before each exchange. */
   trouble: (exchange: Exchange) => Trouble | undefined = () => undefined;
+  /** What to answer a new device that asks how large its knowledge base is. */
+  countNotes = (owner: string): number | "fails" | "throttled" => this.documentsOf(owner, "quanta").storedById.size;
   /** Documents in one answer at most. */
   largestBatch = Number.POSITIVE_INFINITY;
   /** Every request that has come, by path. */
@@ -69,6 +75,12 @@ export class TestBackend {
     return documents;
   }
 
+  /** As if a device had sent them that is not part of the test. */
+  takeFromOtherDevice(owner: string, collectionName: string, documents: StoredDocument[]): void {
+    this.documentsOf(owner, collectionName).takeAll(documents.map((doc) => ({ doc })));
+    this.triggerOthers(owner, "");
+  }
+
   /** As when the network breaks: connections end and no new one is accepted. */
   async goAway(): Promise<void> {
     for (const socket of this.listeners.keys()) socket.terminate();
@@ -105,15 +117,22 @@ export class TestBackend {
     if (!userId) return send(response, 401, { message: "Unknown token" });
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
-    const body = JSON.parse(String(Buffer.concat(chunks)));
+    const body = JSON.parse(String(Buffer.concat(chunks)) || "{}");
     if (request.url === SYNC_PATH) this.sync(token, body, response);
+    else if (request.url === COUNT_NOTES_PATH) this.count(body.knowledgeBaseId, response);
     else send(response, 404, { message: "Not found" });
+  }
+
+  private count(owner: string, response: ServerResponse): void {
+    const count = this.countNotes(owner);
+    if (typeof count === "number") send(response, 200, { count });
+    else send(response, count === "throttled" ? 429 : 500, { message: count });
   }
 
   private sync(token: string, { collectionName, request }: SyncCallBody, response: ServerResponse): void {
     const userId = this.userIdsByToken.get(token)!;
     const [, owner, , , , , sent] = request.a;
-    const trouble = this.trouble({ userId, collectionName, sent: sent.length });
+    const trouble = this.trouble({ userId, collectionName, sent: sent.length, bytes: JSON.stringify(sent).length });
     const refusal = owner === userId ? refusals[trouble ?? ""] : 403;
     if (refusal) send(response, refusal, { message: trouble });
     if (refusal || trouble === "silence") return;

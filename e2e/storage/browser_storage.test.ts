@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import { TestBackend } from "../backend/test_backend.ts";
 import type { browserStorage as pageStorage } from "./browser_page.ts";
 import { StorageBrowser } from "./storage_browser.ts";
 
@@ -22,6 +23,68 @@ test("without a SQLite server, notes are kept in the browser", async () => {
   await window.reload();
   const found = await window.evaluate(() => browserStorage.notes.lookup("kb1").findOneAsync("note"));
   expect(found).toMatchObject({ text: "kept", time: 1_700_000_000_123 });
+});
+
+test.each([
+  { owner: "sqliteUser", hasSharedWorkers: true },
+  { owner: "sqliteUser", hasSharedWorkers: false },
+  { owner: "indexedUser", hasSharedWorkers: true },
+  { owner: "indexedUser", hasSharedWorkers: false },
+])(
+  "notes are stored, linked and synced, and outlive a failed store: $owner, shared workers $hasSharedWorkers",
+  async ({ owner, hasSharedWorkers }) => {
+    const backend = await TestBackend.start();
+    onTestFinished(() => backend.stop());
+    const options = { hasSharedWorkers, backend: { url: backend.url, signIn: backend.addAccount(owner) } };
+    const sync = (owner: string) => browserStorage.zibs.lookup(owner).database.syncAll(true, "test");
+    const children = (owner: string) => browserStorage.childrenOf(owner, "top");
+    const sent = (id: string) => backend.documentsOf(owner, "quanta").storedById.get(id);
+
+    const first = await browser.openWindow(options);
+    await first.evaluate(async (owner) => {
+      const zibs = browserStorage.zibs.lookup(owner);
+      // Their parent is still on the other device.
+      for (const _id of ["own", "removed"]) await zibs.insert({ _id, parent: "top", key: [_id] });
+      await zibs.remove("removed");
+      await browserStorage.waitUntilChangesAreStored("test");
+    }, owner);
+
+    const second = await browser.openWindow(options);
+    backend.takeFromOtherDevice(owner, "quanta", [{ _id: "top" }, { _id: "other", parent: "top" }]);
+    await second.evaluate(sync, owner);
+    expect(await second.evaluate(children, owner)).toEqual(["other", "own"]);
+    expect(sent("own")).toMatchObject({ doc: { key: ["own"] } });
+    expect(sent("removed")).toHaveProperty("removedAt");
+
+    await second.evaluate(async (owner) => {
+      browserStorage.setDatabaseError("The disk has failed");
+      await browserStorage.zibs.lookup(owner).update("own", { $set: { key: ["typed last"] } });
+      await browserStorage.keepUnstoredChanges();
+    }, owner);
+    await second.reload();
+    const text = (owner: string) => browserStorage.zibs.lookup(owner).findOneAsync("own");
+    await expect.poll(() => second.evaluate(text, owner), { timeout: 30_000 }).toMatchObject({ key: ["typed last"] });
+    await second.evaluate(sync, owner);
+    expect(sent("own")).toMatchObject({ doc: { key: ["typed last"] } });
+    expect(await second.evaluate(children, owner)).toEqual(["other", "own"]);
+
+    const inSqlite = await second.evaluate(
+      (owner) => browserStorage.execQuery(owner, browserStorage.sql`SELECT _id FROM quanta`),
+      owner,
+    );
+    expect(inSqlite).toHaveLength(owner === "indexedUser" ? 0 : 3);
+  },
+);
+
+test("a window that holds up the deletion of its IndexedDB database lets go of it and stops", async () => {
+  const window = await browser.openWindow();
+  const source = await window.evaluate(async () => {
+    const notes = browserStorage.notes.lookup("indexed1");
+    await notes.waitUntilReactiveStoreLoaded();
+    await new Promise((resolve) => (indexedDB.deleteDatabase(notes.database.databaseName).onsuccess = resolve));
+    return browserStorage.getFirstDatabaseErrorInfo().firstDatabaseErrorSource;
+  });
+  expect(source).toBe("blocked_connection_close");
 });
 
 test("SQL in the browser: full text, values of every kind, all or nothing", async () => {

@@ -1,6 +1,7 @@
 import { reachDatabasesThroughWindows } from "#client/storage/browser/database_worker_client.ts";
 import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
-// Defines the collection.
+// These define the collections.
+import "./browser_setup.ts";
 import "./notes.ts";
 
 reachDatabasesThroughWindows();

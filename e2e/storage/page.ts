@@ -1,7 +1,9 @@
+import { becomeOnlyWindow } from "#client/storage/browser/only_window.ts";
 import { getFirstDatabaseErrorInfo } from "#client/storage/jobs/database_error.ts";
 import { getNumOpenTabs } from "#client/storage/locks/client_id.ts";
 import { SharedLock } from "#client/storage/locks/shared_lock.ts";
 import { tabWriteSharedLock, tinyGraphInitializeIdsSharedLock } from "#client/storage/locks/storage_locks.ts";
+import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
@@ -18,6 +20,7 @@ import {
 import { notes, writeInWorker } from "./notes.ts";
 import heavyWorkerAddress from "./worker.ts?sharedworker&url";
 
+if (!useHeavyWorker) becomeOnlyWindow();
 startWindowStorage(heavyWorkerAddress);
 
 export const storage = {

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build, type Rollup } from "vite";
+import type { SignIn } from "#client/storage/backend/sign_in.ts";
 import type { storage as pageStorage } from "./page.ts";
 
 declare global {
@@ -15,6 +16,11 @@ const contentTypes: Record<string, string> = {
   ".js": "text/javascript",
   ".wasm": "application/wasm",
 };
+
+interface WindowOptions {
+  hasSharedWorkers?: boolean;
+  backend?: { url: string; signIn: SignIn };
+}
 
 /** Windows of one profile with the storage engine and its heavy worker, in a real browser. */
 export class StorageBrowser {
@@ -59,9 +65,15 @@ export class StorageBrowser {
     this.context = await this.browser.newContext();
   }
 
-  async openWindow({ hasSharedWorkers = true } = {}): Promise<Page> {
+  async openWindow({ hasSharedWorkers = true, backend }: WindowOptions = {}): Promise<Page> {
     const page = await this.context.newPage();
     if (!hasSharedWorkers) await page.addInitScript("delete globalThis.SharedWorker");
+    if (backend) {
+      await page.addInitScript(({ url, signIn }) => {
+        Object.assign(globalThis, { kessaroLaunch: { backendBaseUrl: url } });
+        localStorage.setItem("signIn", JSON.stringify(signIn));
+      }, backend);
+    }
     if (process.env.KESSARO_TEST_LOG) {
       page.on("console", (message) => console.log("[window]", message.text()));
       page.on("pageerror", (error) => console.log("[window]", error));

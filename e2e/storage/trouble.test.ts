@@ -5,6 +5,7 @@ import { press } from "../press.ts";
 
 // What every window offers on its console.
 declare function setDatabaseError(message: string): void;
+declare function recreateTinyGraph(): Promise<void>;
 
 let application: Application;
 let page: Page;
@@ -39,4 +40,13 @@ test("what was typed until the database failed is there after a reload, and afte
   await page.getByText("Repair the database").click();
   await page.locator("main").getByText("one two three").waitFor();
   expect(application.pageErrors).toEqual([]);
+});
+
+test("what was being typed survives that the worker ends and the window has to load anew at once", async () => {
+  await page.locator("main").getByText("one two three").click();
+  const loaded = page.waitForEvent("load");
+  await press(page, "End", " four");
+  await page.evaluate(() => void recreateTinyGraph());
+  await loaded;
+  await page.locator("main").getByText("one two three four").waitFor();
 });

@@ -104,16 +104,44 @@ test("nothing is lost when the heavy worker ends while windows write", async () 
       await storage.waitUntilChangesAreStored("test");
     }, number),
   );
+  const generation = () =>
+    windows[0].evaluate(async () => (await storage.getHeavyWorker()).link.debugInfo().generation);
   for (let ends = 0; ends < 2; ends++) {
-    await new Promise((resolve) => setTimeout(resolve, 800));
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    // Only a worker that runs can be told to end.
+    await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
+    const before = await generation();
     await windows[0].evaluate(() => new BroadcastChannel("heavy-worker").postMessage("die"));
+    await expect.poll(generation, { timeout: 20_000 }).toBeGreaterThan(before);
   }
   await Promise.all(writing);
-  const { generation } = await windows[0].evaluate(async () => (await storage.getHeavyWorker()).link.debugInfo());
-  expect(generation).toBeGreaterThanOrEqual(3);
   const rows = await server.query("kessaro-kb3", "SELECT _id, json_extract(doc, '$.count') AS count FROM notes");
   expect(rows).toHaveLength(400);
   expect(rows.filter(({ _id }) => /\.0$/.test(_id as string)).map(({ count }) => count)).toEqual([199, 199]);
+});
+
+test("a window that writes on while its worker is replaced never sees its own note vanish or fall back", async () => {
+  const window = await browser.openWindow();
+  const seen = await window.evaluate(async () => {
+    const notes = storage.notes.lookup("kb11");
+    await notes.hasInitialized.waitUntilTrue();
+    const seen: (number | undefined)[] = [];
+    notes.ReactiveStore.changes.addListener(() => seen.push(notes.findOneRaw("a")?.count));
+    await notes.insert({ _id: "a", count: 0 });
+    const { link } = await storage.getHeavyWorker();
+    const { generation } = link.debugInfo();
+    for (let count = 1, afterwards = 0; afterwards < 50; count++) {
+      await notes.update("a", { $set: { count } });
+      if (count === 5) new BroadcastChannel("heavy-worker").postMessage("die");
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      if (link.debugInfo().generation > generation) afterwards++;
+    }
+    await storage.waitUntilChangesAreStored("test");
+    return seen;
+  });
+  expect(seen.filter((count, index) => !(count! >= (seen[index - 1] ?? 0)))).toEqual([]);
+  const rows = await server.query("kessaro-kb11", "SELECT doc ->> 'count' AS count FROM notes");
+  expect(rows).toEqual([{ count: seen.at(-1) }]);
 });
 
 test("edits made during an import that fails are stored all the same", async () => {

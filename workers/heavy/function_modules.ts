@@ -2,8 +2,8 @@ import { cardHeavyFunctions } from "#client/cards/heavy_functions.ts";
 import { callZibMethod } from "#client/model/decks/heavy_worker_methods.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
 import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
-import { numberIdFunctions } from "#client/storage/tinygraph/heavy_worker_ids.ts";
-import { copyTinyGraph } from "#client/storage/tinygraph/worker_graph.ts";
+import { numberIdFunctions } from "#client/storage/tinygraph/numbers/heavy_worker_ids.ts";
+import { copyTinyGraph } from "#client/storage/tinygraph/snapshots/worker_graph.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 
 /**
@@ -16,12 +16,16 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   copyTinyGraph: async () => copyTinyGraph,
   forgetStoredTinyGraph: async () => forgetStoredGraph,
   tryRunningConsumerJobsForAllRegisteredKBs: async () => finishConsumerJobs,
+  deleteLargeDeletedItemsInHeavyWorker: async () =>
+    (await import("#client/storage/local_store/large_removed_notes.ts")).deleteLargeDeletedItems,
   callZibMethod: async () => callZibMethod,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...cardHeavyFunctions,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,
   reloadSearchCache: async () => (await searchIndex()).reloadSearchCache,
+  emptySearchIndex: async () => (await searchIndex()).emptySearchIndex,
+  makeWayForSearches: async () => (await searchIndex()).makeWayForSearches,
   raiseSearchRecency: async () => (await searchIndex()).raiseSearchRecency,
 };
 

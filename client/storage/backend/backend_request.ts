@@ -3,6 +3,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { type RequestOptions, type RequestResponse, sendRequest, TransportError } from "#libs/shared/http_request.ts";
 import { redactDebugText } from "#libs/shared/redaction.ts";
+import { responseOf } from "./failed_response.ts";
 import { checkServerIdentifier } from "./server_identifier.ts";
 import { SignInStore } from "./sign_in.ts";
 
@@ -56,14 +57,6 @@ export function isHttpOrDomainError(error: unknown): boolean {
 
 export function hasDomainErrorCode(error: unknown): boolean {
   return error instanceof DomainError || Boolean(responseOf(error)?.data?.code);
-}
-
-export function isUnauthorizedError(error: unknown): boolean {
-  return error instanceof DomainError ? error.statusCode === 401 : responseOf(error)?.status === 401;
-}
-
-function responseOf(error: unknown): { status?: number; data?: { code?: string } } | undefined {
-  return (error as { response?: object } | undefined | null)?.response;
 }
 
 function logRequest(method: string, { url, status, data }: RequestResponse, requestData: unknown): void {

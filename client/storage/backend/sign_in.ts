@@ -1,6 +1,6 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import type { KnowledgeBaseRecord } from "../ids/knowledge_base_forms.ts";
+import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "../ids/knowledge_base_forms.ts";
 
 /** Who is signed in to the backend on this device. */
 export interface SignIn {
@@ -32,7 +32,7 @@ export function storeLoginFromResponse({ data }: { data: SignIn }): void {
 /** The knowledge bases that the backend keeps for the account: one that has the account's own id. */
 export function accountKnowledgeBases(): KnowledgeBaseRecord[] {
   const signIn = SignInStore.get();
-  return signIn ? [{ _id: signIn.user._id, name: signIn.user.displayName, type: "SYNCED" }] : [];
+  return signIn ? [{ _id: signIn.user._id, name: signIn.user.displayName, type: KnowledgeBaseKind.SYNCED }] : [];
 }
 
 function parse(text: string | null): SignIn | undefined {

@@ -4,19 +4,21 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { IRunRes, ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { setDatabaseError } from "../jobs/database_error.ts";
-import { isWorker } from "../locks/storage_mode.ts";
+import { hasSharedWorkers, isWorker } from "../locks/storage_mode.ts";
 import { databaseBackends } from "../sqlite/needs.ts";
 import { isReading } from "../sqlite/sqlite_server_backend.ts";
-import { Gigalink } from "../worker/gigalink.ts";
-import { DATABASE_WORKER_NAME } from "../worker/linker_messages.ts";
+import { DedicatedWorkerClientLinker } from "../worker/link/dedicated_worker_client_linker.ts";
+import { Gigalink } from "../worker/link/gigalink.ts";
+import { DATABASE_WORKER_NAME } from "../worker/link/linker_messages.ts";
 import {
+  type ClientLinkerOptions,
   SharedWorkerClientLinker,
   type WorkerConnection,
   WorkerGoneError,
-} from "../worker/shared_worker_client_linker.ts";
+} from "../worker/link/shared_worker_client_linker.ts";
+import { reportWorkerError } from "../worker/link/worker_error_report.ts";
 import { callWindowFunction } from "../worker/window_calls.ts";
 import { registerWindowFunctions } from "../worker/window_functions.ts";
-import { reportWorkerError } from "../worker/worker_error_report.ts";
 import type { DatabaseWorkerCommands } from "./start_database_worker.ts";
 
 const WINDOW_ROUTE = "databaseWorker";
@@ -43,7 +45,7 @@ export function runDatabasesInBrowser(builtAddresses: DatabaseWorkerAddresses): 
   // Only windows can start a shared worker: the heavy worker gets its way there from one of them.
   registerWindowFunctions(WINDOW_ROUTE, {
     connect() {
-      const { port } = startCrazyWorker(1);
+      const { port } = startCrazyWorker(SharedWorker);
       return Gigalink.transfer({ port, wasmUrl: builtAddresses.wasmUrl }, [port]);
     },
   });
@@ -63,8 +65,8 @@ export function getCrazyDBWorkerState(): Promise<CrazyDBWorkerState> {
   });
 }
 
-function startCrazyWorker(number: number): SharedWorker {
-  return new SharedWorker(addresses!.workerUrl, { type: "module", name: `db_worker_${number}` });
+function startCrazyWorker<W>(Kind: new (address: string, options: WorkerOptions) => W): W {
+  return new Kind(addresses!.workerUrl, { type: "module", name: "db_worker_1" });
 }
 
 async function connect(): Promise<CrazyDBWorkerState> {
@@ -73,15 +75,19 @@ async function connect(): Promise<CrazyDBWorkerState> {
     ? relayedPort((answer) => {
         wasmUrl = answer.wasmUrl;
       })
-    : () => startCrazyWorker(1);
-  const linker = new SharedWorkerClientLinker(DATABASE_WORKER_NAME, start, {
+    : () => startCrazyWorker(SharedWorker);
+  const options: ClientLinkerOptions = {
     onConnected: () => void followWorker().catch(() => {}),
     onLog: (entry) => void reportWorkerError(DATABASE_WORKER_NAME, entry),
     onError(text) {
       addInMemoryLog("recent_worker_errors", text, { source: "worker_linker", workerName: DATABASE_WORKER_NAME });
       if (text.includes("FILE_ERROR_NO_SPACE")) setDatabaseError(text);
     },
-  });
+  };
+  const linker =
+    isWorker || hasSharedWorkers
+      ? new SharedWorkerClientLinker(DATABASE_WORKER_NAME, start, options)
+      : new DedicatedWorkerClientLinker(DATABASE_WORKER_NAME, () => startCrazyWorker(Worker), options);
   const link = new Gigalink<DatabaseWorkerCommands>({}, linker);
 
   async function followWorker(): Promise<void> {

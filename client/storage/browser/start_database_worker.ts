@@ -1,9 +1,10 @@
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import type { ITransactionOpts, QueryBatch } from "#libs/shared/sqlite_wire.ts";
 import { findClientIdFlag, ownLockName } from "../locks/client_id.ts";
-import { Gigalink, type LinkerRef } from "../worker/gigalink.ts";
-import { DATABASE_WORKER_NAME } from "../worker/linker_messages.ts";
-import { SharedWorkerLinker } from "../worker/shared_worker_linker.ts";
+import { DedicatedWorkerLinker } from "../worker/link/dedicated_worker_linker.ts";
+import { Gigalink, type LinkerRef } from "../worker/link/gigalink.ts";
+import { DATABASE_WORKER_NAME } from "../worker/link/linker_messages.ts";
+import { SharedWorkerLinker } from "../worker/link/shared_worker_linker.ts";
 import { BrowserDatabases } from "./browser_databases.ts";
 
 /** How long whoever waits gets to hear of the failure that ends the worker. */
@@ -36,5 +37,6 @@ export type DatabaseWorkerCommands = typeof commands;
 /** Called by the worker's entry in its first task. */
 export function startDatabaseWorker(): void {
   setUpConsole();
-  new Gigalink(commands, new SharedWorkerLinker(DATABASE_WORKER_NAME));
+  const Linker = "onconnect" in globalThis ? SharedWorkerLinker : DedicatedWorkerLinker;
+  new Gigalink(commands, new Linker(DATABASE_WORKER_NAME));
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "./test_storage.ts";
 
@@ -184,4 +185,23 @@ test("a long import is stored as a whole or not at all, and does not fill the me
   expect(await rows("imported")).toEqual({});
   expect(await importNotes(25, false)).toBeLessThan(25);
   expect(Object.keys(await rows("imported")).filter((id) => id.startsWith("false"))).toHaveLength(25);
+});
+
+test("a write reaches a document that memory lets go of while the write waits for its turn", async () => {
+  const storage = await openStorage(server);
+  const notes = storage.notes("released_meanwhile");
+  for (const _id of ["a", "b", "c"]) await notes.insert({ _id, title: "old" });
+  await storage.flush();
+  const { withMutationLock } = await import("./stored/mutation_lock.ts");
+  const { runWindowReceiver } = await import("../locks/window_receivers.ts");
+  const releasing = withMutationLock(() => sleep(10).then(() => notes.clearZibFromReactiveStoreToFreeMemory()));
+  await Promise.all([notes.update("a", { $set: { title: "new" } }), notes.remove("b")]);
+  expect(await releasing).toBe(3);
+  await storage.flush();
+  expect(await rows("released_meanwhile")).toEqual({
+    a: expect.objectContaining({ title: "new" }),
+    c: expect.anything(),
+  });
+  // A window's changes are merged into documents that were read a moment before.
+  await runWindowReceiver(async () => expect(notes.clearZibFromReactiveStoreToFreeMemory()).toBe(0));
 });

@@ -9,14 +9,7 @@ import type { ClientDatabaseStore } from "../local_store/client_database_store.t
 import { writeGuarantee } from "../locks/write_guarantee.ts";
 import { serverSync } from "../needs.ts";
 import { WindowSyncModule } from "../worker/window_sync_module.ts";
-import type { CollectionSchema } from "./change_filter.ts";
-import { ChangeQueue } from "./change_queue.ts";
-import { CollectionExchange } from "./collection_exchange.ts";
-import { CollectionFlush } from "./collection_flush.ts";
-import { CollectionLoading } from "./collection_loading.ts";
 import { CollectionReads } from "./collection_reads.ts";
-import { CollectionSyncState } from "./collection_sync_state.ts";
-import { CollectionWrites } from "./collection_writes.ts";
 import { type Database, getOrCreateDatabaseForOwner } from "./database.ts";
 import { getDatabaseCache } from "./database_cache.ts";
 import type {
@@ -27,16 +20,23 @@ import type {
   Selector,
   WriteOptions,
 } from "./document_collection.ts";
-import type { DocumentState } from "./document_merge.ts";
-import { loadGraphOfCollection, type ReportProgress } from "./graph_loading.ts";
 import { inBackground } from "./in_background.ts";
 import type { Linker } from "./linker.ts";
 import type { MadeChanges, MergedChanges } from "./made_changes.ts";
-import { releaseUnusedDocuments } from "./memory_release.ts";
-import { ReactiveStore } from "./reactive_store.ts";
-import type { ServerSyncModule } from "./server_sync_module.ts";
-import type { StoreCursor } from "./store_cursor.ts";
-import type { SyncData } from "./sync_data.ts";
+import { ReactiveStore } from "./memory/reactive_store.ts";
+import type { StoreCursor } from "./memory/store_cursor.ts";
+import type { CollectionSchema } from "./merging/change_filter.ts";
+import type { DocumentState } from "./merging/document_merge.ts";
+import { ChangeQueue } from "./stored/change_queue.ts";
+import { CollectionExchange } from "./stored/collection_exchange.ts";
+import { CollectionFlush } from "./stored/collection_flush.ts";
+import { CollectionLoading } from "./stored/collection_loading.ts";
+import { CollectionSyncState } from "./stored/collection_sync_state.ts";
+import { CollectionWrites } from "./stored/collection_writes.ts";
+import { loadGraphOfCollection, type ReportProgress } from "./stored/graph_loading.ts";
+import { releaseUnusedDocuments } from "./stored/memory_release.ts";
+import type { ServerSyncModule } from "./stored/server_sync_module.ts";
+import type { SyncData } from "./stored/sync_data.ts";
 
 export interface ClientCollectionOptions<T> {
   /** Names the table too. */
@@ -233,8 +233,11 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     });
   }
 
-  mergeFromServer(states: DocumentState[]): Promise<void> {
-    return this.writes.mergeFromServer(states);
+  async mergeFromServer(states: DocumentState[]): Promise<void> {
+    await writeGuarantee("receivedSyncUpdates", async () => {
+      await this.writes.mergeFromServer(states);
+      this.exchange.noteServerChanges();
+    });
   }
 
   isStagedForDeletion(id: string): boolean {
@@ -327,6 +330,15 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   strictHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean {
     const isFinished = this.syncState.finishedFirstSyncFlag.getReactive();
     return !this.syncState.isApplyingStagedChangesFlag.getReactive() && isFinished;
+  }
+
+  forDisplayHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean {
+    const isFinished = this.syncState.hasFinishedFirstSyncForDisplay();
+    return !this.syncState.isApplyingStagedChangesFlag.getReactive() && isFinished;
+  }
+
+  addReceivedSyncUpdateListener(listener: () => void): () => void {
+    return this.exchange.receivedSyncUpdateListeners.addListener(listener);
   }
 
   async waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges(): Promise<void> {

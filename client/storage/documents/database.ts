@@ -1,3 +1,4 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
@@ -13,20 +14,24 @@ import { JobCategory } from "../jobs/job_categories.ts";
 import { workerLife } from "../jobs/needs.ts";
 import { runJob } from "../jobs/run_job.ts";
 import type { ClientDatabaseStore, TransactionItem } from "../local_store/client_database_store.ts";
+import { indexedDbTables } from "../local_store/needs.ts";
 import { DEPRECATED_SYNC_TABLE, documentTable, SYNC_TABLE } from "../local_store/schema.ts";
 import { SqliteCollectionStore } from "../local_store/sqlite_collection_store.ts";
 import { runRepeatableTransaction } from "../local_store/transaction.ts";
 import { findClientIdFlag } from "../locks/client_id.ts";
 import { isWorker } from "../locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "../locks/write_guarantee.ts";
-import { collectionModules } from "../needs.ts";
+import { collectionModules, serverSync } from "../needs.ts";
 import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
 import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
+import { removeFirstSyncMarker } from "../sync/first_sync_marker.ts";
 import { bringUpToDate } from "../worker/bring_up_to_date.ts";
+import { handOverKeptChanges } from "../worker/window_hand_over.ts";
 import type { ClientCollection } from "./client_collection.ts";
 import { createCollectionsOfKnowledgeBase } from "./client_collection_cache.ts";
 import { getDatabaseCache } from "./database_cache.ts";
 import { inBackground } from "./in_background.ts";
+import { StoreClock } from "./store_clock.ts";
 
 /** How often a long import shows the database that it still lives. */
 const KEEP_ALIVE_MS = 15_000;
@@ -37,11 +42,15 @@ const KEEP_ALIVE_MS = 15_000;
  */
 export function getOrCreateDatabaseForOwner(
   owner: KnowledgeBaseId | undefined,
-  store: DatabaseStoreType = DatabaseStoreType.Sqlite,
+  store?: typeof DatabaseStoreType.None,
 ): Database {
   const id = resolveKnowledgeBaseId(owner);
-  const storeInUse = isDatabaseStoreEnabled(id) ? store : DatabaseStoreType.None;
-  return getDatabaseForOwner(id) ?? new Database(id, storeInUse);
+  return getDatabaseForOwner(id) ?? new Database(id, store ?? defaultDatabaseStore(id));
+}
+
+function defaultDatabaseStore(owner: KnowledgeBaseId): DatabaseStoreType {
+  if (!isDatabaseStoreEnabled(owner)) return DatabaseStoreType.None;
+  return indexedDbTables().of(owner) ? DatabaseStoreType.IndexedDb : DatabaseStoreType.Sqlite;
 }
 
 export function getDatabaseForOwner(owner: KnowledgeBaseId | undefined): Database | undefined {
@@ -57,6 +66,7 @@ export function deleteDatabaseForOwner(owner: KnowledgeBaseId | undefined): void
 export class Database {
   readonly databaseName: string;
   readonly collections: ClientCollection[] = [];
+  readonly storeClock = new StoreClock();
   /** Whether edits are kept for the backend: those of the account's knowledge bases are. */
   enableSyncing: boolean;
   /** From then on, collections that are made load themselves at once. */
@@ -136,12 +146,32 @@ export class Database {
     }
   }
 
+  /**
+   * Resolves when the backend has everything that was written before the call, and what other devices wrote shows here; at
+   * once where nothing is synced, and not while the backend is out of reach. Without `runAgain` it shares a run that is under
+   * way. Never call it inside a write.
+   */
+  async syncAll(runAgain: boolean, reason: string): Promise<void> {
+    if (this.enableSyncing) await serverSync().syncAll(this.owner, runAgain, reason);
+  }
+
+  /** Whether this device has edits that the backend lacks. Never call it inside a write. */
+  async haveUnsyncedInformationAsync(): Promise<boolean> {
+    return this.enableSyncing && serverSync().haveUnsyncedInformationAsync(this.owner);
+  }
+
+  /** Reactive. Whether the knowledge base is on its first way to this device. */
+  isDoingFirstLoginForDisplay(): boolean {
+    return this.collections.some((collection) => !collection.syncState.hasFinishedFirstSyncForDisplay());
+  }
+
   numItemsInDatabaseStoreQueue(): number {
     return this.collections.reduce((sum, collection) => sum + collection.flush.numItemsToSave(), 0);
   }
 
   /** Takes what has changed in all collections. Must not wait. */
   prepareFlush(): void {
+    this.storeClock.seal();
     for (const collection of this.storedCollections()) collection.flush.prepare();
   }
 
@@ -200,10 +230,12 @@ export class Database {
     }
   }
 
-  /** Ends the use of this knowledge base here. Its database file stays: people's notes are never erased on the way. */
+  /** Ends the use of this knowledge base here. A SQLite file stays: the trouble screen moves it aside. */
   async deleteEverythingLocally(): Promise<void> {
+    removeFirstSyncMarker(this.owner);
     this.deleted = true;
     await waitUntilFinishedAllWriteGuarantees("deleteEverythingLocally");
+    await indexedDbTables().of(this.owner)?.deleteDatabase();
   }
 
   private async importWhileKeepingAlive<T>(client: SqliteDatabase, run: () => Promise<T>): Promise<T> {
@@ -225,6 +257,7 @@ export class Database {
     }
     await runJob(JobCategory.LOADING, `initializeCollections-${this.owner}`, async () => {
       await findClientIdFlag.waitUntilTrue();
+      if (this.hasStore) await handOverKeptChanges(this);
       await this.startCollections(() => this.collections);
       this.initializedDatabaseStoreFlag.set(true);
       getDatabaseCache().startDatabaseStoreTimer();
@@ -244,15 +277,16 @@ export class Database {
 
   private async openStore(table: string): Promise<ClientDatabaseStore> {
     if (!table) throw new Error("Collection name is required A");
-    if (this.databaseStore !== DatabaseStoreType.Sqlite) {
-      throw new Error(`Invalid Database Store type ${this.databaseStore}`);
-    }
-    const client = await this.openSqlite("cc_database");
-    await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
-    return new SqliteCollectionStore(table, client, (document) => {
+    if (!this.hasStore) throw new Error(`Invalid Database Store type ${this.databaseStore}`);
+    const onRead = (document: StoredDocument) => {
       document.owner = this.owner;
       this.getCollectionByName(table)?.options.mend?.(document);
-    });
+    };
+    const tables = indexedDbTables().of(this.owner);
+    if (tables) return tables.store(table, onRead);
+    const client = await this.openSqlite("cc_database");
+    await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
+    return new SqliteCollectionStore(table, client, onRead);
   }
 
   private async openSqlite(callerLabel: string): Promise<SqliteDatabase> {
@@ -260,6 +294,8 @@ export class Database {
   }
 
   private async runTransaction(items: TransactionItem[]): Promise<void> {
+    const tables = indexedDbTables().of(this.owner);
+    if (tables) return tables.runTransaction(items);
     const queries = items.flatMap((item) => (item.type === "sql" ? item.queries : []));
     await runRepeatableTransaction(await this.openSqlite("cc_database"), queries);
   }

@@ -50,6 +50,11 @@ class DatabaseCache {
     }
   }
 
+  /** For all open knowledge bases: see `Database.syncAll`. */
+  async syncAll(runAgain: boolean, reason: string): Promise<void> {
+    await Promise.all([...this.storedDatabases()].map((database) => database.syncAll(runAgain, reason)));
+  }
+
   /** Writes what a long import has gathered, inside the write that the import runs in. */
   async flushImportBatchToDatabaseStore(reason: string): Promise<void> {
     await runJob(JobCategory.DATABASE, `flushImportBatchToDatabaseStore.${reason}`, async (setDebugState) => {

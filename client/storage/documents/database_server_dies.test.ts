@@ -4,7 +4,7 @@ import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { generateId } from "../ids/document_id.ts";
 import { openStorage } from "./test_storage.ts";
 
-/** A longer run: KESSARO_TEST_KILLS=200 */
+/** `npm run test:kills` has many more. */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 5);
 
 let server: TestServer;

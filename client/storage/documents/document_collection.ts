@@ -2,8 +2,8 @@ import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import type { LinkOptions } from "./linker.ts";
 import type { ChangeSet } from "./made_changes.ts";
-import type { ReactiveStore } from "./reactive_store.ts";
-import type { StoreCursor } from "./store_cursor.ts";
+import type { ReactiveStore } from "./memory/reactive_store.ts";
+import type { StoreCursor } from "./memory/store_cursor.ts";
 
 /** An id, or values by top-level field. Field values are compared loosely: the number 5 finds the text "5". */
 export type Selector = string | Record<string, unknown> | null | undefined;
@@ -87,6 +87,10 @@ export interface DocumentCollection<T = any> {
   hasLoadedReactiveStore(): boolean;
   /** Reactive, and true at once where nothing is synced. */
   strictHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean;
+  /** The same for screens, which do not wait for the sync record of a knowledge base that has been here before. */
+  forDisplayHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean;
+  /** Calls the listener, in every thread, when changes of other devices have come. Answers the function that ends that. */
+  addReceivedSyncUpdateListener(listener: () => void): () => void;
   waitUntilReactiveStoreLoaded(): Promise<void>;
   waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges(): Promise<void>;
   clearZibFromReactiveStoreToFreeMemory(): number;

@@ -9,8 +9,8 @@ import { CollectionReads } from "./collection_reads.ts";
 import { getOrCreateDatabaseForOwner } from "./database.ts";
 import type { DocumentCollection, FindOptions, InsertOptions, Modifier, Selector } from "./document_collection.ts";
 import type { Linker } from "./linker.ts";
-import { ReactiveStore } from "./reactive_store.ts";
-import type { StoreCursor } from "./store_cursor.ts";
+import { ReactiveStore } from "./memory/reactive_store.ts";
+import type { StoreCursor } from "./memory/store_cursor.ts";
 
 export interface InMemoryCollectionOptions<T> {
   knowledgeBaseId: KnowledgeBaseId;
@@ -183,6 +183,15 @@ export class InMemoryCollection<T = any> extends CollectionReads<T> implements D
 
   strictHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean {
     return this.hasLoadedDocs.getReactive();
+  }
+
+  forDisplayHasFinishedFirstSyncAndNotApplyingStagedChanges(): boolean {
+    return this.hasLoadedDocs.getReactive();
+  }
+
+  /** Nothing comes from other devices. */
+  addReceivedSyncUpdateListener(): () => void {
+    return () => {};
   }
 
   async waitUntilReactiveStoreLoaded(): Promise<void> {

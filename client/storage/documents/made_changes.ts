@@ -1,6 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
-import type { SyncData } from "./sync_data.ts";
+import type { SyncData } from "./stored/sync_data.ts";
 
 /** New values by field path. A path names nested fields with dots; an absent value removes the nested field. */
 export type ChangeSet = Record<string, unknown>;
@@ -17,6 +17,8 @@ export interface MadeChanges {
   /** Only the changed fields, so that two windows can write to one document without undoing each other. */
   changed: { _id: string; set: ChangeSet }[];
   removed: StoredDocument[];
+  /** Kept by a page that has ended. It may have been stored after all, and others may have written since. */
+  isLate?: boolean;
 }
 
 /** What the heavy worker tells all windows, the one that made the changes too: how things stand after merging. */
@@ -27,5 +29,9 @@ export interface MergedChanges {
   removed: StoredDocument[];
   /** The last hand-over of each window that is merged here. A window keeps what it has changed since on top. */
   answers: Record<string, number>;
+  /** By window: it has changed documents that are neither stored nor removed, and is to hand them over whole. */
+  unknownIds: Record<string, string[]>;
+  /** Some of it has come from other devices. */
+  hasServerChanges?: boolean;
   syncData?: { inMemory: SyncData; inDatabase: SyncData };
 }

@@ -2,6 +2,7 @@ import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import {
   BROWSER_OWNER,
   CURRENT_KNOWLEDGE_BASE,
+  isUserKnowledgeBase,
   type KnowledgeBaseId,
   resolveKnowledgeBaseId,
 } from "../ids/knowledge_base_id.ts";
@@ -85,6 +86,8 @@ function settingsCache(collectionName: string, ownershipLevel: OwnershipLevel, s
         owner,
         ownershipLevel,
         syncWithServer,
+        // Devices that write different entries of one value, each its own count of a day say, lose none.
+        schema: { value: { isNested: syncWithServer && isUserKnowledgeBase(owner) } },
         indexedFields: ["key"],
         transformFunction: (document) => document,
       }),

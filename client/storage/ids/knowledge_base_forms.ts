@@ -4,10 +4,17 @@
  */
 export type KnowledgeBaseId = string;
 
+/** Who holds its data: only this computer, the account, or somebody who has published it. Stored: never change one. */
+export const KnowledgeBaseKind = {
+  LOCAL_ONLY: "local",
+  SYNCED: "synced",
+  PUBLISHED_OR_ARTICLE: "published_or_article",
+} as const;
+
 export interface KnowledgeBaseRecord {
   _id: KnowledgeBaseId;
   name?: string;
-  /** "SYNCED" when the backend holds its data, "local" when only this computer does. */
+  /** One of `KnowledgeBaseKind`. */
   type?: string;
   /** The folder of a local-only knowledge base. */
   directory?: string;

@@ -3,7 +3,7 @@ import type { IQuery } from "#libs/shared/sqlite_wire.ts";
 
 /** A part of a transaction, made before the transaction runs: later changes of the documents do not reach it. */
 export type TransactionItem =
-  { type: "sql"; queries: IQuery[] } | { type: "indexedDb"; run(database: unknown): Promise<void> };
+  { type: "sql"; queries: IQuery[] } | { type: "indexedDb"; run(rows: IDBObjectStore): void };
 
 export interface BulkPutOptions {
   /**
@@ -35,6 +35,9 @@ export interface ClientDatabaseStore {
     limit?: number,
     ordered?: boolean,
   ): Promise<StoredDocument[]>;
+  /** The greatest number that a row has in the property, 0 when none has one. */
+  greatestNumber(property: string): Promise<number>;
+  count(): Promise<number>;
   primaryKeys(): Promise<string[]>;
   /** Those of the ids that name no row. */
   idsWithoutRow(ids: string[]): Promise<string[]>;

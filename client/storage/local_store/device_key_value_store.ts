@@ -13,6 +13,9 @@ interface KeyValue {
   value: unknown;
 }
 
+/** "true" after a repair: first downloads on this device are ordinary exchanges from then on. */
+export const DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY = "dontAllowBulkInitialBulkDownload";
+
 const ATTEMPTS = 3;
 const RETRY_MS = 1000;
 

@@ -48,7 +48,10 @@ export class RowWrites {
   putAll(documents: StoredDocument[], changedFields: (string[] | undefined)[] = []): IQuery[] {
     const queriesByText = new Map<string, IQuery[]>();
     for (const [index, document] of documents.entries()) {
-      const query = this.put(document, changedFields[index]);
+      const fields = changedFields[index];
+      const query = storableOnly(this.table, document, () =>
+        fields ? this.updateFields(document, fields) : this.putWhole(document),
+      );
       if (!query) continue;
       const others = queriesByText.get(query.text);
       if (others) others.push(query);
@@ -62,16 +65,6 @@ export class RowWrites {
       text: `DELETE FROM ${this.table} WHERE _id IN (SELECT value FROM json_each(?))`,
       values: [JSON.stringify(ids)],
     };
-  }
-
-  /** Nothing for a document that has no JSON form, as plugins could make one: it must not keep all others from disk. */
-  private put(document: StoredDocument, fields: string[] | undefined): IQuery | undefined {
-    try {
-      return fields ? this.updateFields(document, fields) : this.putWhole(document);
-    } catch (cause) {
-      captureException(new Error(`A document of ${this.table} cannot be stored: ${document._id}`, { cause }));
-      return undefined;
-    }
   }
 
   private updateFields(document: StoredDocument, fields: string[]): IQuery {
@@ -101,6 +94,16 @@ export class RowWrites {
   private valuesOf(document: StoredDocument): SqlValue[] {
     const values = this.columns.map((column) => column.valueOf(document));
     return [document._id, ...values, encodeDocument(document)];
+  }
+}
+
+/** Nothing for a document that has no JSON form, as plugins could make one: it must not keep all others from disk. */
+export function storableOnly<T>(table: string, { _id }: StoredDocument, encode: () => T): T | undefined {
+  try {
+    return encode();
+  } catch (cause) {
+    captureException(new Error(`A document of ${table} cannot be stored: ${_id}`, { cause }));
+    return undefined;
   }
 }
 

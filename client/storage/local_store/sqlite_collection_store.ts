@@ -96,6 +96,18 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     return found;
   }
 
+  async greatestNumber(property: string): Promise<number> {
+    const field = propertyExpression(property, this.columns);
+    const text = `SELECT max(${field}) AS greatest FROM ${this.tableName} WHERE ${field} < ''`;
+    const [{ greatest }] = await this.query({ text, values: [] });
+    return (greatest as number | null) ?? 0;
+  }
+
+  async count(): Promise<number> {
+    const [{ count }] = await this.query({ text: `SELECT count(*) AS count FROM ${this.tableName}`, values: [] });
+    return count as number;
+  }
+
   async primaryKeys(): Promise<string[]> {
     const rows = await this.query({ text: `SELECT _id FROM ${this.tableName}`, values: [] });
     return rows.map(({ _id }) => _id as string);

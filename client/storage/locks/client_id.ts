@@ -28,6 +28,11 @@ export async function getNumOpenTabs(): Promise<{ openTabs: number; openOtherTab
   return { openTabs: windows.length, openOtherTabs: windows.filter((lock) => lock.name !== ownLockName).length };
 }
 
+export async function isAnyWorkerAlive(): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some((lock) => lock.name?.startsWith(WORKER_PREFIX));
+}
+
 /** Whether a client of the lock service is a window or worker that lives and has no database error. */
 export function isLiveClient(client: string, held: readonly LockInfo[]): boolean {
   return held.some(

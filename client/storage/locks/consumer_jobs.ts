@@ -1,5 +1,5 @@
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
-import { getHeavyWorker } from "../worker/heavy_worker_client.ts";
+import { askUntilAnswered } from "../worker/heavy_worker_client.ts";
 import { waitForWorkerWrites } from "../worker/wait_for_worker_writes.ts";
 import { finishConsumerJobs, runConsumersOf } from "./consumer_runner.ts";
 import { ownsLocalStore } from "./storage_mode.ts";
@@ -18,7 +18,7 @@ export async function tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_
 ): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees("consumerJobs");
   if (ownsLocalStore) return runConsumersOf(knowledgeBaseId);
-  await (await getHeavyWorker()).runConsumersOf(knowledgeBaseId);
+  await askUntilAnswered((worker) => worker.runConsumersOf(knowledgeBaseId));
   await waitForWorkerWrites();
 }
 
@@ -31,5 +31,5 @@ export async function waitUntilFinishedAllConsumerJobs(): Promise<void> {
 }
 
 async function askWorkerToFinish(): Promise<void> {
-  await (await getHeavyWorker()).finishConsumerJobs();
+  await askUntilAnswered((worker) => worker.finishConsumerJobs());
 }

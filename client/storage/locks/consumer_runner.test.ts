@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../documents/test_storage.ts";
@@ -20,12 +20,14 @@ test("a consumer gets every change once, in pages, and goes on after a restart w
     const runner = await import("./consumer_runner.ts");
     provide(consumerJobs, { runConsumersNextTime: runner.runConsumersNextTime });
     provide(localStore, { openKnowledgeBases: () => [], flushToDatabaseStore: storage.flush });
+    const made = storage.notes("made");
     runner.registerConsumer({
       topic: "test",
       collectionName: "notes",
       async run({ ids, removedIds }) {
         begin();
         await sleep(20);
+        if (ids.length === 1) await made.insert({ _id: ids[0] });
         seen.push([...ids, ...removedIds.map((id) => `-${id}`)]);
       },
     });
@@ -56,4 +58,13 @@ test("a consumer gets every change once, in pages, and goes on after a restart w
   await second.notes.remove("n8");
   await second.finishConsumerJobs();
   expect(takeSeen()).toEqual([["n7", "-n8"]]);
+
+  const anHourAgo = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
+  const third = await start();
+  await third.notes.update("n9", { $set: { text: "after the clock was set back" } });
+  await third.finishConsumerJobs();
+  anHourAgo.mockRestore();
+  expect(takeSeen()).toEqual([["n9"]]);
+  // What it made of a page is stored by the time the page counts as handled.
+  expect(await server.query("kessaro-userA", "SELECT _id FROM made WHERE _id = 'n9'")).toHaveLength(1);
 });

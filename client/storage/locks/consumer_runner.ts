@@ -1,16 +1,13 @@
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { LazyKeyedMap, NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { localStore } from "../jobs/needs.ts";
 import { runJob } from "../jobs/run_job.ts";
-import { propertyExpression } from "../local_store/property_expression.ts";
-import { deletedTableOf } from "../local_store/schema.ts";
-import { valueColumnsOf } from "../local_store/table_columns.ts";
+import { type ChangeRange, countChanges, readChanges } from "../local_store/stored_changes.ts";
 import { execQuery } from "../sqlite/databases.ts";
-import { type Sql, sql } from "../sqlite/sql.ts";
+import { sql } from "../sqlite/sql.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { getExclusiveWriteLockConsumerTimestamp } from "./exclusive_moment.ts";
 import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
@@ -76,13 +73,12 @@ export async function runConsumersOf(owner: KnowledgeBaseId): Promise<void> {
   await runLocks.get(owner).runOneSimultaneously(async () => {
     waiting.delete(owner);
     await runJob(JobCategory.CONSUMERS, `runConsumerJobs.${owner}`, async (setDebugState) => {
-      // The run covers whole milliseconds: let the one of the last write end.
-      for (const askedAt = Date.now(); Date.now() === askedAt; ) await sleep(1);
-      const upTo = (await getExclusiveWriteLockConsumerTimestamp()) - 1;
+      // What windows are in the middle of belongs to this run.
+      await getExclusiveWriteLockConsumerTimestamp();
       await localStore().flushToDatabaseStore("consumerJobs");
       for (const consumer of consumers) {
         setDebugState(consumer.topic);
-        await runConsumer(owner, consumer, upTo);
+        await runConsumer(owner, consumer);
       }
     });
   });
@@ -109,22 +105,15 @@ function runWaiting(): void {
   finishConsumerJobs().catch(() => {});
 }
 
-async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer, upTo: number): Promise<void> {
+async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer): Promise<void> {
   const { progress, numZibToConsume } = TabSyncedSession.runningConsumers;
   const startedAt = performance.now();
   let point = await getConsumerStartPoint(owner, consumer.topic);
-  const [{ count }] = await execQuery<{ count: number }>(
-    owner,
-    sql`SELECT COUNT(*) AS count FROM (${changesSince(consumer.collectionName, point, upTo)})`,
-  );
+  const count = await countChanges(owner, changesSince(consumer.collectionName, point));
   numZibToConsume.set(count);
   for (let done = 0; done < count; ) {
     progress.set(done);
-    const page = await execQuery<ChangeRow>(
-      owner,
-      sql`${changesSince(consumer.collectionName, point, upTo)} ORDER BY time, _id LIMIT ${PAGE_SIZE}`,
-    );
-    // Documents that were written again meanwhile come in the next run.
+    const page = await readChanges(owner, changesSince(consumer.collectionName, point), PAGE_SIZE);
     if (page.length === 0) break;
     const idsWhere = (removed: number) => page.filter((row) => row.removed === removed).map(({ _id }) => _id);
     await consumer.run({ knowledgeBaseId: owner, ids: idsWhere(0), removedIds: idsWhere(1) });
@@ -133,6 +122,8 @@ async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer, upTo: num
     const finished = done >= count;
     const lastFullBottomTime = finished ? bottomTime : point.lastFullBottomTime;
     point = { bottomTime, lastFullBottomTime, paginationZibId, finished };
+    // Else a crash could leave the page marked as handled and lose what came of it.
+    await localStore().flushToDatabaseStore("consumerJobs");
     await storeStartPoint(owner, consumer.topic, point);
   }
   progress.set(undefined);
@@ -147,21 +138,10 @@ async function storeStartPoint(owner: KnowledgeBaseId, topic: string, point: Con
   );
 }
 
-interface ChangeRow {
-  _id: string;
-  time: number;
-  removed: number;
-}
-
-/** What was written or removed after the start point. */
-function changesSince(collectionName: string, from: ConsumerStartPoint, upTo: number): Sql {
-  const [live, removed] = [collectionName, deletedTableOf(collectionName)].map((table, isRemoved) => {
-    const time = sql.raw(propertyExpression(Y_LAST_LOCAL_TIME, valueColumnsOf(table)));
-    return sql`SELECT _id, ${time} AS time, ${isRemoved} AS removed FROM ${sql.raw(table)}
-      WHERE ${time} BETWEEN ${from.bottomTime} AND ${upTo}
-        AND (${time} > ${from.bottomTime} OR _id > ${from.paginationZibId ?? ""})`;
-  });
-  return sql`${live} UNION ALL ${removed}`;
+/** What was written or removed after the start point. The `StoreClock` sees to it that later flushes bring later times. */
+function changesSince(collectionName: string, from: ConsumerStartPoint): ChangeRange {
+  const { bottomTime: afterTime, paginationZibId: afterId = "" } = from;
+  return { collectionName, timeField: Y_LAST_LOCAL_TIME, afterTime, afterId, upTo: Number.MAX_SAFE_INTEGER };
 }
 
 function startPointKey(topic: string): string {

@@ -10,10 +10,6 @@ export const surroundings = service<{
   showErrorToast: (text) => console.error(text),
 });
 
-export const syncHistory = service<{
-  addToSyncHistoryGeneral(event: string, data: Record<string, unknown>): void;
-}>("syncHistory", { addToSyncHistoryGeneral() {} });
-
 export const graphIndexes = service<{
   /** Resolves once every knowledge base that is being opened has its graph. */
   waitUntilAllTinyGraphLoaded(): Promise<void>;

@@ -5,9 +5,9 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { databaseErrorEvent, getFirstDatabaseErrorInfo, hasDatabaseErrorFlag } from "../jobs/database_error.ts";
 import { runJob } from "../jobs/run_job.ts";
+import { addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 import { clientId, findClientIdFlag, isLiveClient } from "./client_id.ts";
 import { HolderRecord } from "./holder_record.ts";
-import { syncHistory } from "./needs.ts";
 import { isWorker, useHeavyWorker } from "./storage_mode.ts";
 
 const LONGEST_HEARTBEAT_MS = 60_000;
@@ -294,7 +294,7 @@ export class SharedLock {
     const wasHeld = this.lockFlag.triggered;
     this.callbacks.onStolen?.();
     const text = error instanceof Error ? error.message : JSON.stringify(error);
-    syncHistory().addToSyncHistoryGeneral("sharedLockStolen", { time: Date.now(), name: this.lockName, error: text });
+    addToSyncHistoryGeneral("sharedLockStolen", { time: Date.now(), name: this.lockName, error: text });
     console.error(error);
     if (!this.options.dontShowWarnings) {
       this.callbacks.warn?.(`(Staging Warning) ${this.lockName} ${wasHeld ? "stolen by this tab" : "by another tab"}`);

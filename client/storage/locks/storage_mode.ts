@@ -6,10 +6,10 @@ import { Env } from "#libs/shared/env.ts";
  */
 export const isWorker = Env.isWorker;
 
+export const hasSharedWorkers = typeof SharedWorker !== "undefined";
+
 export const useHeavyWorker =
-  typeof navigator !== "undefined" &&
-  navigator.locks !== undefined &&
-  (isWorker || typeof SharedWorker !== "undefined");
+  typeof navigator !== "undefined" && navigator.locks !== undefined && (isWorker || hasSharedWorkers);
 
 /** Whether this thread writes the local store and syncs: the heavy worker, or a page that has none. */
 export const ownsLocalStore = isWorker || !useHeavyWorker;

@@ -17,9 +17,18 @@ export async function moveDatabaseAside(databaseName: string): Promise<string> {
   await askServer("db-close", databaseName);
   const time = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
   const target = file.replace(/\.db$/, ` until ${time}.db`);
-  // The log goes first: left alone it would be taken for that of the next database.
-  for (const suffix of ["-wal", "-shm", ""]) {
-    if (await ipcExists(file + suffix)) await ipcRenameFile(file + suffix, target + suffix);
+  const moved: string[] = [];
+  try {
+    // The log goes first: left alone it would be taken for that of the next database.
+    for (const suffix of ["-wal", "-shm", ""]) {
+      if (!(await ipcExists(file + suffix))) continue;
+      await ipcRenameFile(file + suffix, target + suffix);
+      moved.push(suffix);
+    }
+  } catch (error) {
+    // Without its log a database lacks what was written last.
+    for (const suffix of moved) await ipcRenameFile(target + suffix, file + suffix);
+    throw error;
   }
   return target;
 }

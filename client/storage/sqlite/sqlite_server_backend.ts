@@ -1,4 +1,5 @@
 import { sleep } from "#client/runtime/sleep.ts";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type {
   BackupRequest,
   CommandReply,
@@ -6,6 +7,7 @@ import type {
   ErrorReply,
   IQuery,
   ITransactionOpts,
+  OpenTransactionsReply,
   PaginatedQueriesDone,
   PaginatedQueryAdd,
   QueryBatch,
@@ -14,6 +16,7 @@ import type {
   SqlRow,
 } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
+import { clientId, ownLockName } from "../locks/client_id.ts";
 import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_state.ts";
 
 /** About how many characters one request may have; the engine's longest text is some 500 million. */
@@ -21,15 +24,41 @@ const LONGEST_REQUEST = 50_000_000;
 const RETRY_MS = 100;
 /** The main process needs some seconds to notice that the server is gone and to start another. */
 const LONGEST_RETRYING_MS = 60_000;
+/** A batch that waits for this long may stand behind a transaction that nobody will end. */
+const SUSPICIOUS_WAIT_MS = 1000;
 
 export type RetentionOptions = Omit<BackupRequest, "dbName">;
 
 /** Runs SQL on one database over the SQLite server's HTTP interface. */
 export class SqliteServerBackend {
+  private readonly isLookingForOrphans = new SimpleFlag("isLookingForOrphans");
+
   constructor(private readonly dbName: string) {}
 
   /** The rows of each statement. */
   async run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+    // Only a thread that holds its own lock can be known to have ended.
+    const owner = clientId && ownLockName;
+    const look = () => void this.isLookingForOrphans.runIfNotTrue(() => this.endOrphanedTransactions()).catch(() => {});
+    const watch = setInterval(look, SUSPICIOUS_WAIT_MS);
+    try {
+      return await this.runBatch(queries, transactionOpts && { ...transactionOpts, owner });
+    } finally {
+      clearInterval(watch);
+    }
+  }
+
+  /** Those of windows and workers that have crashed. The server by itself gives each a minute, in which nobody can write. */
+  private async endOrphanedTransactions(): Promise<void> {
+    const path = `/open_transactions?dbName=${encodeURIComponent(this.dbName)}`;
+    const { transactions } = await this.request<OpenTransactionsReply>(path, {}, false);
+    for (const { transactionId, owner } of transactions) {
+      if (!owner || (await navigator.locks.query()).held?.some(({ name }) => name === owner)) continue;
+      await this.runBatch({ type: "usual", values: [] }, { transactionId, rollback: true });
+    }
+  }
+
+  private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
     const reply = isTooLong(queries)
       ? await this.runInPieces(queries.values, transactionOpts)
       : await this.post<QueryReply>(

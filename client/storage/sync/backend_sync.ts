@@ -1,6 +1,6 @@
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { type Database, getOrCreateDatabaseForOwner } from "../documents/database.ts";
-import type { ServerSyncModule } from "../documents/server_sync_module.ts";
+import type { ServerSyncModule } from "../documents/stored/server_sync_module.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { BackendConnection } from "./backend_connection.ts";
@@ -21,7 +21,7 @@ export class BackendSync {
       TabSyncedSession.isBackendConnected.set(false);
       this.client.connectionWasLost();
     });
-    backOnlineEvent.addListener(() => this.restartSync("online"));
+    backOnlineEvent.addListener(() => this.syncAllOnFocusOrReFocusOrReconnect("online"));
     void this.endExchangesWhenOffline();
   }
 
@@ -29,22 +29,16 @@ export class BackendSync {
     return this.syncOf(collection.database).addCollection(collection);
   }
 
-  /** Opens the knowledge base here too if only a window has it open: nobody else would fetch what is new. */
-  openForSync(owner: KnowledgeBaseId): void {
-    getOrCreateDatabaseForOwner(owner);
+  syncAllOnFocusOrReFocusOrReconnect(reason: string): void {
+    for (const sync of this.syncsByDatabase.values()) sync.syncAllOnFocusOrReFocusOrReconnect(reason);
   }
 
-  restartSync(reason: string): void {
-    for (const sync of this.syncsByDatabase.values()) sync.restartSync(reason);
+  syncAll(owner: KnowledgeBaseId, runAgain: boolean, reason: string): Promise<void> {
+    return this.syncOf(getOrCreateDatabaseForOwner(owner)).syncAll(runAgain, reason);
   }
 
-  async syncAll(reason: string): Promise<void> {
-    await Promise.all([...this.syncsByDatabase.values()].map((sync) => sync.syncAll(true, reason)));
-  }
-
-  async haveUnsyncedInformation(owner: KnowledgeBaseId): Promise<boolean> {
-    const database = getOrCreateDatabaseForOwner(owner);
-    return (await this.syncsByDatabase.get(database)?.haveUnsyncedInformation()) ?? false;
+  haveUnsyncedInformationAsync(owner: KnowledgeBaseId): Promise<boolean> {
+    return this.syncOf(getOrCreateDatabaseForOwner(owner)).haveUnsyncedInformationAsync();
   }
 
   private syncOf(database: Database): DatabaseSync {

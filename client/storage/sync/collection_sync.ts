@@ -5,8 +5,8 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
-import type { ServerSyncModule } from "../documents/server_sync_module.ts";
-import { hasFinishedApplyingFirstChangeBatch, type SyncData } from "../documents/sync_data.ts";
+import type { ServerSyncModule } from "../documents/stored/server_sync_module.ts";
+import { hasFinishedApplyingFirstChangeBatch, type SyncData } from "../documents/stored/sync_data.ts";
 import { generateId } from "../ids/document_id.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { MessageError } from "../jobs/message_error.ts";
@@ -19,11 +19,12 @@ import { SyncBackoff } from "./sync_backoff.ts";
 import type { SyncClient } from "./sync_client.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";
 import { makeSyncRequest, type ServerBatch, type SyncResponse, THROTTLED } from "./sync_protocol.ts";
-import { countUnsent, readUpload, type Upload } from "./uploads.ts";
+import { countUnsent, readUpload, type Upload, withBareRemovals } from "./uploads.ts";
 
 const ON_EDIT_DELAY_MS = 2000;
 const FIRST_UPLOAD_LIMIT = 2000;
 const LARGEST_UPLOAD = 10_000;
+const LONGEST_WAIT_FOR_CLOCK_MS = 600_000;
 
 export interface CatchUpOptions {
   /** Fetches only: what was edited here waits. */
@@ -44,6 +45,9 @@ export class CollectionSync implements ServerSyncModule {
   private readonly backoff = new SyncBackoff();
   private readonly onEditTimer = new NamedTimer("triggerSyncTimer", () => this.onEdit(), ON_EDIT_DELAY_MS);
   private uploadDocCountLimit = FIRST_UPLOAD_LIMIT;
+  /** The last upload was too large although it had one document only. */
+  private wasSingleItemTooLarge = false;
+  private clockTimer?: ReturnType<typeof setTimeout>;
   private readonly displayId: string;
 
   constructor(
@@ -77,6 +81,7 @@ export class CollectionSync implements ServerSyncModule {
         hasFetched = response.status === "success" && !this.syncData.lastServerBatchFull;
       }
       await this.showWhatIsUnsent();
+      this.waitForClockIfBehind();
     });
   }
 
@@ -159,7 +164,9 @@ export class CollectionSync implements ServerSyncModule {
 
   /** What this thread holds is written first: the database says what is unsent. */
   private async readNextUpload(time: number): Promise<Upload> {
+    this.collection.syncState.closeUploadsUpTo(time);
     await getDatabaseCache().flushToDatabaseStore("sync");
+    if (this.wasSingleItemTooLarge) return withBareRemovals(await readUpload(this.collection, this.syncData, time, 1));
     return readUpload(this.collection, this.syncData, time, this.uploadDocCountLimit);
   }
 
@@ -172,6 +179,7 @@ export class CollectionSync implements ServerSyncModule {
     switch (response.status) {
       case "success":
         this.backoff.succeeded();
+        if (upload.documents.length > 0) this.wasSingleItemTooLarge = false;
         this.uploadDocCountLimit = Math.min(LARGEST_UPLOAD, this.uploadDocCountLimit * 2);
         return this.receiveUpdatesFromServerSync(response.data, upload);
       case "timeout":
@@ -181,8 +189,7 @@ export class CollectionSync implements ServerSyncModule {
       case "error":
         return this.waitAfterFailure(response.error);
       case "tooLarge":
-        if (!this.shrinkUpload(upload)) throw new MessageError("Single item is too large to sync");
-        return;
+        return this.receivedTooLarge(upload);
       case "deleteStolenItem":
         return this.removeStolenItem(response.itemId);
       case "canceledOnReFocus":
@@ -238,6 +245,25 @@ export class CollectionSync implements ServerSyncModule {
     await this.collection.remove(id, fromServer);
   }
 
+  /** Whoever shortens or removes the document that is too large frees all that wait behind it. */
+  private receivedTooLarge(upload: Upload): void {
+    if (this.shrinkUpload(upload)) return;
+    const wasTriedBare = this.wasSingleItemTooLarge;
+    this.wasSingleItemTooLarge = true;
+    if (!wasTriedBare && upload.documents[0]?.removedAt !== undefined) return;
+    this.setSyncState("TooLarge");
+    throw new MessageError("Single item is too large to sync");
+  }
+
+  /** After the clock was set back, edits leave when it has reached the point up to which everything was sent. */
+  private waitForClockIfBehind(): void {
+    const behind = this.syncData.lastSync - currentTimeMs();
+    showHowFarClockIsBehind(this.displayId, behind);
+    clearTimeout(this.clockTimer);
+    if (behind <= 0 || this.isOver()) return;
+    this.clockTimer = setTimeout(this.onEdit, Math.min(behind + ON_EDIT_DELAY_MS, LONGEST_WAIT_FOR_CLOCK_MS));
+  }
+
   /** Answers false when there is nothing smaller to try. */
   private shrinkUpload({ documents }: Upload): boolean {
     if (documents.length <= 1) return false;
@@ -271,6 +297,14 @@ export class CollectionSync implements ServerSyncModule {
     const { collectionName, owner } = this.collection;
     addSyncHistoryLog(collectionName, owner, message, { time: currentTimeMs(), ...data });
   }
+}
+
+const clockLagByCollection = new Map<string, number>();
+
+function showHowFarClockIsBehind(displayId: string, milliseconds: number): void {
+  clockLagByCollection.set(displayId, milliseconds);
+  const greatest = Math.max(...clockLagByCollection.values());
+  TabSyncedSession.syncDataInMemoryTooBig.set(greatest > 0 ? greatest : undefined);
 }
 
 /** Ids of documents stay out of the logs. */

@@ -2,11 +2,14 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import type { Database } from "../documents/database.ts";
+import { getDatabaseCache } from "../documents/database_cache.ts";
 import { inBackground } from "../documents/in_background.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob } from "../jobs/run_job.ts";
+import { waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
 import type { BackendConnection } from "./backend_connection.ts";
 import { CollectionSync, latestCompleteMoment } from "./collection_sync.ts";
+import { runInitialBulkDownloadIfWorthIt } from "./first_download.ts";
 import { onlineFlag } from "./online.ts";
 import type { SyncClient } from "./sync_client.ts";
 import { addToSyncHistoryGeneral } from "./sync_history.ts";
@@ -20,9 +23,10 @@ export class DatabaseSync {
   private readonly collections: CollectionSync[] = [];
   private readonly runningFlag = new WaitableFlag("isCurrentlySyncingFlagDatabase");
   private running?: Promise<void>;
-  private isFirstRun = true;
+  /** In the first run, and after one that failed: an upload that is refused must not keep back what others write. */
+  private fetchesFirst = true;
   private readonly endedFirstRunFlag = new WaitableFlag("endedFirstSync");
-  private lastRestart = 0;
+  private lastRestart = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly database: Database,
@@ -31,7 +35,7 @@ export class DatabaseSync {
   ) {
     setTimeout(() => this.syncInBackground("timeout"), FIRST_SYNC_DELAY_MS);
     connection.joinRoom(database.owner);
-    connection.connectedEvent.addListener(() => this.restartSync("connected"));
+    connection.connectedEvent.addListener(() => this.syncAllOnFocusOrReFocusOrReconnect("connected"));
     connection.triggerEvent.addListener((owner) => owner === database.owner && this.syncInBackground("trigger"));
   }
 
@@ -61,11 +65,11 @@ export class DatabaseSync {
   }
 
   /** The user looks at the application, or the network is back: whatever waits or hangs begins anew. */
-  restartSync(reason: string): void {
-    if (currentTimeMs() - this.lastRestart < MIN_TIME_BETWEEN_RESTARTS_MS) return;
-    this.lastRestart = currentTimeMs();
+  syncAllOnFocusOrReFocusOrReconnect(reason: string): void {
+    if (performance.now() - this.lastRestart < MIN_TIME_BETWEEN_RESTARTS_MS) return;
+    this.lastRestart = performance.now();
     addToSyncHistoryGeneral("cancelCurrentSyncOnReFocus", {
-      time: this.lastRestart,
+      time: currentTimeMs(),
       database: this.database.databaseName,
     });
     this.client.cancelAllCurrentSyncOnReFocus();
@@ -73,8 +77,10 @@ export class DatabaseSync {
     this.syncInBackground(reason);
   }
 
-  async haveUnsyncedInformation(): Promise<boolean> {
+  async haveUnsyncedInformationAsync(): Promise<boolean> {
     await this.database.initializedDatabaseStoreFlag.waitUntilTrue();
+    await waitUntilDoneRunningWindowReceivers();
+    await getDatabaseCache().flushToDatabaseStore("haveUnsyncedInformationAsync");
     for (const collection of this.collections) if (await collection.haveUnsyncedInformation()) return true;
     return false;
   }
@@ -93,10 +99,15 @@ export class DatabaseSync {
   private async exchangeAll(reason: string): Promise<void> {
     await this.database.initializedDatabaseStoreFlag.waitUntilTrue();
     addToSyncHistoryGeneral("syncAll.start", { time: currentTimeMs(), database: this.database.databaseName, reason });
-    // What others have written comes first, so that old texts of this device don't pass through theirs.
-    if (this.isFirstRun) await this.catchUp(currentTimeMs(), true);
+    if (this.fetchesFirst) {
+      await onlineFlag.waitUntilTrue();
+      await runInitialBulkDownloadIfWorthIt(this.database);
+      // What others have written comes first, so that old texts of this device don't pass through theirs.
+      await this.catchUp(currentTimeMs(), true);
+    }
+    this.fetchesFirst = true;
     await this.catchUp(await latestCompleteMoment(), false);
-    this.isFirstRun = false;
+    this.fetchesFirst = false;
   }
 
   private async catchUp(time: number, dontSendDiffsOnlyFetch: boolean): Promise<void> {

@@ -1,13 +1,15 @@
-import type { DocumentState } from "../documents/document_merge.ts";
-import type { SyncData } from "../documents/sync_data.ts";
+import type { DocumentState } from "../documents/merging/document_merge.ts";
+import type { SyncData } from "../documents/stored/sync_data.ts";
 
 /**
  * What travels between the heavy worker and the backend. One exchange carries documents of one collection in both
  * directions. The backend merges what it gets by the rules of `document_merge.ts`, so an exchange may be repeated when its
- * answer was lost.
+ * answer was lost. It answers what has changed since the place that the request names, and what it has in another state than
+ * the one that was just sent.
  */
 
 export const SYNC_PATH = "/sync";
+export const COUNT_NOTES_PATH = "/initial_login_download/get_num_zib";
 export const WEBSOCKET_PATH = "/websocket";
 /** The backend answers at most so many documents, and the next exchange continues. */
 export const MAX_DOCUMENTS_FROM_SERVER = 10_000;

@@ -1,10 +1,15 @@
+import { getCardCollection, getZibCollection } from "../documents/collection_accessors.ts";
 import { getDatabaseForOwner } from "../documents/database.ts";
+import { storesLoadState } from "../documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import { isUserKnowledgeBase, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { serverSync } from "../needs.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
+import { onlineFlag } from "./online.ts";
 
-export type SyncTrouble = "signIn" | "noAccess" | "upgrade" | "offline" | "throttled" | "error";
+export type SyncTrouble = "signIn" | "noAccess" | "upgrade" | "offline" | "tooLarge" | "clock" | "throttled" | "error";
+
+const NOTICEABLE_WAIT_MS = 60_000;
 
 export interface SyncStatus {
   /** The first of what a person can do something about. */
@@ -21,29 +26,32 @@ export function syncStatusOf(owner: KnowledgeBaseId = currentKnowledgeBaseId()):
   const hasUnsent = ids.some((id) => TabSyncedSession.haveUnsyncedInformation(id).get());
   const times = ids.map((id) => TabSyncedSession.lastSyncedTime(id).get() ?? 0);
   return {
-    trouble: troubleOf(states),
+    trouble: troubleOf(states, hasUnsent),
     isSynced: !hasUnsent && states.every((state) => state === ""),
     lastSyncedTime: Math.min(...times) || undefined,
   };
 }
 
-/** Reactive. Whether the notes are still on their first way to this device: what is missing may yet come. */
-export function isFetchingKnowledgeBase(owner: KnowledgeBaseId = currentKnowledgeBaseId()): boolean {
-  if (!serverSync().isConfigured || !isUserKnowledgeBase(owner)) return false;
-  return syncedCollections(owner).some(
-    (collection) => !collection.strictHasFinishedFirstSyncAndNotApplyingStagedChanges(),
+/** Reactive. `loading` while notes and cards are on their way to this device: what is missing may yet come. */
+export function knowledgeBaseLoadingState(owner: KnowledgeBaseId = currentKnowledgeBaseId()) {
+  const isComplete = [getZibCollection(owner), getCardCollection(owner)].every((collection) =>
+    collection.forDisplayHasFinishedFirstSyncAndNotApplyingStagedChanges(),
   );
+  const hasSettings = storesLoadState.hasLoaded({ stores: ["Local", "LocalKB"], knowledgebaseId: owner });
+  return { loading: !isComplete || !hasSettings, online: onlineFlag.getReactive() };
 }
 
 function syncedCollections(owner: KnowledgeBaseId) {
   return getDatabaseForOwner(owner)?.collections.filter(({ enableSyncing }) => enableSyncing) ?? [];
 }
 
-function troubleOf(states: string[]): SyncTrouble | undefined {
+function troubleOf(states: string[], hasUnsent: boolean): SyncTrouble | undefined {
   if (TabSyncedSession.needToReAuthenticate.get()) return "signIn";
   if (TabSyncedSession.cannotAccessKB.get()) return "noAccess";
   if (TabSyncedSession.needToUpgradeSyncing.get()) return "upgrade";
   if (!TabSyncedSession.isBackendConnected.get()) return "offline";
+  if (states.includes("TooLarge")) return "tooLarge";
+  if (hasUnsent && (TabSyncedSession.syncDataInMemoryTooBig.get() ?? 0) > NOTICEABLE_WAIT_MS) return "clock";
   if (states.includes("Throttled")) return "throttled";
   return states.includes("Error") ? "error" : undefined;
 }

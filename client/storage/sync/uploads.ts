@@ -1,12 +1,8 @@
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
-import { type DocumentState, exchangedFields } from "../documents/document_merge.ts";
-import type { SyncData } from "../documents/sync_data.ts";
-import { propertyExpression } from "../local_store/property_expression.ts";
-import { deletedTableOf } from "../local_store/schema.ts";
-import { valueColumnsOf } from "../local_store/table_columns.ts";
-import { execQuery } from "../sqlite/databases.ts";
-import { type Sql, sql } from "../sqlite/sql.ts";
+import { type DocumentState, exchangedFields } from "../documents/merging/document_merge.ts";
+import type { SyncData } from "../documents/stored/sync_data.ts";
+import { type ChangeRange, countChanges, readChanges, type StoredChange } from "../local_store/stored_changes.ts";
 
 /**
  * The database itself is the queue of what still has to be sent: documents and removals whose last edit lies after the sync
@@ -22,12 +18,6 @@ export interface Upload {
   reached: SyncPoint;
 }
 
-interface Candidate {
-  _id: string;
-  time: number;
-  removed: 0 | 1;
-}
-
 /** The next documents to send, in the order of their edits. Everything edited until `upTo` must be in the database. */
 export async function readUpload(
   collection: ClientCollection,
@@ -35,43 +25,45 @@ export async function readUpload(
   upTo: number,
   limit: number,
 ): Promise<Upload> {
-  const candidates = await execQuery<Candidate>(
-    collection.owner,
-    sql`${unsentAfter(collection, point, upTo)} ORDER BY time, _id, removed LIMIT ${limit}`,
-  );
+  const candidates = await readChanges(collection.owner, unsentAfter(collection, point, upTo), limit);
   const last = candidates.at(-1);
   const isCut = candidates.length === limit && last !== undefined;
   return {
     documents: await readDocuments(collection, candidates),
-    reached: isCut
-      ? { lastSync: last.time, lastSyncPaginationId: last._id }
-      : { lastSync: Math.max(upTo, point.lastSync) },
+    reached: isCut ? { lastSync: last.time, lastSyncPaginationId: last._id } : pointAfter(point, upTo),
   };
 }
 
-export async function countUnsent(collection: ClientCollection, point: SyncPoint): Promise<number> {
-  const [{ count }] = await execQuery<{ count: number }>(
-    collection.owner,
-    sql`SELECT COUNT(*) AS count FROM (${unsentAfter(collection, point, Number.MAX_SAFE_INTEGER)})`,
-  );
-  return count;
-}
-
-function unsentAfter({ collectionName }: ClientCollection, point: SyncPoint, upTo: number): Sql {
-  const { lastSync, lastSyncPaginationId } = point;
-  const [live, removed] = [collectionName, deletedTableOf(collectionName)].map((table, isRemoved) => {
-    const time = sql.raw(propertyExpression(P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, valueColumnsOf(table)));
-    const isBeyond = lastSyncPaginationId
-      ? sql`${time} >= ${lastSync} AND (${time} > ${lastSync} OR _id > ${lastSyncPaginationId})`
-      : sql`${time} > ${lastSync}`;
-    // Texts sort after numbers: those that stand for absent values lie beyond any time.
-    return sql`SELECT _id, ${time} AS time, ${isRemoved} AS removed FROM ${sql.raw(table)}
-      WHERE ${isBeyond} AND ${time} <= ${upTo}`;
+/** A removal needs no more than its id and times. What it held only matters if another device writes on. */
+export function withBareRemovals({ documents, reached }: Upload): Upload {
+  const bare = ({ doc, removedAt }: DocumentState) => ({
+    doc: removedAt === undefined ? doc : { _id: doc._id },
+    removedAt,
   });
-  return sql`${live} UNION ALL ${removed}`;
+  return { documents: documents.map(bare), reached };
 }
 
-async function readDocuments(collection: ClientCollection, candidates: Candidate[]): Promise<DocumentState[]> {
+/** A clock that was set back may stand before the point, which then stays as it is, among equal times too. */
+function pointAfter({ lastSync, lastSyncPaginationId }: SyncPoint, upTo: number): SyncPoint {
+  return upTo < lastSync ? { lastSync, lastSyncPaginationId } : { lastSync: upTo };
+}
+
+export function countUnsent(collection: ClientCollection, point: SyncPoint): Promise<number> {
+  return countChanges(collection.owner, unsentAfter(collection, point, Number.MAX_SAFE_INTEGER));
+}
+
+function unsentAfter({ collectionName }: ClientCollection, point: SyncPoint, upTo: number): ChangeRange {
+  const timeField = P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER;
+  return {
+    collectionName,
+    timeField,
+    afterTime: point.lastSync,
+    afterId: point.lastSyncPaginationId || undefined,
+    upTo,
+  };
+}
+
+async function readDocuments(collection: ClientCollection, candidates: StoredChange[]): Promise<DocumentState[]> {
   const idsWhere = (removed: number) => candidates.filter((row) => row.removed === removed).map(({ _id }) => _id);
   const removed = await collection.DatabaseDeletedStore!.bulkGet(idsWhere(1));
   const live = await collection.DatabaseStore!.bulkGet(idsWhere(0));

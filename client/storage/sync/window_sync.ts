@@ -1,7 +1,9 @@
 import { provide } from "#libs/shared/service.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
 import { serverSync } from "../needs.ts";
-import { getHeavyWorker, heavyWorkerReadyEvent } from "../worker/heavy_worker_client.ts";
+import { askUntilAnswered, getHeavyWorker, heavyWorkerReadyEvent } from "../worker/heavy_worker_client.ts";
+import { waitForWorkerWrites } from "../worker/wait_for_worker_writes.ts";
 
 const openKnowledgeBases = new Set<KnowledgeBaseId>();
 
@@ -12,15 +14,23 @@ export function startSyncInWindow(): void {
     createModule({ owner }) {
       if (!openKnowledgeBases.has(owner)) {
         openKnowledgeBases.add(owner);
-        void tellWorker("openForSync", owner);
+        void tellWorker("joinSyncRoom", owner);
       }
       return undefined;
     },
+    async syncAll(owner, runAgain, reason) {
+      await askUntilAnswered((worker) => worker.syncAllDatabase(owner, runAgain, reason));
+      await waitForWorkerWrites();
+    },
+    async haveUnsyncedInformationAsync(owner) {
+      await waitUntilFinishedAllWriteGuarantees("haveUnsyncedInformationAsync");
+      return askUntilAnswered((worker) => worker.haveUnsyncedInformationAsync(owner));
+    },
   });
   heavyWorkerReadyEvent.addListener(() => {
-    for (const owner of openKnowledgeBases) void tellWorker("openForSync", owner);
+    for (const owner of openKnowledgeBases) void tellWorker("joinSyncRoom", owner);
   });
-  addEventListener("focus", () => void tellWorker("restartSync", "focus"));
+  addEventListener("focus", () => void tellWorker("syncAllOnFocusOrReFocusOrReconnect", "focus"));
 }
 
 /** A worker that ends meanwhile is told again when the next one is ready. */

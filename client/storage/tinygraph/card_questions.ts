@@ -1,3 +1,4 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { storageRole } from "../needs.ts";
 import { NodeStatus } from "./core/node_ids.ts";
@@ -18,6 +19,8 @@ import {
 import { type DeckRow, flashcardsHome } from "./queries/flashcards_home.ts";
 import { hasMark } from "./queries/kind_tests.ts";
 import { type CardMode, countDueWithFewNew, goalScopeCounts, todaysCards, todaysQueueCounts } from "./queries/queue.ts";
+import { descendantsInOrder } from "./queries/tree.ts";
+import { contextsShowing } from "./queries/visibility.ts";
 import { minuteOf } from "./query_cache.ts";
 
 /** The questions about today's cards and about the cards of single Zibs. Cards come out by string id. */
@@ -173,6 +176,26 @@ export class CardQuestions extends DeckQuestions {
     return this.graph.cards.ofZib(zib);
   }
 
+  /**
+   * Cards that are active although they lie in paused decks only or below a Zib that disables cards, and those that rest
+   * without either reason. The latter may have a reason of their own, which the graph does not know.
+   */
+  cardsAtOddsWithSurroundings(): readonly number[] {
+    return this.cacheValueUntilModify(`cardsAtOddsWithSurroundings-${this.graph.cardVersion}`, () => {
+      const { graph } = this;
+      const { cards } = graph;
+      const statuses = this.deckStatuses();
+      const isAnyPaused = statuses.decks.some(({ status }) => status === DeckActiveStatus.OnlyInPaused);
+      const switches = this.zibsWithPowerup(BuiltInPowerupCode.DisableCards);
+      const disabled = new Set(switches.flatMap((zib) => [zib, ...descendantsInOrder(graph, zib)]));
+      return cardsWhere(graph, undefined, (card) => {
+        const isPaused = isAnyPaused && statuses.ofCard(card) === DeckActiveStatus.OnlyInPaused;
+        const rests = isPaused || (disabled.size > 0 && disabled.has(cards.zib[card]!));
+        return cards.isActive(card) === rests && cards.has(card, CardFlag.WANTED);
+      });
+    });
+  }
+
   getCardsInZib(zib: number): Promise<string[]> {
     return this.cardIds(this.graph.cards.ofZib(zib), "B");
   }
@@ -220,12 +243,31 @@ export class CardQuestions extends DeckQuestions {
 
   /** What the Zib refers to and what that refers to, the deepest first, where cards are due. */
   getOrderedDueCardDependenciesAsync(zib: number): Promise<string[]> {
-    const times = this.dueNow();
+    return this.presentIds(this.orderedDueCardDependencies(zib), "getOrderedDueCardDependenciesAsync");
+  }
+
+  /** What brings the cards of Zibs together in a queue. By number ids: hundreds are asked at once, and no other id is needed. */
+  cardRelationsOf(zib: number): Record<"path" | "contexts" | "tags" | "referenced" | "dependencies", number[]> {
+    return {
+      path: this.graph.forest.path(zib),
+      contexts: contextsShowing(this.graph, zib),
+      tags: this.graph.linkedZibs(zib, LinkType.TAG),
+      referenced: this.referencedBy(zib),
+      dependencies: this.orderedDueCardDependencies(zib),
+    };
+  }
+
+  private referencedBy(zib: number): number[] {
     const types = [LinkType.KEY_REFERENCE, LinkType.VALUE_REFERENCE, LinkType.VALUE_TEXT_LINK];
+    return types.flatMap((type) => this.graph.linkedZibs(zib, type));
+  }
+
+  private orderedDueCardDependencies(zib: number): number[] {
+    const times = this.dueNow();
     const seen = new Set([zib]);
     const ordered: number[] = [];
     const visit = (each: number) => {
-      for (const target of types.flatMap((type) => this.graph.linkedZibs(each, type))) {
+      for (const target of this.referencedBy(each)) {
         if (seen.has(target)) continue;
         seen.add(target);
         visit(target);
@@ -233,7 +275,7 @@ export class CardQuestions extends DeckQuestions {
       }
     };
     visit(zib);
-    return this.presentIds(ordered, "getOrderedDueCardDependenciesAsync");
+    return ordered;
   }
 
   private activeCardsOf(zib: number): number[] {

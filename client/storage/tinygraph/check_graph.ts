@@ -5,8 +5,6 @@ import { getZibCollection } from "../documents/collection_accessors.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { localStore } from "../jobs/needs.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
-import { execQuery } from "../sqlite/databases.ts";
-import { sql } from "../sqlite/sql.ts";
 import { forwardLinkTypes, LinkType } from "./graph_codes.ts";
 import type { TinyGraph } from "./tiny_graph.ts";
 import { getTinygraphForCurrentKB } from "./tiny_graph_cache.ts";
@@ -30,11 +28,11 @@ export async function checkTinyGraph(knowledgeBaseId: KnowledgeBaseId = CURRENT_
   await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   await waitUntilFinishedAllWriteGuarantees("checkTinyGraph");
   await localStore().flushToDatabaseStore("checkTinyGraph");
-  const ids = await execQuery<{ _id: string }>(graph.knowledgeBaseId, sql`SELECT _id FROM quanta`);
+  const ids = await collection.DatabaseStore!.primaryKeys();
   const sources = new Map<string, number[]>();
   let errors = 0;
   for (let start = 0; start < ids.length; start += CHUNK) {
-    const chunk = ids.slice(start, start + CHUNK).map(({ _id }) => _id);
+    const chunk = ids.slice(start, start + CHUNK);
     errors += await collectSources(graph, await readDocuments(collection, chunk), sources);
     await waitOneTick();
   }

@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { surroundings } from "../locks/needs.ts";
+import { waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { storageRole } from "../needs.ts";
 import { CardFlag, DeckActiveStatus } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
@@ -351,8 +352,10 @@ export class DeckQuestions extends NoteQuestions {
   /** The letter names the question in reports. A card that was removed meanwhile is left out. */
   protected async cardIds(cards: readonly number[], letter: string): Promise<string[]> {
     const ids = await this.cardIdToNumberIdMapper.getPresentStringIdsAsync(cards, `cards ${letter}`);
-    const isLost = cards.some((card, index) => ids[index] === undefined && this.graph.cards.ids.isPresent(card));
-    if (isLost) {
+    const isLost = (card: number, index: number) => ids[index] === undefined && this.graph.cards.ids.isPresent(card);
+    // The database may know of a removal that this window is just being told of.
+    if (cards.some(isLost)) await waitUntilDoneRunningWindowReceivers();
+    if (cards.some(isLost)) {
       if (letter === "C" || letter === "D") surroundings().showErrorToast("Couldn't find some cards");
       this.requestRebuild(`Couldn't find some cards ${letter}.`);
       throw new Error(`Couldn't find some cards. (${letter})`);

@@ -1,4 +1,5 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { workerLife } from "../jobs/needs.ts";
 import { missingIdsTableOf } from "../local_store/schema.ts";
@@ -8,12 +9,14 @@ import { storageRole } from "../needs.ts";
 import { execQueries } from "../sqlite/databases.ts";
 import { sql } from "../sqlite/sql.ts";
 import { registerHeavyFunction } from "../worker/heavy_functions.ts";
-import { deleteAllTinyGraphBlobs } from "./snapshot_store.ts";
+import { deleteAllTinyGraphBlobs } from "./snapshots/snapshot_store.ts";
 
 let isRequested = false;
 
 /** Runs `forgetStoredGraph` below. */
-const forgetStoredGraphInWorker = registerHeavyFunction<[string, KnowledgeBaseId], void>("forgetStoredTinyGraph");
+const forgetStoredGraphInWorker = registerHeavyFunction<[string, KnowledgeBaseId], void>("forgetStoredTinyGraph", {
+  mayRepeat: true,
+});
 
 /**
  * Throws away what is stored of a graph that turned out wrong, and reloads: the next start builds it from the documents.
@@ -25,12 +28,12 @@ export async function recreateTinyGraph(reason: string, knowledgeBaseId: Knowled
   console.trace("recreateTinyGraph", reason);
   addPersistedLog("tinygraph", "recreateTinyGraph", { reason, knowledgeBaseId });
   await (storageRole().ownsLocalStore ? forgetStoredGraph : forgetStoredGraphInWorker)(reason, knowledgeBaseId);
-  if (!isWorker) surroundings().reloadPage("rebuildTG", { force: true, alsoOtherWindows: true });
+  if (!isWorker) surroundings().reloadPage("rebuildTG", { force: true });
 }
 
 /**
  * Where the local store is owned. The heavy worker ends with it: it would go on giving out the old numbers and store them
- * over the new ones.
+ * over the new ones. So would the windows, which load anew.
  */
 export async function forgetStoredGraph(reason: string, knowledgeBaseId: KnowledgeBaseId): Promise<void> {
   const tables = ["tiny_graph_metadata", missingIdsTableOf("quanta"), missingIdsTableOf("cards")];
@@ -39,7 +42,9 @@ export async function forgetStoredGraph(reason: string, knowledgeBaseId: Knowled
     tables.map((table) => sql`DELETE FROM ${sql.raw(table)}`),
   );
   await deleteAllTinyGraphBlobs();
-  if (isWorker) workerLife().restartHeavyWorker(reason, { restartSource: "recreateTinyGraph" });
+  if (!isWorker) return;
+  refreshOtherTabs("rebuildTG");
+  workerLife().restartHeavyWorker(reason, { restartSource: "recreateTinyGraph" });
 }
 
 /** For support: every graph is built anew from its documents. */

@@ -15,9 +15,9 @@ import { Graph } from "./core/graph.ts";
 import type { LinkChange } from "./core/link_table.ts";
 import { NodeStatus } from "./core/node_ids.ts";
 import { LinkType } from "./graph_codes.ts";
-import { nothingStored, storedIds } from "./id_lookup.ts";
-import { TinyGraphIdMap } from "./id_map.ts";
 import { zibChanges } from "./needs.ts";
+import { nothingStored, storedIds } from "./numbers/id_lookup.ts";
+import { TinyGraphIdMap } from "./numbers/id_map.ts";
 import { QueryCache } from "./query_cache.ts";
 import { getZibOutgoingLinkedIds, zibAttributes, zibLinks } from "./zib_document.ts";
 

@@ -428,7 +428,7 @@ export class NoteQuestions extends GraphUpdates {
     return this.graph.links.sourcesOf(target, [linkType]).filter((zib) => this.graph.zibs.isPresent(zib));
   }
 
-  private zibsWithPowerup(code: string): number[] {
+  protected zibsWithPowerup(code: string): number[] {
     return this.graph.zibsOfKind(powerupTest(code));
   }
 }

@@ -14,10 +14,10 @@ export async function startThread(server: TestServer, role?: Role, heavyWorker?:
   const { heavyFunctionModules } = await import("../worker/needs.ts");
   const { setCardCollectionGetter, setZibCollectionGetter } = await import("../documents/collection_accessors.ts");
   const cache = await import("./tiny_graph_cache.ts");
-  const { flushTinyGraph } = await import("./graph_flush.ts");
+  const { flushTinyGraph } = await import("./snapshots/graph_flush.ts");
   const { runWindowReceiver } = await import("../locks/window_receivers.ts");
-  const { numberIdFunctions } = await import("./heavy_worker_ids.ts");
-  const { copyTinyGraph } = await import("./worker_graph.ts");
+  const { numberIdFunctions } = await import("./numbers/heavy_worker_ids.ts");
+  const { copyTinyGraph } = await import("./snapshots/worker_graph.ts");
   const heavyFunctions: HeavyFunctions = { ...numberIdFunctions, copyTinyGraph };
   const { describeTestCard, readTestCards, zibDocument } = await import("./test_graph.ts");
   if (heavyWorker) {

@@ -5,10 +5,10 @@ import { NodeStatus } from "./core/node_ids.ts";
 import { SNAPSHOT_VERSION, writeSnapshot } from "./core/snapshot.ts";
 import { ZibMark } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
-import type { TinyGraphIdMap } from "./id_map.ts";
 import { cardReader, type IdSource } from "./needs.ts";
-import { NumberIdAllocator, nothingToRemember, storedReservationMark } from "./number_id_allocator.ts";
-import type { ZibNumberIdMapper } from "./number_id_mapper.ts";
+import type { TinyGraphIdMap } from "./numbers/id_map.ts";
+import { NumberIdAllocator, nothingToRemember, storedReservationMark } from "./numbers/number_id_allocator.ts";
+import type { ZibNumberIdMapper } from "./numbers/number_id_mapper.ts";
 import { portalItems } from "./queries/portal_context.ts";
 
 /** A stored state of the graph, and the change that it was made after. */

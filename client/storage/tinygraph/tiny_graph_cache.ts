@@ -3,11 +3,11 @@ import type { DocumentCollection } from "../documents/document_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { graphIndexes } from "../locks/needs.ts";
 import { graphMigration } from "../needs.ts";
-import { startPeriodicFlush } from "./graph_flush.ts";
-import { loadTinyGraph } from "./graph_loading.ts";
 import { recreateTinyGraph } from "./graph_rebuild.ts";
-import { setTinyGraphMigrationProgress, showTinyGraphMigrationPage } from "./migration_progress.ts";
-import { CardNumberIdMapper, ZibNumberIdMapper } from "./number_id_mapper.ts";
+import { CardNumberIdMapper, ZibNumberIdMapper } from "./numbers/number_id_mapper.ts";
+import { startPeriodicFlush } from "./snapshots/graph_flush.ts";
+import { loadTinyGraph } from "./snapshots/graph_loading.ts";
+import { setTinyGraphMigrationProgress, showTinyGraphMigrationPage } from "./snapshots/migration_progress.ts";
 import { TinyGraph } from "./tiny_graph.ts";
 
 type LinkedCollection = DocumentCollection & { readonly hasDatabaseStore: boolean };

@@ -1,6 +1,6 @@
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
-import { getHeavyWorker } from "./heavy_worker_client.ts";
-import { isOnlyWindowFlag } from "./only_window.ts";
+import { askUntilAnswered } from "./heavy_worker_client.ts";
+import { onlyWindow } from "./needs.ts";
 
 /**
  * To be called in a window after its collections listen to the other windows and before they read their rows. The heavy
@@ -8,6 +8,6 @@ import { isOnlyWindowFlag } from "./only_window.ts";
  */
 export async function bringUpToDate(): Promise<void> {
   if (isWorker) return;
-  if (!useHeavyWorker) return isOnlyWindowFlag.waitUntilTrue();
-  await (await getHeavyWorker()).loadNewTab();
+  if (!useHeavyWorker) return onlyWindow().waitUntilAlone();
+  await askUntilAnswered((worker) => worker.loadNewTab());
 }

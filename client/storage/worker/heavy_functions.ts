@@ -1,8 +1,8 @@
+import { inBackground } from "../documents/in_background.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
-import { getHeavyWorker } from "./heavy_worker_client.ts";
+import { askUntilAnswered, getHeavyWorker, type HeavyWorkerClient } from "./heavy_worker_client.ts";
 import { waitUntilElected } from "./leader_election.ts";
 import { heavyFunctionModules } from "./needs.ts";
-import { WorkerGoneError } from "./shared_worker_client_linker.ts";
 import { waitForWorkerWrites } from "./wait_for_worker_writes.ts";
 
 export interface HeavyFunctionOptions {
@@ -27,15 +27,13 @@ export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
 export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
   if (ownsLocalStore) return runHeavyFunctionHere(name, args);
   const options = optionsByName.get(name) ?? {};
-  const worker = await getHeavyWorker();
-  try {
-    const { result } = await worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
-    if (options.waitForWorkerWrites) await waitForWorkerWrites();
-    return result;
-  } catch (error) {
-    if (!options.mayRepeat || !(error instanceof WorkerGoneError)) throw error;
-    return runHeavyWorkerFunction(name, args);
-  }
+  const run = (worker: HeavyWorkerClient) => worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
+  const { result } = await (options.mayRepeat ? askUntilAnswered(run) : getHeavyWorker().then(run));
+  if (!options.waitForWorkerWrites) return result;
+  // No window could hand these writes over again, nor knows that it has to stay for them.
+  inBackground(getHeavyWorker().then((worker) => worker.flushToDatabaseStore(name)));
+  await waitForWorkerWrites();
+  return result;
 }
 
 /** In the heavy worker. */

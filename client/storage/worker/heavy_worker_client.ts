@@ -5,19 +5,26 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
 import { setDatabaseError } from "../jobs/database_error.ts";
+import { isAnyWorkerAlive } from "../locks/client_id.ts";
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
 import { getSqliteServerState, sqliteServerStateChanged } from "../sqlite/server_state.ts";
-import { type CommandHandlers, type CommandsOf, Gigalink } from "./gigalink.ts";
 import type { HeavyWorkerCommands } from "./heavy_worker_runtime.ts";
-import { HEAVY_WORKER_NAME } from "./linker_messages.ts";
-import { SharedWorkerClientLinker, WorkerGoneError } from "./shared_worker_client_linker.ts";
-import { markStartupPhase, reportStartupFailure } from "./startup_phases.ts";
+import { type CommandHandlers, type CommandsOf, Gigalink } from "./link/gigalink.ts";
+import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
+import { SharedWorkerClientLinker, WorkerGoneError } from "./link/shared_worker_client_linker.ts";
+import { markStartupPhase, reportStartupFailure } from "./link/startup_phases.ts";
+import { reportWorkerError } from "./link/worker_error_report.ts";
 import { forgetValuesOfEndedWorker, rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
 import { runTabFunction } from "./window_functions.ts";
-import { reportWorkerError } from "./worker_error_report.ts";
 import { gatherWorkerFacts } from "./worker_facts.ts";
 
 const RETRY_MS = 100;
+/**
+ * The browser ends its workers when its network process ends. One that is asked for in that very moment may never get its
+ * script, and every later attempt would be linked to that one.
+ */
+const RESTART_AFTER_MS = 500;
+const LOOK_FOR_WORKER_MS = 1000;
 const STARTUP_TIMEOUT_MS = 30_000;
 /** A worker that ends more often than this within a minute does not get better by being started again. */
 const MAX_RESTARTS_A_MINUTE = 3;
@@ -42,7 +49,8 @@ export const heavyWorkerIsStartedFlag = new WaitableFlag("heavyWorkerIsStarted")
 /** Set once the worker knows what it needs from a window, and at once in threads that start none. */
 export const heavyWorkerInitFlag = new WaitableFlag("heavyWorkerInitFlag", isWorker || !useHeavyWorker);
 /** Told with each worker that this window gets to serve it, the first one too. */
-export const heavyWorkerReadyEvent = new EventHub<{ electionValue: string }>("heavyWorkerReady");
+export const heavyWorkerReadyEvent = new EventHub<void>("heavyWorkerReady");
+export const heavyWorkerEndedEvent = new EventHub<void>("heavyWorkerEnded");
 
 let heavyWorkerClient: HeavyWorkerClient | undefined;
 
@@ -54,6 +62,17 @@ export async function getHeavyWorker(): Promise<HeavyWorkerClient> {
     await sleep(RETRY_MS);
   }
   return heavyWorkerClient;
+}
+
+/** For what may be asked twice: when a worker ends before it has answered, the next one is asked. */
+export async function askUntilAnswered<T>(ask: (worker: HeavyWorkerClient) => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await ask(await getHeavyWorker());
+    } catch (error) {
+      if (!(error instanceof WorkerGoneError)) throw error;
+    }
+  }
 }
 
 /** Links this window to the worker that serves all windows, and to another one whenever that ends. */
@@ -82,16 +101,37 @@ export function startHeavyWorkerClient(address: string): void {
   async function initialize(): Promise<void> {
     markStartupPhase("connected");
     heavyWorkerIsStartedFlag.set(true);
-    const { electionValue, lifeLock } = await link.send.initialize(gatherWorkerFacts(), getSqliteServerState());
+    const { lifeLock } = await restartingIfLost(link.send.initialize(gatherWorkerFacts(), getSqliteServerState()));
     markStartupPhase("initialized");
     // A new worker does not know what windows had set before.
     rebroadcastAllTabSyncedReactiveVars();
     heavyWorkerInitFlag.set(true);
-    heavyWorkerReadyEvent.dispatchEvent({ electionValue });
+    heavyWorkerReadyEvent.dispatchEvent();
     // The worker holds this lock for its whole life: we get it in the moment in which the worker is gone.
     await navigator.locks.request(lifeLock, { mode: "shared" }, () => {});
+    heavyWorkerEndedEvent.dispatchEvent();
     forgetValuesOfEndedWorker();
+    await sleep(RESTART_AFTER_MS);
     if (restarts.mayRestart()) linker.restart("The worker ended");
+  }
+
+  /** Until a worker has named its lock, only this notices its end. */
+  async function restartingIfLost<T>(answer: Promise<T>): Promise<T> {
+    let isAnswered = false;
+    let wasMissing = false;
+    const watch = setInterval(async () => {
+      const isMissing = !(await isAnyWorkerAlive());
+      // Twice: one that has just started may not hold its lock yet.
+      if (isMissing && wasMissing && !isAnswered) {
+        clearInterval(watch);
+        if (restarts.mayRestart()) linker.restart("The worker ended while it started");
+      }
+      wasMissing = isMissing;
+    }, LOOK_FOR_WORKER_MS);
+    return answer.finally(() => {
+      isAnswered = true;
+      clearInterval(watch);
+    });
   }
 
   heavyWorkerClient = Object.create(link.send, { link: { value: link } });

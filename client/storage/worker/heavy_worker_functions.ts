@@ -4,14 +4,15 @@ import { registerHeavyFunction } from "./heavy_functions.ts";
  * Long or store-wide work of many features. It always runs in the heavy worker; what it runs there is named in
  * `workers/heavy/function_modules.ts`. Call these from anywhere.
  */
-const afterElection = { startAfterElection: true };
+const question = { mayRepeat: true };
+const afterElection = { ...question, startAfterElection: true };
 const untilVisible = { waitForWorkerWrites: true };
 
 export const heavyWorkerFunctions = {
-  getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool"),
-  getZibIdsToDeckStatuses: registerHeavyFunction("getZibIdsToDeckStatuses"),
-  getSemesterFolderData: registerHeavyFunction("getSemesterFolderData"),
-  getSemesterFolderLastPracticedAt: registerHeavyFunction("getSemesterFolderLastPracticedAt"),
+  getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool", question),
+  getZibIdsToDeckStatuses: registerHeavyFunction("getZibIdsToDeckStatuses", question),
+  getSemesterFolderData: registerHeavyFunction("getSemesterFolderData", question),
+  getSemesterFolderLastPracticedAt: registerHeavyFunction("getSemesterFolderLastPracticedAt", question),
   enableMCATCardsForZibIds: registerHeavyFunction("enableMCATCardsForZibIds"),
   disableMCATCardsForZibIds: registerHeavyFunction("disableMCATCardsForZibIds"),
   importKessaroJSONBackupRawInner: registerHeavyFunction("importKessaroJSONBackupRawInner"),
@@ -19,17 +20,17 @@ export const heavyWorkerFunctions = {
   importKessaroRawDB: registerHeavyFunction("importKessaroRawDB"),
   importKessaroJSON: registerHeavyFunction("importKessaroJSON"),
   recomputeScheduleForAllCards: registerHeavyFunction("recomputeScheduleForAllCards"),
-  getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync"),
-  numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync"),
-  getWrappedStats: registerHeavyFunction("getWrappedStats"),
+  getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync", question),
+  numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync", question),
+  getWrappedStats: registerHeavyFunction("getWrappedStats", question),
   deleteLargeDeletedItemsInHeavyWorker: registerHeavyFunction("deleteLargeDeletedItemsInHeavyWorker"),
-  getZibsForTodaysCardsThatNeedInternet: registerHeavyFunction("getZibsForTodaysCardsThatNeedInternet"),
+  getZibsForTodaysCardsThatNeedInternet: registerHeavyFunction("getZibsForTodaysCardsThatNeedInternet", question),
   getTodaysActiveCardCount: registerHeavyFunction("getTodaysActiveCardCount", afterElection),
   getTodaysExamDeckCardCount: registerHeavyFunction("getTodaysExamDeckCardCount", afterElection),
   getTodaysCardMasteryLevels: registerHeavyFunction("getTodaysCardMasteryLevels", afterElection),
   globalNextPracticeTime: registerHeavyFunction("globalNextPracticeTime", afterElection),
   cancelCardsToCacheInWorker: registerHeavyFunction("cancelCardsToCacheInWorker"),
-  getCardsToCacheInWorker: registerHeavyFunction("getCardsToCacheInWorker"),
+  getCardsToCacheInWorker: registerHeavyFunction("getCardsToCacheInWorker", question),
   reloadSearchCache: registerHeavyFunction("reloadSearchCache"),
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
   fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),

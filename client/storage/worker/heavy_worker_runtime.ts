@@ -16,9 +16,9 @@ import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts"
 import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { collectionModules } from "../needs.ts";
 import { setSqliteServerState } from "../sqlite/server_state.ts";
-import type { CommandHandlers, LinkerRef } from "./gigalink.ts";
 import { runHeavyFunctionHere } from "./heavy_functions.ts";
 import { electionValue, waitUntilElected } from "./leader_election.ts";
+import type { CommandHandlers, LinkerRef } from "./link/gigalink.ts";
 import { rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
 import { storedWindowBatch, type WindowBatch, WindowBatches } from "./window_batches.ts";
 import { takeWorkerFacts, type WorkerFacts } from "./worker_facts.ts";
@@ -31,8 +31,8 @@ const IMPORT_POLL_MS = 100;
 const windowBatches = new WindowBatches();
 const storing = new WaitableFlag("storeWindowBatches");
 const flushTimer = new NamedTimer("storeWindowBatches", storeInBackground, FLUSH_DELAY_MS);
-/** Hand-overs reach their collections in the order in which they came, although finding one may take time. */
-let lastFound: Promise<unknown> = Promise.resolve();
+/** Hand-overs are taken in one after the other: no window is told of half of one. */
+const receiving = new WaitableFlag("receivingHandOvers");
 
 /** The job that writes puts this worker into the database-error state when it fails, and with that ends it. */
 function storeInBackground(): void {
@@ -46,7 +46,7 @@ const preparingCommands = {
     if (sqliteServer) setSqliteServerState(sqliteServer);
     // A window that gets the lock takes it for the end of this worker, so we have to hold it first.
     await findClientIdFlag.waitUntilTrue();
-    return { electionValue, lifeLock: ownLockName };
+    return { lifeLock: ownLockName };
   },
 
   setWorkerFacts(_window: LinkerRef, facts: WorkerFacts): void {
@@ -63,19 +63,18 @@ const servingCommands = {
   /** Answers as soon as the changes are on their way into the collections: the window then gives its write lock back. */
   async sendUpdatesAfterWriteGuarantee(_window: LinkerRef, name: string, madeChanges: MadeChanges[]) {
     const batch = windowBatches.begin();
-    const found = lastFound.then(() =>
-      Promise.all(madeChanges.map((changes) => findCollection(changes.knowledgeBaseId, changes.collectionName))),
-    );
-    lastFound = found.catch(() => {});
-    void runWindowReceiver(async () => {
-      const collections = await found;
+    const found = Promise.all(madeChanges.map((made) => findCollection(made.knowledgeBaseId, made.collectionName)));
+    const takeIn = async () => {
+      // Its window hears that it was refused. Those of the others must not wait for it.
+      const collections = await found.catch(() => []);
       await runJob(JobCategory.WINDOW_SYNCING, `receivedMadeChanges.${name}`, () =>
         Promise.all(collections.map((collection, index) => collection.applyMadeChanges(madeChanges[index]))),
       );
       broadcastMergedChanges(collections);
       windowBatches.markProcessed(batch);
       flushTimer.startIfNotRunning();
-    }).catch(() => {});
+    };
+    runWindowReceiver(() => receiving.withLock(takeIn)).catch(() => {});
     await found;
     return batch;
   },

@@ -1,34 +1,37 @@
-import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { BrowserStore } from "../local_store/browser_store.ts";
 
 interface KeptChanges {
-  /** Names the window that kept them. */
+  /** The knowledge base, then the page that kept them. Earlier pages sort first. */
   key: string;
   madeChanges: MadeChanges[];
 }
 
-/** Spares every start the look into a store that is nearly always empty. */
-const MARK = "hasKeptChanges";
 const store = new BrowserStore<KeptChanges>("keptChanges", "keptChanges", 1);
+const thisPage = `${Date.now()} ${Math.random()}`;
 
 /**
- * What windows had not stored when their database failed. The browser keeps it, apart from the database, until a window can
- * hand it over again. Fails when the browser has no room for it.
+ * What a page has not stored when it has to end. The browser keeps it, apart from the database, until a window opens its
+ * knowledge base again. Fails when the browser has no room for it.
  */
-export async function keepChanges(key: string, madeChanges: MadeChanges[]): Promise<void> {
-  await store.put({ key, madeChanges });
-  localStorageIfAny()?.setItem(MARK, "true");
+export async function keepChanges(all: MadeChanges[]): Promise<void> {
+  for (const owner of new Set(all.map(({ knowledgeBaseId }) => knowledgeBaseId))) {
+    const madeChanges = all.filter(({ knowledgeBaseId }) => knowledgeBaseId === owner);
+    await store.put({ key: `${owner} ${thisPage}`, madeChanges });
+  }
 }
 
-export async function readKeptChanges(): Promise<KeptChanges[]> {
-  if (readLocalStorage(MARK) !== "true") return [];
-  const keys = await store.keysWithPrefix("");
-  const found = await Promise.all(keys.map((key) => store.get(key)));
-  return found.filter((kept) => kept !== undefined);
-}
-
-export async function forgetKeptChanges(keys: string[]): Promise<void> {
-  for (const key of keys) await store.delete(key);
-  if ((await store.keysWithPrefix("")).length === 0) localStorageIfAny()?.removeItem(MARK);
+/** Gives `handOver` what was kept for the knowledge base, and forgets it when that has resolved. One window at a time. */
+export async function takeKeptChanges(
+  owner: KnowledgeBaseId,
+  handOver: (madeChanges: MadeChanges[]) => Promise<void>,
+): Promise<void> {
+  await navigator.locks.request(`kept_changes_${owner}`, async () => {
+    const keys = await store.keysWithPrefix(`${owner} `);
+    if (keys.length === 0) return;
+    const kept = await Promise.all(keys.map((key) => store.get(key)));
+    await handOver(kept.flatMap((record) => record?.madeChanges ?? []));
+    for (const key of keys) await store.delete(key);
+  });
 }

@@ -9,12 +9,12 @@ import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
 import { consumerJobs } from "../needs.ts";
 import { startSyncInWorker } from "../sync/worker_sync.ts";
-import { type CommandHandlers, Gigalink } from "./gigalink.ts";
 import { makeCommandHandlers } from "./heavy_worker_runtime.ts";
 import { standForElection } from "./leader_election.ts";
-import { HEAVY_WORKER_NAME } from "./linker_messages.ts";
+import { type CommandHandlers, Gigalink } from "./link/gigalink.ts";
+import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
+import { SharedWorkerLinker } from "./link/shared_worker_linker.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
-import { SharedWorkerLinker } from "./shared_worker_linker.ts";
 import { setLinkToWindows, type WindowCommands } from "./window_calls.ts";
 import { broadcastMergedChanges } from "./worker_writes.ts";
 

@@ -12,9 +12,9 @@ import { madeChanges, surroundings } from "../locks/needs.ts";
 import { hasTabWriteGuaranteeLockFlag, tabWriteSharedLock } from "../locks/storage_locks.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
+import { addSyncHistoryLog, addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 import { startSyncInWindow } from "../sync/window_sync.ts";
 import { getHeavyWorker, startHeavyWorkerClient } from "./heavy_worker_client.ts";
-import { becomeOnlyWindow } from "./only_window.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
 import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./window_hand_over.ts";
@@ -33,7 +33,6 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
     });
   });
   if (ownsLocalStore) {
-    becomeOnlyWindow();
     const flushToDatabaseStore = (reason: string) => getDatabaseCache().flushToDatabaseStore(reason);
     provide(localStore, { openKnowledgeBases, flushToDatabaseStore });
     provide(consumerJobs, { runConsumersNextTime });
@@ -48,7 +47,10 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
 /** For people who look into a window's trouble from its console. */
 const consoleHelpers = {
   TabSyncedSession,
+  addToSyncHistoryForCollection: addSyncHistoryLog,
+  addToSyncHistoryGeneral,
   forceUpdateActiveJobs,
+  getDatabaseCache,
   getDatabaseStoreError: hasDatabaseError,
   getHeavyWorker,
   getNumOpenTabs,

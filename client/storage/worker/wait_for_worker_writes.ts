@@ -1,12 +1,13 @@
 import { ValueCell } from "#client/runtime/value_cell.ts";
-import { getHeavyWorker } from "./heavy_worker_client.ts";
+import { askUntilAnswered } from "./heavy_worker_client.ts";
 import { getWindowSyncModules } from "./window_sync_module.ts";
 
 /** In a window: resolves when everything that the heavy worker has written until now shows here. */
 export async function waitForWorkerWrites(): Promise<void> {
   const modules = getWindowSyncModules();
-  const worker = await getHeavyWorker();
-  const { workerWriteBatchCounter, keys } = await worker.announceWorkerWrites([...modules.keys()]);
+  const { workerWriteBatchCounter, keys } = await askUntilAnswered((worker) =>
+    worker.announceWorkerWrites([...modules.keys()]),
+  );
   await Promise.all(
     keys.map((key) =>
       modules

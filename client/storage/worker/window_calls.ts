@@ -1,5 +1,5 @@
-import type { Gigalink } from "./gigalink.ts";
-import { TAB_CLOSED, TAB_SILENT } from "./shared_worker_linker.ts";
+import type { Gigalink } from "./link/gigalink.ts";
+import { TAB_CLOSED, TAB_SILENT } from "./link/shared_worker_linker.ts";
 
 /** What every window answers to the heavy worker. */
 export type WindowCommands = Record<"runTabFunction" | "workerEnds", (window: any, ...args: any[]) => any>;
@@ -37,25 +37,4 @@ export async function callWindowFunction<T>(
       if (!isGone || !retryIfRefDisconnected) throw error;
     }
   }
-}
-
-const STARTUP_ROUTE = "workerStartupTasks";
-let startupTasks: Promise<boolean> | undefined;
-
-/** Has a window do what belongs to the start of the application but needs a page. Once for the life of this worker. */
-export function ensureWorkerStartupMainTabTasks(): Promise<boolean> {
-  startupTasks ??= callWindowFunction<boolean>(STARTUP_ROUTE, "runWorkerStartupMainTabTasks", [], {
-    retryIfRefDisconnected: true,
-  }).catch((error) => {
-    startupTasks = undefined;
-    throw error;
-  });
-  return startupTasks;
-}
-
-export function logDeviceUsageInMainTab(): Promise<boolean> {
-  return callWindowFunction(STARTUP_ROUTE, "logDeviceUsageInMainTab", [], {
-    retryIfRefDisconnected: true,
-    onNoResponsiveTab: () => false,
-  });
 }

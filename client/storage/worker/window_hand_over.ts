@@ -1,5 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
@@ -7,26 +8,29 @@ import { clientId } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { getNumOngoingWriteGuarantees, waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
-import { getHeavyWorker, heavyWorkerReadyEvent } from "./heavy_worker_client.ts";
-import { forgetKeptChanges, keepChanges, readKeptChanges } from "./kept_changes.ts";
-import { WorkerGoneError } from "./shared_worker_client_linker.ts";
+import {
+  askUntilAnswered,
+  getHeavyWorker,
+  heavyWorkerEndedEvent,
+  heavyWorkerReadyEvent,
+} from "./heavy_worker_client.ts";
+import { keepChanges, takeKeptChanges } from "./kept_changes.ts";
+import { WorkerGoneError } from "./link/shared_worker_client_linker.ts";
+import { onlyWindow } from "./needs.ts";
 import { storedWindowBatch, type WindowBatch } from "./window_batches.ts";
 import { allCollections } from "./worker_writes.ts";
 
 /** What this window has handed over and the heavy worker has not stored yet, in order: a new worker gets all of it again. */
 let unstored: HandOver[] = [];
+/** False until a worker has got all of `unstored`: a newer change must not reach it before those that it builds on. */
+let isWorkerUpToDate = false;
 
 /** In a window, when its last write ends: resolves when the heavy worker has all its changes. */
 export async function handOverToWorker(name: string, options: { reloadAfterwards: boolean }): Promise<void> {
   // Without the write lock the worker could miss it. `keepUnstoredChanges` takes it.
   if (hasDatabaseError()) return;
   const madeChanges = takeAllMadeChanges();
-  if (madeChanges.length > 0) {
-    const handOver = new HandOver(name, madeChanges);
-    unstored.push(handOver);
-    handOver.send();
-    await handOver.taken;
-  }
+  if (madeChanges.length > 0) await start(new HandOver(name, madeChanges));
   if (!options.reloadAfterwards) return;
   await storeHandOvers(name);
   surroundings().reloadPage(`afterWrite.${name}`, { force: true, alsoOtherWindows: true });
@@ -40,53 +44,84 @@ export async function waitUntilChangesAreStored(reason: string): Promise<void> {
 
 /** Whether this window has changes that only memory holds. */
 export function hasUnstoredChanges(): boolean {
-  return unstored.length > 0 || getNumOngoingWriteGuarantees() > 0;
+  return unstored.length > 0 || getNumOngoingWriteGuarantees() > 0 || onlyWindow().hasUnstoredChanges();
 }
 
 /**
- * For a window whose database has failed: puts aside what it has not stored, for the next page to hand over. Fails when the
- * browser cannot keep it either; then it exists in this page only.
+ * For a page that cannot wait for the database: puts aside what it has not stored, for the next page to hand over. Fails when
+ * the browser cannot keep it either; then it exists in this page only.
  */
 export async function keepUnstoredChanges(): Promise<void> {
+  if (ownsLocalStore) return keepChanges(onlyWindow().unstoredChanges());
   const madeChanges = takeAllMadeChanges();
-  if (madeChanges.length > 0) unstored.push(new HandOver("kept", madeChanges));
-  const all = unstored.flatMap((handOver) => handOver.madeChanges);
-  if (all.length > 0) await keepChanges(clientId!, all);
+  if (madeChanges.length > 0) start(new HandOver("kept", madeChanges)).catch(() => {});
+  // Those of earlier pages are still kept.
+  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
+}
+
+/** Before a window reads a knowledge base: stores what earlier pages could not. */
+export async function handOverKeptChanges(database: Database): Promise<void> {
+  if (ownsLocalStore) return onlyWindow().follow(database);
+  await takeKeptChanges(database.owner, async (kept) => {
+    const handOver = new HandOver(
+      "kept",
+      kept.map((changes) => ({ ...changes, isLate: true })),
+    );
+    try {
+      await start(handOver);
+      await storeHandOvers("kept");
+    } finally {
+      unstored = unstored.filter((other) => other !== handOver);
+    }
+  }).catch(captureException);
 }
 
 /** Called once, when a window starts. */
 export function startHandOvers(): void {
-  void handOverKeptChanges();
-  heavyWorkerReadyEvent.addListener(({ electionValue }) => {
-    for (const handOver of unstored) if (handOver.takenBy?.electionValue !== electionValue) handOver.send();
+  heavyWorkerEndedEvent.addListener(() => {
+    isWorkerUpToDate = false;
+  });
+  heavyWorkerReadyEvent.addListener(() => {
+    isWorkerUpToDate = true;
+    // All at once: else this window would be told of each state in between, and show older texts for a moment.
+    if (unstored.length > 0) void send([...unstored]);
   });
   Tracker.autorun(() => forgetStored(storedWindowBatch.get()), "storedWindowBatch");
 }
 
 class HandOver {
   takenBy?: WindowBatch;
-  readonly taken: Promise<void>;
-  private settle!: { resolve(): void; reject(error: unknown): void };
+  settle!: { resolve(): void; reject(error: unknown): void };
+  readonly taken = new Promise<void>((resolve, reject) => {
+    this.settle = { resolve, reject };
+  });
 
   constructor(
-    private readonly name: string,
+    readonly name: string,
     readonly madeChanges: MadeChanges[],
-  ) {
-    this.taken = new Promise((resolve, reject) => {
-      this.settle = { resolve, reject };
-    });
-  }
+  ) {}
+}
 
-  /** May be called again: taking the same changes in twice gives the same documents. */
-  async send(): Promise<void> {
-    const worker = await getHeavyWorker();
-    try {
-      this.takenBy = await worker.sendUpdatesAfterWriteGuarantee(this.name, this.madeChanges);
-      this.settle.resolve();
-    } catch (error) {
-      // The next worker gets it together with all that went before it.
-      if (!(error instanceof WorkerGoneError)) this.settle.reject(error);
+function start(handOver: HandOver): Promise<void> {
+  unstored.push(handOver);
+  if (isWorkerUpToDate) void send([handOver]);
+  return handOver.taken;
+}
+
+/** Taking the same changes in twice gives the same documents. */
+async function send(handOvers: HandOver[]): Promise<void> {
+  if (hasDatabaseError()) return;
+  const worker = await getHeavyWorker();
+  try {
+    const madeChanges = handOvers.flatMap((handOver) => handOver.madeChanges);
+    const batch = await worker.sendUpdatesAfterWriteGuarantee(handOvers.at(-1)!.name, madeChanges);
+    for (const handOver of handOvers) {
+      handOver.takenBy = batch;
+      handOver.settle.resolve();
     }
+  } catch (error) {
+    // The next worker gets them together with all that went before.
+    if (!(error instanceof WorkerGoneError)) for (const { settle } of handOvers) settle.reject(error);
   }
 }
 
@@ -94,30 +129,13 @@ function takeAllMadeChanges(): MadeChanges[] {
   return [...allCollections()].flatMap((collection) => collection.takeMadeChanges(clientId!) ?? []);
 }
 
-async function handOverKeptChanges(): Promise<void> {
-  try {
-    const kept = await readKeptChanges();
-    if (kept.length === 0) return;
-    // What this page has written since its start is newer, so it goes once more after them.
-    unstored = [...kept.map(({ madeChanges }) => new HandOver("kept", madeChanges)), ...unstored];
-    for (const handOver of unstored) void handOver.send();
-    await storeHandOvers("kept");
-    await forgetKeptChanges(kept.map(({ key }) => key));
-  } catch (error) {
-    captureException(error);
-  }
-}
-
 async function storeHandOvers(reason: string): Promise<void> {
   const waitedFor = new Set(unstored);
-  while (unstored.some((handOver) => waitedFor.has(handOver))) {
-    const worker = await getHeavyWorker();
-    try {
-      forgetStored(await worker.flushToDatabaseStore(reason));
-    } catch (error) {
-      if (!(error instanceof WorkerGoneError)) throw error;
-    }
-  }
+  await Promise.all(unstored.map(({ taken }) => taken));
+  // At least once: the worker may have written something for this window.
+  do {
+    forgetStored(await askUntilAnswered((worker) => worker.flushToDatabaseStore(reason)));
+  } while (unstored.some((handOver) => waitedFor.has(handOver)));
 }
 
 function forgetStored(stored: WindowBatch | undefined): void {

@@ -1,5 +1,5 @@
 import { CardFlag } from "../graph_codes.ts";
-import { resized } from "./columns.ts";
+import { type ReplaceColumn, resizedTo } from "./columns.ts";
 import { NodeIds } from "./node_ids.ts";
 
 /** What the graph keeps of a card. Times are in seconds where they do not say otherwise, 0 for none. */
@@ -34,58 +34,37 @@ export class CardTable {
   staleTime: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   lastRepetitionTime: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   createdMinutes: Uint32Array<ArrayBuffer> = new Uint32Array(1);
-  /** The cards of a Zib are chained both ways. */
+  /** The cards of a Zib are chained. They are few, so one way is enough. */
   private nextOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
-  private previousOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
   private firstOfZib: Uint32Array<ArrayBuffer> = new Uint32Array(1);
 
   reserve(id: number): void {
     const length = this.ids.reserve(id);
-    if (length === undefined) return;
-    this.zib = resized(this.zib, length);
-    this.flags = resized(this.flags, length);
-    this.mastery = resized(this.mastery, length);
-    this.nextTime = resized(this.nextTime, length);
-    this.staleTime = resized(this.staleTime, length);
-    this.lastRepetitionTime = resized(this.lastRepetitionTime, length);
-    this.createdMinutes = resized(this.createdMinutes, length);
-    this.nextOfZib = resized(this.nextOfZib, length);
-    this.previousOfZib = resized(this.previousOfZib, length);
+    if (length !== undefined) this.replaceColumns(resizedTo(length));
   }
 
-  resizeZibs(length: number): void {
-    this.firstOfZib = resized(this.firstOfZib, length);
+  replaceColumns(replace: ReplaceColumn): void {
+    this.zib = replace(this.zib);
+    this.flags = replace(this.flags);
+    this.mastery = replace(this.mastery);
+    this.nextTime = replace(this.nextTime);
+    this.staleTime = replace(this.staleTime);
+    this.lastRepetitionTime = replace(this.lastRepetitionTime);
+    this.createdMinutes = replace(this.createdMinutes);
+    this.nextOfZib = replace(this.nextOfZib);
   }
 
-  /** After the columns were loaded: chains the cards from one to before another to the Zibs that the column names. */
-  chain(first: number, end: number): void {
-    const { firstOfZib, nextOfZib, previousOfZib, zib } = this;
-    for (let card = first; card < end; card++) {
-      const owner = zib[card]!;
-      if (owner === 0) continue;
-      const next = firstOfZib[owner]!;
-      nextOfZib[card] = next;
-      if (next !== 0) previousOfZib[next] = card;
-      firstOfZib[owner] = card;
-    }
+  replaceZibColumns(replace: ReplaceColumn): void {
+    this.firstOfZib = replace(this.firstOfZib);
   }
 
   /** 0 takes the card from its Zib. */
   setZib(card: number, zib: number): void {
     const before = this.zib[card]!;
     if (before === zib) return;
-    if (before !== 0) {
-      const next = this.nextOfZib[card]!;
-      const previous = this.previousOfZib[card]!;
-      if (previous === 0) this.firstOfZib[before] = next;
-      else this.nextOfZib[previous] = next;
-      if (next !== 0) this.previousOfZib[next] = previous;
-    }
-    const first = zib === 0 ? 0 : this.firstOfZib[zib]!;
+    if (before !== 0) this.unchain(card, before);
     this.zib[card] = zib;
-    this.nextOfZib[card] = first;
-    this.previousOfZib[card] = 0;
-    if (first !== 0) this.previousOfZib[first] = card;
+    this.nextOfZib[card] = zib === 0 ? 0 : this.firstOfZib[zib]!;
     if (zib !== 0) this.firstOfZib[zib] = card;
   }
 
@@ -121,5 +100,13 @@ export class CardTable {
 
   isActive(card: number): boolean {
     return this.has(card, CardFlag.ACTIVE);
+  }
+
+  private unchain(card: number, zib: number): void {
+    const { firstOfZib, nextOfZib } = this;
+    let previous = 0;
+    for (let other = firstOfZib[zib]!; other !== card; other = nextOfZib[other]!) previous = other;
+    if (previous === 0) firstOfZib[zib] = nextOfZib[card]!;
+    else nextOfZib[previous] = nextOfZib[card]!;
   }
 }

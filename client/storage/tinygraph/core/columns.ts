@@ -1,10 +1,15 @@
 export type Column = Uint8Array<ArrayBuffer> | Uint32Array<ArrayBuffer>;
 
-/** A copy with room for `length` entries; new ones are 0. */
-export function resized<C extends Column>(column: C, length: number): C {
-  const copy = new (column.constructor as new (length: number) => C)(length);
-  copy.set(length < column.length ? column.subarray(0, length) : column);
-  return copy;
+/** Tables pass each of their columns through one of these, always in the same order, and keep what it answers. */
+export type ReplaceColumn = <C extends Column>(column: C) => C;
+
+/** Makes copies with room for `length` entries; new ones are 0. */
+export function resizedTo(length: number): ReplaceColumn {
+  return (column) => {
+    const copy = new (column.constructor as new (length: number) => typeof column)(length);
+    copy.set(length < column.length ? column.subarray(0, length) : column);
+    return copy;
+  };
 }
 
 const LARGE = 1 << 18;

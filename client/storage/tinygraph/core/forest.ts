@@ -1,4 +1,4 @@
-import { resized } from "./columns.ts";
+import type { ReplaceColumn } from "./columns.ts";
 import type { NodeIds } from "./node_ids.ts";
 import type { Texts } from "./texts.ts";
 
@@ -32,25 +32,12 @@ export class Forest {
     private readonly texts: Texts,
   ) {}
 
-  resizeNodes(length: number): void {
-    this.parent = resized(this.parent, length);
-    this.orderKey = resized(this.orderKey, length);
-    this.firstChild = resized(this.firstChild, length);
-    this.nextSibling = resized(this.nextSibling, length);
-    this.previousSibling = resized(this.previousSibling, length);
-  }
-
-  /** After the columns were loaded: chains the nodes from one to before another to the parents that the column names. */
-  chain(first: number, end: number): void {
-    const { firstChild, nextSibling, parent, previousSibling } = this;
-    for (let node = first; node < end; node++) {
-      const above = parent[node]!;
-      if (above === 0) continue;
-      const next = firstChild[above]!;
-      nextSibling[node] = next;
-      if (next !== 0) previousSibling[next] = node;
-      firstChild[above] = node;
-    }
+  replaceColumns(replace: ReplaceColumn): void {
+    this.parent = replace(this.parent);
+    this.orderKey = replace(this.orderKey);
+    this.firstChild = replace(this.firstChild);
+    this.nextSibling = replace(this.nextSibling);
+    this.previousSibling = replace(this.previousSibling);
   }
 
   /** 0 puts the node at the top level. */

@@ -93,6 +93,9 @@ test("any changes leave the graph equal to a plain model, before and after stori
       expectEqual(graph, naive);
       const stored = await readSnapshot(readerOf(writeSnapshot(graph, 5)));
       expectEqual(stored!.graph, naive);
+      // Freed rows and chains that only a change follows have to be whole too.
+      for (const change of steps) apply(change, stored!.graph, naive);
+      expectEqual(stored!.graph, naive);
     }),
     { numRuns: 300 },
   );
@@ -180,8 +183,8 @@ test("a stored graph that is cut off or spoilt counts as unreadable", async () =
   graph.setLinks(20_000, LinkType.PARENT, [1]);
   const parts = writeSnapshot(graph, 7);
   expect((await readSnapshot(readerOf(parts)))?.flushTime).toBe(7);
-  expect(await readSnapshot(readerOf(parts.slice(0, -1)))).toBeUndefined();
-  parts.at(-1)![100]! ^= 1;
+  expect(await readSnapshot(readerOf(parts.slice(0, -2)))).toBeUndefined();
+  parts.findLast((part) => part.length > 20_000)![100]! ^= 1;
   expect(await readSnapshot(readerOf(parts))).toBeUndefined();
 });
 

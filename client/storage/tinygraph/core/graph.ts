@@ -1,6 +1,6 @@
 import { LinkType } from "../graph_codes.ts";
 import { type CardNode, CardTable } from "./card_table.ts";
-import { resized } from "./columns.ts";
+import { type ReplaceColumn, resizedTo } from "./columns.ts";
 import { Forest } from "./forest.ts";
 import { type LinkChange, LinkTable, noLinkChange } from "./link_table.ts";
 import { NodeIds, NodeStatus } from "./node_ids.ts";
@@ -51,13 +51,17 @@ export class Graph {
 
   reserveZib(id: number): void {
     const length = this.zibs.reserve(id);
-    if (length === undefined) return;
-    this.kindOf = resized(this.kindOf, length);
-    this.createdMinutes = resized(this.createdMinutes, length);
-    this.updatedMinutes = resized(this.updatedMinutes, length);
-    this.forest.resizeNodes(length);
-    this.links.resizeNodes(length);
-    this.cards.resizeZibs(length);
+    if (length !== undefined) this.replaceZibColumns(resizedTo(length));
+  }
+
+  /** The columns that have an entry for each Zib, apart from the statuses. */
+  replaceZibColumns(replace: ReplaceColumn): void {
+    this.kindOf = replace(this.kindOf);
+    this.createdMinutes = replace(this.createdMinutes);
+    this.updatedMinutes = replace(this.updatedMinutes);
+    this.forest.replaceColumns(replace);
+    this.links.replaceNodeColumns(replace);
+    this.cards.replaceZibColumns(replace);
   }
 
   reserveCard(id: number): void {

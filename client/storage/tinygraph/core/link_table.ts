@@ -1,5 +1,5 @@
 import { forwardLinkTypes, LinkType } from "../graph_codes.ts";
-import { grownLength, resized } from "./columns.ts";
+import { grownLength, type ReplaceColumn, resizedTo } from "./columns.ts";
 
 /** What replacing a list has changed. Both are empty when the list already was as wanted. */
 export interface LinkChange {
@@ -8,6 +8,13 @@ export interface LinkChange {
 }
 
 export const noLinkChange: LinkChange = { gained: [], lost: [] };
+
+/** What belongs to the rows besides their columns. */
+export interface RowCounts {
+  lastRow: number;
+  firstFree: number;
+  count: number;
+}
 
 const CHAINS = 5;
 const OTHER_CHAIN = 4;
@@ -42,41 +49,30 @@ export class LinkTable {
   private firstFree = 0;
   count = 0;
 
-  resizeNodes(length: number): void {
-    this.firstOut = resized(this.firstOut, length);
-    for (let chain = 0; chain < CHAINS; chain++) this.firstIn[chain] = resized(this.firstIn[chain]!, length);
+  replaceNodeColumns(replace: ReplaceColumn): void {
+    this.firstOut = replace(this.firstOut);
+    for (let chain = 0; chain < CHAINS; chain++) this.firstIn[chain] = replace(this.firstIn[chain]!);
   }
 
-  /**
-   * Takes in stored links: each row's source, target and type, in the order of the lists, and the numbers that some rows
-   * carry. All rows of a source must come together.
-   */
-  load(
-    sources: Uint32Array,
-    targets: Uint32Array,
-    types: Uint8Array,
-    data: Iterable<[index: number, datum: number]>,
-  ): void {
-    const start = this.lastRow + 1;
-    this.source.set(sources, start);
-    this.target.set(targets, start);
-    this.type.set(types, start);
-    for (const [index, datum] of data) this.data.set(start + index, datum);
-    this.lastRow += types.length;
-    this.count += types.length;
-    // The last one goes first, so that each list ends in the order it was stored in.
-    const { firstOut, nextOut } = this;
-    for (let index = sources.length - 1; index >= 0; index--) {
-      const source = sources[index]!;
-      nextOut[start + index] = firstOut[source]!;
-      firstOut[source] = start + index;
-      this.chainIn(start + index);
-    }
+  replaceRowColumns(replace: ReplaceColumn): void {
+    this.source = replace(this.source);
+    this.target = replace(this.target);
+    this.type = replace(this.type);
+    this.nextOut = replace(this.nextOut);
+    this.nextIn = replace(this.nextIn);
+    this.previousIn = replace(this.previousIn);
   }
 
-  /** Room for as many rows as a snapshot is known to hold. */
-  reserveRows(rows: number): void {
-    this.resizeRows(grownLength(1, rows));
+  getCounts(): RowCounts {
+    return { lastRow: this.lastRow, firstFree: this.firstFree, count: this.count };
+  }
+
+  /** After the columns were replaced by stored ones. `data` holds rows and their numbers in turns. */
+  restore({ lastRow, firstFree, count }: RowCounts, data: Uint32Array): void {
+    this.lastRow = lastRow;
+    this.firstFree = firstFree;
+    this.count = count;
+    for (let index = 0; index < data.length; index += 2) this.data.set(data[index]!, data[index + 1]!);
   }
 
   /** Makes the source's list of a type hold exactly these targets, each once, in order of first occurrence. */
@@ -151,9 +147,9 @@ export class LinkTable {
     return types.length > 1 ? sources.filter((source, index) => source !== sources[index - 1]) : sources;
   }
 
-  /** The numbers that links carry, with the types of the links. */
-  *allData(): Iterable<[type: number, datum: number]> {
-    for (const [row, datum] of this.data) yield [this.type[row]!, datum];
+  /** The numbers that links carry, with the rows and types of the links. */
+  *allData(): Iterable<[row: number, type: number, datum: number]> {
+    for (const [row, datum] of this.data) yield [row, this.type[row]!, datum];
   }
 
   hasIncoming(target: number): boolean {
@@ -196,7 +192,7 @@ export class LinkTable {
     else {
       row = ++this.lastRow;
       const length = grownLength(this.type.length, row);
-      if (length !== this.type.length) this.resizeRows(length);
+      if (length !== this.type.length) this.replaceRowColumns(resizedTo(length));
     }
     this.source[row] = source;
     this.target[row] = target;
@@ -227,14 +223,5 @@ export class LinkTable {
     this.nextOut[row] = this.firstFree;
     this.firstFree = row;
     this.count--;
-  }
-
-  private resizeRows(length: number): void {
-    this.source = resized(this.source, length);
-    this.target = resized(this.target, length);
-    this.type = resized(this.type, length);
-    this.nextOut = resized(this.nextOut, length);
-    this.nextIn = resized(this.nextIn, length);
-    this.previousIn = resized(this.previousIn, length);
   }
 }

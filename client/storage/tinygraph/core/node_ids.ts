@@ -1,4 +1,4 @@
-import { grownLength, resized } from "./columns.ts";
+import { grownLength, resizedTo } from "./columns.ts";
 
 /** The codes that columns and snapshots hold. A fresh entry is a hole. */
 export const NodeStatus = { HOLE: 0, MISSING: 1, PRESENT: 2 } as const;
@@ -7,6 +7,12 @@ export type NodeStatus = (typeof NodeStatus)[keyof typeof NodeStatus];
 /** Past this a number id is taken for damage: an imported document once asked for gigabytes. */
 const LARGEST_ID = 1 << 26;
 
+/** What belongs to the ids besides their column. */
+export interface NodeCounts {
+  last: number;
+  byStatus: [number, number, number];
+}
+
 /** The number ids of one kind of node: who is there, who is only named by others, and which numbers are free. */
 export class NodeIds {
   status: Uint8Array<ArrayBuffer> = new Uint8Array(1);
@@ -14,7 +20,7 @@ export class NodeIds {
   last = 0;
   /** No hole lies below or at this id. */
   checkedForHole = 0;
-  private readonly counts: [number, number, number] = [0, 0, 0];
+  private counts: NodeCounts["byStatus"] = [0, 0, 0];
 
   /** Answers the column length that belongs to the ids, or nothing when there was room. */
   reserve(id: number): number | undefined {
@@ -25,21 +31,17 @@ export class NodeIds {
     }
     const length = grownLength(this.status.length, id);
     if (length === this.status.length) return undefined;
-    this.status = resized(this.status, length);
+    this.status = resizedTo(length)(this.status);
     return length;
   }
 
-  /** Takes in stored statuses of neighbouring ids that were reserved and not used yet. */
-  load(first: number, statuses: Uint8Array): void {
-    this.status.set(statuses, first);
-    let [missing, present] = [0, 0];
-    for (let index = 0; index < statuses.length; index++) {
-      if (statuses[index] === NodeStatus.PRESENT) present++;
-      else if (statuses[index] === NodeStatus.MISSING) missing++;
-    }
-    this.counts[NodeStatus.MISSING] += missing;
-    this.counts[NodeStatus.PRESENT] += present;
-    this.counts[NodeStatus.HOLE] -= missing + present;
+  getCounts(): NodeCounts {
+    return { last: this.last, byStatus: [...this.counts] };
+  }
+
+  restoreCounts({ last, byStatus }: NodeCounts): void {
+    this.last = last;
+    this.counts = byStatus;
   }
 
   set(id: number, status: NodeStatus): void {

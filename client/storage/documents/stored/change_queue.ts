@@ -1,0 +1,47 @@
+import type { StoredDocument } from "#client/records/document_fields.ts";
+
+/** The written paths of a document, or "whole" when it was inserted or replaced. */
+export type Changed = "whole" | Set<string>;
+
+export type Changes = Pick<ChangeQueue, "changed" | "removed">;
+
+/** Documents that changed and were removed since somebody last took note. An id stands in one of the two maps only. */
+export class ChangeQueue {
+  changed = new Map<string, Changed>();
+  removed = new Map<string, StoredDocument>();
+
+  get size(): number {
+    return this.changed.size + this.removed.size;
+  }
+
+  has(id: string): boolean {
+    return this.changed.has(id) || this.removed.has(id);
+  }
+
+  addWhole(id: string): void {
+    this.changed.set(id, "whole");
+    this.removed.delete(id);
+  }
+
+  /** A document that is to be written whole stays so: its row may not exist yet, or hold another document. */
+  addPaths(id: string, paths: Iterable<string>): void {
+    const before = this.changed.get(id);
+    if (before === "whole") return;
+    if (this.removed.has(id)) this.addWhole(id);
+    else if (!before) this.changed.set(id, new Set(paths));
+    else for (const path of paths) before.add(path);
+  }
+
+  addRemoval(document: StoredDocument): void {
+    this.removed.set(document._id, document);
+    this.changed.delete(document._id);
+  }
+
+  /** Hands everything over and starts afresh. */
+  take(): Changes {
+    const taken = { changed: this.changed, removed: this.removed };
+    this.changed = new Map();
+    this.removed = new Map();
+    return taken;
+  }
+}

@@ -1,0 +1,187 @@
+import fc from "fast-check";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { ClientCollection } from "../client_collection.ts";
+import type { MergedChanges } from "../made_changes.ts";
+import { openStorage } from "../test_storage.ts";
+
+/** A longer run: KESSARO_TEST_RUNS=5000 */
+const RUNS = Number(process.env.KESSARO_TEST_RUNS ?? 50);
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(() => server.stop());
+
+type Notes = ClientCollection<StoredDocument>;
+
+const WINDOW = { ownsLocalStore: false, hasOtherThreads: true };
+const WORKER = { ownsLocalStore: true, hasOtherThreads: true };
+
+/** Two windows and the heavy worker. Messages arrive only when the test delivers them. */
+async function openThreads(collectionName: string) {
+  const workerStorage = await openStorage(server, WORKER);
+  const worker = workerStorage.notes(collectionName);
+  // Node has no lock that would keep several threads from migrating one database at once.
+  await worker.hasInitialized.waitUntilTrue();
+  const windows: Record<string, Notes> = {};
+  const inboxes: Record<string, MergedChanges[]> = { A: [], B: [] };
+  for (const name of ["A", "B"]) windows[name] = (await openStorage(server, WINDOW)).notes(collectionName);
+
+  async function handOver(name: string): Promise<void> {
+    const made = windows[name].takeMadeChanges(name);
+    if (made) await worker.applyMadeChanges(structuredClone(made));
+    tellWindows();
+  }
+  function tellWindows(): void {
+    const merged = worker.takeMergedChanges();
+    if (merged) for (const inbox of Object.values(inboxes)) inbox.push(structuredClone(merged));
+  }
+  async function receive(name: string): Promise<void> {
+    for (const message of inboxes[name].splice(0)) await windows[name].applyMergedChanges(message);
+  }
+  async function settle(): Promise<void> {
+    for (const name of ["A", "B"]) await handOver(name);
+    for (const name of ["A", "B"]) await receive(name);
+  }
+  /** The documents as each thread and the local store have them. */
+  async function copies(): Promise<(StoredDocument | undefined)[]> {
+    await workerStorage.flush();
+    const stored = await server.query("kessaro-userA", `SELECT doc FROM ${collectionName}`);
+    const row = stored[0] && (JSON.parse(stored[0].doc as string) as StoredDocument);
+    return [windows.A.findOneRaw("n"), windows.B.findOneRaw("n"), worker.findOneRaw("n"), row];
+  }
+  return { A: windows.A, B: windows.B, worker, handOver, receive, settle, tellWindows, copies };
+}
+
+test("two windows that write different fields of one document both keep their edit", async () => {
+  const { A, B, settle, copies } = await openThreads("exchange_fields");
+  await A.insert({ _id: "n", key: "k", map: { a: 1 } });
+  await settle();
+  await Promise.all([A.update("n", { $set: { key: "k2", "map.b": 2 } }), B.update("n", { $set: { "map.c": 3 } })]);
+  await settle();
+  const all = await copies();
+  expect(all[0]).toMatchObject({ key: "k2", map: { a: 1, b: 2, c: 3 } });
+  for (const copy of all) expect(copy).toEqual(all[0]);
+});
+
+test("what the user types while older text comes back from the worker stays", async () => {
+  const { A, handOver, receive, settle, copies } = await openThreads("exchange_typing");
+  await A.insert({ _id: "n", text: "" });
+  await settle();
+  const seen: string[] = [];
+  A.ReactiveStore.changes.addListener(() => seen.push(A.findOneRaw("n")!.text));
+  for (const text of ["a", "ab", "abc"]) {
+    await A.update("n", { $set: { text } });
+    // This brings the text of the round before.
+    await receive("A");
+    if (text !== "abc") await handOver("A");
+  }
+  expect(seen.filter((text, i) => text !== seen[i - 1])).toEqual(["a", "ab", "abc"]);
+  await settle();
+  for (const copy of await copies()) expect(copy?.text).toBe("abc");
+});
+
+test("removals and edits that cross end the same for everybody", async () => {
+  const { A, B, worker, handOver, settle, tellWindows, copies } = await openThreads("exchange_removal");
+  const steps: [string, () => Promise<unknown>, string | undefined][] = [
+    ["insert", () => A.insert({ _id: "n", text: "1" }), "1"],
+    ["removal wins over an edit that arrives later", () => A.remove("n"), undefined],
+    ["it comes back", () => B.insert({ _id: "n", text: "2" }), "2"],
+    ["an edit, then a removal elsewhere", () => B.remove("n"), undefined],
+    ["the worker itself writes", () => worker.insert({ _id: "n", text: "3" }), "3"],
+  ];
+  for (const [name, step, expected] of steps) {
+    const edit = name.includes("wins") ? B.update("n", { $set: { text: "lost" } }) : undefined;
+    const before = name.includes("elsewhere")
+      ? A.update("n", { $set: { text: "old" } }).then(() => handOver("A"))
+      : undefined;
+    await Promise.all([edit, before]);
+    await step();
+    tellWindows();
+    await settle();
+    await settle();
+    const texts = (await copies()).map((copy) => copy?.text);
+    expect(texts, name).toEqual([expected, expected, expected, expected]);
+  }
+});
+
+test("a window asks for nothing that it cannot know yet: the worker merges into documents that only the store has", async () => {
+  const first = await openStorage(server);
+  await first.notes("exchange_lazy").insert({ _id: "n", text: "stored", other: 1 });
+  await first.flush();
+  const { A, worker, settle, copies } = await openThreads("exchange_lazy");
+  await A.update("n", { $set: { text: "changed" } });
+  expect(worker.findOneRaw("n")).toBeUndefined();
+  await settle();
+  for (const copy of await copies()) expect(copy).toMatchObject({ text: "changed", other: 1 });
+});
+
+test("whatever two windows write at the same time, all copies end equal", async () => {
+  const { A, B, worker, settle, copies } = await openThreads("exchange_random");
+  const step = fc.record({
+    notes: fc.constantFrom(A, B, worker),
+    action: fc.constantFrom("insert", "remove", "settle", "title", "map.a", "map.b", "map"),
+    value: fc.constantFrom(1, 2, 3, null, undefined),
+  });
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 30 }), async (steps) => {
+      // Nothing waits for anything else, but messages keep their order.
+      const writes: Promise<unknown>[] = [];
+      let messages = Promise.resolve();
+      for (const { notes, action, value } of steps) {
+        if (action === "settle") messages = messages.then(settle);
+        else if (action === "insert") writes.push(notes.insert({ _id: "n", title: value }));
+        else if (action === "remove") writes.push(notes.remove("n"));
+        else writes.push(notes.update("n", { $set: { [action]: action === "map" ? { a: value } : value } }));
+        if (value === 1) await writes.at(-1);
+      }
+      await Promise.all(writes);
+      await messages;
+      await settle();
+      await settle();
+      const [first, ...others] = await copies();
+      for (const other of others) expect(other).toEqual(first);
+    }),
+    { numRuns: RUNS },
+  );
+}, 60_000);
+
+test("changes that an ended page has kept undo nothing that was written since", async () => {
+  const { A, B, worker, settle } = await openThreads("exchange_late");
+  for (const _id of ["edited", "removed"]) await A.insert({ _id, text: "first" });
+  await settle();
+  await A.insert({ _id: "new", text: "first" });
+  const stored = A.takeMadeChanges("A")!;
+  await worker.applyMadeChanges(structuredClone(stored));
+  await A.update("edited", { $set: { text: "kept", other: "kept" } });
+  await A.remove("removed");
+  const kept = A.takeMadeChanges("A")!;
+
+  await sleep(5);
+  await settle();
+  for (const id of ["edited", "removed", "new"]) await B.update(id, { $set: { text: "since" } });
+  await settle();
+  for (const made of [stored, kept]) await worker.applyMadeChanges({ ...made, isLate: true });
+  expect(worker.findMany(["edited", "removed", "new"])).toMatchObject([
+    { text: "since", other: "kept" },
+    { text: "since" },
+    { text: "since" },
+  ]);
+});
+
+test("a document that only a window still has is stored anew when it is edited there", async () => {
+  const { A, B, worker, settle, copies } = await openThreads("exchange_unknown");
+  await A.insert({ _id: "n", text: "old", other: 1 });
+  await settle();
+  await copies();
+  expect(worker.clearZibFromReactiveStoreToFreeMemory()).toBe(1);
+  await server.query("kessaro-userA", "DELETE FROM exchange_unknown");
+  await B.update("n", { $set: { text: "new" } });
+  await settle();
+  await settle();
+  for (const copy of await copies()) expect(copy).toMatchObject({ text: "new", other: 1 });
+});

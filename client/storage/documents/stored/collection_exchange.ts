@@ -1,0 +1,249 @@
+import {
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+  X_NUMBER_ID,
+  Y_LAST_LOCAL_TIME,
+} from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { writeGuarantee } from "../../locks/write_guarantee.ts";
+import type { ClientCollection } from "../client_collection.ts";
+import { getDatabaseCache } from "../database_cache.ts";
+import { inBackground } from "../in_background.ts";
+import type { ChangeSet, MadeChanges, MergedChanges } from "../made_changes.ts";
+import { valueAtPath } from "../nested_fields.ts";
+import type { Changes } from "./change_queue.ts";
+import { withoutWhatIsOutdated } from "./late_changes.ts";
+import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
+
+/**
+ * Keeps the copies of a collection in all windows and the heavy worker equal. A window hands over what it has changed,
+ * field by field. The worker merges the changes of all windows in the order of their arrival and tells everybody the
+ * documents that came of it.
+ */
+export class CollectionExchange {
+  readonly receivedSyncUpdateListeners = new EventHub<void>("receivedSyncUpdateListeners");
+  /** Messages take effect in the order in which they came, although each has to wait for number ids. */
+  private readonly receivingLock = new WaitableFlag("receivingMadeChangesLock");
+  private readonly unconfirmed = new UnconfirmedChanges();
+  private clientId?: string;
+  private counter = 0;
+  private answers: Record<string, number> = {};
+  private unknownIds: Record<string, string[]> = {};
+  private hasServerChanges = false;
+
+  constructor(private readonly collection: ClientCollection) {}
+
+  takeMadeChanges(clientId: string): MadeChanges | undefined {
+    const { collection } = this;
+    if (collection.broadcastQueue.size === 0) return undefined;
+    this.clientId = clientId;
+    const changes = collection.broadcastQueue.take();
+    this.unconfirmed.note(++this.counter, changes.changed, changes.removed.keys());
+    return toMadeChanges(collection, changes, clientId, this.counter);
+  }
+
+  async applyMadeChanges(made: MadeChanges): Promise<void> {
+    const { collection } = this;
+    await this.receivingLock.withLock(async () => {
+      await collection.tinyGraphLoadedFlag.waitUntilTrue();
+      await collection.syncState.ensureLoaded();
+      // The graph also needs what a removed document named, and the number that it has here.
+      const concerned = [...made.changed, ...made.removed, ...(made.isLate ? made.whole : [])];
+      await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
+      const { whole, changed, removed } = made.isLate
+        ? withoutWhatIsOutdated(made, (id) => collection.findOneRaw(id))
+        : made;
+      const unknown = await this.findUnknown(changed.map(({ _id }) => _id));
+      const known = changed.filter(({ _id }) => !unknown.has(_id));
+      await this.makeLinkable(whole, known);
+      if (unknown.size > 0) this.unknownIds[made.clientId] = [...(this.unknownIds[made.clientId] ?? []), ...unknown];
+      for (const document of whole) this.take(this.stamped(document));
+      for (const change of known) this.merge(change._id, this.stamped(change.set));
+      for (const document of removed) this.drop(this.stamped(document));
+      this.answers[made.clientId] = made.counter;
+    });
+    getDatabaseCache().startDatabaseStoreTimer();
+  }
+
+  /** Inside the write that has merged them. */
+  noteServerChanges(): void {
+    this.hasServerChanges = this.collection.broadcastQueue.size > 0;
+    this.receivedSyncUpdateListeners.dispatchEvent();
+  }
+
+  takeMergedChanges(): MergedChanges | undefined {
+    const { collection } = this;
+    const { syncState } = collection;
+    const hasAnswers = Object.keys(this.answers).length > 0;
+    if (collection.broadcastQueue.size === 0 && !syncState.needsBroadcast && !hasAnswers) return undefined;
+    const { changed, removed } = collection.broadcastQueue.take();
+    const merged: MergedChanges = {
+      knowledgeBaseId: collection.owner,
+      collectionName: collection.collectionName,
+      documents: [...changed.keys()].map((id) => collection.findOneRaw(id)!),
+      removed: [...removed.values()],
+      answers: this.answers,
+      unknownIds: this.unknownIds,
+      hasServerChanges: this.hasServerChanges,
+    };
+    if (syncState.needsBroadcast) {
+      merged.syncData = { inMemory: syncState.inMemory!, inDatabase: syncState.inDatabase! };
+      syncState.needsBroadcast = false;
+    }
+    this.answers = {};
+    this.unknownIds = {};
+    this.hasServerChanges = false;
+    return merged;
+  }
+
+  async applyMergedChanges(merged: MergedChanges): Promise<void> {
+    const { documents, removed, answers, unknownIds, hasServerChanges, syncData } = merged;
+    const { collection, unconfirmed } = this;
+    await this.receivingLock.withLock(async () => {
+      await collection.tinyGraphLoadedFlag.waitUntilTrue();
+      if (syncData) await collection.syncState.ensureLoaded();
+      const answered = this.clientId === undefined ? undefined : answers[this.clientId];
+      if (answered !== undefined) unconfirmed.confirm(answered);
+      const { broadcastQueue } = collection;
+      const merge = () =>
+        documents.flatMap((document) => {
+          const own = collection.findOneRaw(document._id);
+          return unconfirmed.mergeInto(document, own, broadcastQueue) ?? [];
+        });
+      await this.makeLinkable(merge(), []);
+      // Once more, because the user may have gone on typing meanwhile.
+      for (const document of merge()) this.show(document);
+      for (const document of removed) if (!unconfirmed.keeps(document._id, broadcastQueue)) this.hide(document);
+      if (syncData) collection.syncState.setFromWorker(syncData.inMemory, syncData.inDatabase);
+      this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
+      if (hasServerChanges) this.receivedSyncUpdateListeners.dispatchEvent();
+    });
+  }
+
+  /** A worker that ended has told the windows of documents that it never stored, or another program has deleted rows. */
+  private async findUnknown(ids: string[]): Promise<Set<string>> {
+    const { collection } = this;
+    const unknown = new Set(ids.filter((id) => !collection.findOneRaw(id) && !collection.isStagedForDeletion(id)));
+    for (const { _id } of (await collection.DatabaseDeletedStore?.bulkGet([...unknown])) ?? []) unknown.delete(_id);
+    return unknown;
+  }
+
+  private handOverWhole(ids: string[]): void {
+    const present = ids.filter((id) => this.collection.findOneRaw(id));
+    for (const id of present) this.collection.broadcastQueue.addWhole(id);
+    if (present.length > 0) inBackground(writeGuarantee("handOverWhole", () => {}));
+  }
+
+  /** Gives everything that the documents name a place in the graph, before they get there. */
+  private async makeLinkable(whole: StoredDocument[], changed: MadeChanges["changed"]): Promise<void> {
+    const linker = await this.collection.getTinyGraphLinker();
+    if (!linker) return;
+    const options = { allowAllocateNumberIds: true, skipWaitForOtherWindows: true };
+    if (whole.length > 0) {
+      await linker.onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
+        whole,
+        "mutate",
+        "fromOtherWindow",
+        { ...options, allowMutateWASMGraphSetIdsToMissingOnFirstLoad: true },
+      );
+    }
+    if (changed.length > 0) {
+      const ids = changed.map(({ _id }) => _id);
+      const sets = changed.map(({ set }) => set);
+      await linker.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(ids, sets, "Missing", "mutate", options);
+    }
+  }
+
+  /** A window cannot know up to which times this thread has stored and sent by now. */
+  private stamped<F extends ChangeSet>(fields: F): F {
+    const { database, syncState } = this.collection;
+    const { [Y_LAST_LOCAL_TIME]: writtenAt, [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: editedAt } = fields;
+    return Object.assign(
+      fields,
+      { [Y_LAST_LOCAL_TIME]: database.storeClock.stamp(Number(writtenAt) || 0) },
+      typeof editedAt === "number" && { [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: syncState.uploadTime(editedAt) },
+    );
+  }
+
+  private take(document: StoredDocument): void {
+    const { storeQueue, broadcastQueue, serverSyncModule } = this.collection;
+    this.show(document);
+    storeQueue.addWhole(document._id);
+    broadcastQueue.addWhole(document._id);
+    serverSyncModule?.noteEdit();
+  }
+
+  private merge(id: string, set: ChangeSet): void {
+    const { ReactiveStore, tinyGraphLinker, storeQueue, broadcastQueue, serverSyncModule } = this.collection;
+    const document = ReactiveStore.findOneRaw(id);
+    if (!document) {
+      // Another window removed it first. The one that wrote to it has to hear that again.
+      broadcastQueue.addRemoval({ _id: id });
+      return;
+    }
+    ReactiveStore.update(id, { $set: set });
+    tinyGraphLinker?.update(id, document);
+    storeQueue.addPaths(id, Object.keys(set));
+    broadcastQueue.addPaths(id, Object.keys(set));
+    if (P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER in set) serverSyncModule?.noteEdit();
+  }
+
+  private drop(document: StoredDocument): void {
+    const { storeQueue, broadcastQueue, serverSyncModule } = this.collection;
+    this.hide(document);
+    storeQueue.addRemoval(document);
+    broadcastQueue.addRemoval(document);
+    serverSyncModule?.noteEdit();
+  }
+
+  private show(document: StoredDocument): void {
+    const { ReactiveStore, tinyGraphLinker, deletedDocToTimestamp } = this.collection;
+    ReactiveStore.upsert(document);
+    tinyGraphLinker?.upsert(document);
+    deletedDocToTimestamp.delete(document._id);
+  }
+
+  private hide(removed: StoredDocument): void {
+    const { ReactiveStore, tinyGraphLinker, deletedDocToTimestamp } = this.collection;
+    const { _id } = removed;
+    const numberId = (ReactiveStore.findOneRaw(_id) ?? removed)[X_NUMBER_ID];
+    ReactiveStore.remove(_id);
+    deletedDocToTimestamp.set(_id, removed[U_LAST_UPDATE_TIME] ?? currentTimeMs());
+    if (numberId && tinyGraphLinker && tinyGraphLinker.getNodeLoadStatus(numberId) !== "Hole") {
+      tinyGraphLinker.remove(_id, numberId, { fromOtherWindow: true });
+    }
+  }
+}
+
+/** The changes with the values that the documents have now. */
+export function toMadeChanges(
+  collection: ClientCollection,
+  changes: Changes,
+  clientId: string,
+  counter: number,
+): MadeChanges {
+  const made: MadeChanges = {
+    knowledgeBaseId: collection.owner,
+    collectionName: collection.collectionName,
+    clientId,
+    counter,
+    whole: [],
+    changed: [],
+    removed: [...changes.removed.values()],
+  };
+  for (const [id, paths] of changes.changed) {
+    const document = collection.findOneRaw(id);
+    if (!document) continue;
+    // A copy, because a removal takes the number from the document itself.
+    if (paths === "whole") made.whole.push({ ...document });
+    else made.changed.push({ _id: id, set: currentValues(document, paths) });
+  }
+  return made;
+}
+
+function currentValues(document: StoredDocument, paths: Iterable<string>): ChangeSet {
+  return Object.fromEntries([...paths].map((path) => [path, valueAtPath(document, path)]));
+}

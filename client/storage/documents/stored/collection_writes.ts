@@ -1,0 +1,313 @@
+import {
+  DERIVED_FIELD_VERSION,
+  M_CREATION_OR_LAST_UNDELETE_TIME,
+  O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+  P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+  X_NUMBER_ID,
+  Y_LAST_LOCAL_TIME,
+  Z_DERIVED_FIELD_VERSIONS,
+} from "#client/records/document_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { BackgroundJobManager } from "../../jobs/background_job_manager.ts";
+import { isUndoRecordingPaused } from "../../locks/undo_pause.ts";
+import { writeGuarantee } from "../../locks/write_guarantee.ts";
+import { consumerJobs, storageRole, undoRecorder } from "../../needs.ts";
+import { TabSyncedSession } from "../../worker/tab_synced_session.ts";
+import type { ClientCollection } from "../client_collection.ts";
+import { getDatabaseCache } from "../database_cache.ts";
+import type { InsertOptions, Modifier, WriteOptions } from "../document_collection.ts";
+import type { Linker } from "../linker.ts";
+import type { ChangeSet } from "../made_changes.ts";
+import { filterCollectionChanges } from "../merging/change_filter.ts";
+import { type DocumentState, exchangedFields, mergeStates, newerFields } from "../merging/document_merge.ts";
+import { latestEditOf, markAllFieldsAsEdited } from "../merging/edit_times.ts";
+import type { ChangeQueue } from "./change_queue.ts";
+import { withMutationLock } from "./mutation_lock.ts";
+import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
+
+interface Writers {
+  linker?: Linker;
+  jobs?: BackgroundJobManager;
+}
+
+/**
+ * Inserts, updates and removes documents. Whatever has to be waited for comes first; then store, graph, queues and times
+ * change in one step, so that nobody ever sees one without the others.
+ */
+export class CollectionWrites<T> {
+  private readonly removedDocuments: RemovedDocuments;
+
+  constructor(private readonly collection: ClientCollection<T>) {
+    this.removedDocuments = new RemovedDocuments(collection);
+  }
+
+  async insert(document: Record<string, unknown>, options: InsertOptions<T> = {}): Promise<T> {
+    this.refuseIfClosed("insert from");
+    const writers = await this.whenReady();
+    if (writers.linker && document[X_NUMBER_ID]) throw new Error("Insert i shouldnt already have a number id");
+    const isIdGiven = Boolean(document._id);
+    const id = (document._id as string) || this.collection.ReactiveStore._generateNewId();
+    const isNewId = !isIdGiven || options.dontCheckForExistingIds;
+    const removedAt = isNewId ? undefined : this.removedDocuments.whenWasRemoved(id);
+    const meeting = isNewId ? undefined : writers.linker?.meet(id);
+    // Its failure belongs to the write that waits for it.
+    meeting?.catch(() => {});
+    return withMutationLock(() =>
+      writeGuarantee("insert", async () => {
+        await meeting;
+        if (!options.forceSynchronous) await this.allocateNumberIds(writers, id, document, options, isIdGiven);
+        return this.insertNow({ ...document, _id: id }, options, writers, await removedAt);
+      }),
+    );
+  }
+
+  async update(id: string, modifier: Modifier, options: WriteOptions = {}): Promise<void> {
+    this.refuseIfClosed("update from");
+    if (typeof id !== "string") return void console.error("Error: Can only update by ID");
+    if (!modifier?.$set) return void console.error("Error: Can only $set");
+    const writers = await this.whenReady();
+    const loading = this.startLoading(id);
+    const name = `update.${this.collection.collectionName}.${id}.${modifier.key ?? ""}`;
+    await withMutationLock(() =>
+      writeGuarantee(name, async () => {
+        await loading;
+        // Memory may have let it go again while this write waited for its turn.
+        if (!this.collection.findOneRaw(id)) await this.collection.findOneRawAsync(id);
+        if (!options.forceSynchronous) {
+          await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
+            [id],
+            [modifier.$set],
+            "Missing",
+            "mutate",
+            { allowAllocateNumberIds: true, ...options },
+          );
+        }
+        this.updateNow(id, modifier.$set, options, writers);
+      }),
+    );
+  }
+
+  async remove(id: string, options: WriteOptions = {}): Promise<void> {
+    this.refuseIfClosed("remove from");
+    if (typeof id !== "string") return void console.error("Error: Can only remove by ID");
+    const writers = await this.whenReady();
+    const loading = this.startLoading(id);
+    await withMutationLock(async () => {
+      if (!(await loading) && !this.collection.findOneRaw(id)) return;
+      await writeGuarantee("remove", async () => {
+        if (!this.collection.findOneRaw(id)) await this.collection.findOneRawAsync(id);
+        this.removeNow(id, options, writers);
+      });
+    });
+  }
+
+  /**
+   * Takes in what the backend has. Where the user has written here meanwhile, field by field the later edit stays, and goes
+   * to the backend as any other.
+   */
+  async mergeFromServer(states: DocumentState[]): Promise<void> {
+    this.refuseIfClosed("merge into");
+    for (const { doc } of states) this.collection.options.mend?.(doc);
+    const writers = await this.whenReady();
+    await withMutationLock(() =>
+      writeGuarantee("mergeFromServer", async () => {
+        await Promise.all(states.map(({ doc }) => this.collection.findOneRawAsync(doc._id)));
+        const removed = await this.removedDocuments.find(states.map(({ doc }) => doc._id));
+        const living = states.filter((state) => this.merge(state, removed).removedAt === undefined);
+        await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
+          living.map(({ doc }) => doc._id),
+          living.map(({ doc }) => doc),
+          "Present",
+          "mutate",
+          { allowAllocateNumberIds: true },
+        );
+        for (const state of states) this.mergeNow(state, removed, writers);
+      }),
+    );
+  }
+
+  private mergeNow(state: DocumentState, removed: RemovedById, writers: Writers): void {
+    const id = state.doc._id;
+    const own = this.collection.findOneRaw(id);
+    const { doc, removedAt } = this.merge(state, removed);
+    const fromServer = { fromServer: true };
+    if (removedAt !== undefined) {
+      if (own) this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
+    } else if (own) {
+      const changes = newerFields(own, state.doc);
+      if (Object.keys(changes).length > 0) this.updateNow(id, changes, fromServer, writers);
+    } else {
+      const document = exchangedFields(doc);
+      // Edits that were made before the removal and are not sent yet still have to be.
+      const unsent = removed.get(id)?.doc[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
+      if (unsent) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = unsent;
+      this.insertNow(document, { ...fromServer, stampTimes: false }, writers);
+    }
+  }
+
+  private merge(state: DocumentState, removed: RemovedById): DocumentState {
+    const id = state.doc._id;
+    const own = this.collection.findOneRaw(id);
+    const before = own ? { doc: own } : removed.get(id);
+    return before ? mergeStates(before, state) : state;
+  }
+
+  private insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, removedAt?: number): T {
+    const { collection } = this;
+    const { ReactiveStore, enableSyncing, serverSyncModule, owner } = collection;
+    const id = document._id;
+    const now = currentTimeMs();
+    document.owner = owner;
+    document[Z_DERIVED_FIELD_VERSIONS] = DERIVED_FIELD_VERSION;
+    Object.assign(document, this.localTimes(now));
+    if (options.stampTimes ?? true) {
+      // Later than its removal, also when the clock was set back: else other devices would keep it removed.
+      const madeAt = Math.max(now, (removedAt ?? 0) + 1);
+      document[M_CREATION_OR_LAST_UNDELETE_TIME] = madeAt;
+      document[U_LAST_UPDATE_TIME] = madeAt;
+      if (removedAt !== undefined && enableSyncing) markAllFieldsAsEdited(document, madeAt);
+    }
+    if (!options.fromServer && enableSyncing)
+      document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
+
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(owner, { changes: document });
+    if (writers.linker) document[X_NUMBER_ID] = writers.linker.upsert(document);
+    ReactiveStore.upsert(document);
+    this.queue("insert", (changes) => changes.addWhole(id));
+    collection.deletedDocToTimestamp.delete(id);
+    if (!options.fromServer) serverSyncModule?.noteEdit();
+
+    const inserted = ReactiveStore.transformedDocs.get(id)!;
+    this.tellFollowers(id, writers, stubs, inserted);
+    if (this.isUndoable(options)) undoRecorder().recordInsert(collection, id, inserted);
+    options.onInserted?.(inserted);
+    return inserted;
+  }
+
+  private updateNow(id: string, changes: ChangeSet, options: WriteOptions, writers: Writers): void {
+    const { collection } = this;
+    const { enableSyncing } = collection;
+    const before = collection.findOneRaw(id);
+    if (!before || collection.isStagedForDeletion(id)) return;
+    const now = currentTimeMs();
+    const isEdit = !options.fromServer;
+    const edit = isEdit ? { editedAt: now, ofAllFields: enableSyncing } : undefined;
+    const filtered = filterCollectionChanges(before, changes, collection.options.schema, edit);
+    // What is computed again, on a device that has just received a document perhaps, is no edit.
+    const isVisibleEdit = isEdit && filtered.changedFieldNotOwnedByServer && filtered.changedNonDerivedField;
+    const applied: ChangeSet = { ...filtered.changes, ...this.localTimes(now) };
+    if (isVisibleEdit) {
+      applied[U_LAST_UPDATE_TIME] = now;
+      if (enableSyncing) {
+        applied[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
+      }
+      if (this.isUndoable(options)) {
+        undoRecorder().recordUpdate(collection, id, filtered.changesWithoutDerived, before);
+      }
+    }
+
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before, changes: applied });
+    collection.ReactiveStore.update(id, { $set: applied });
+    writers.linker?.update(id, before);
+    this.queue("update", (queue) => queue.addPaths(id, Object.keys(applied)));
+    this.tellFollowers(id, writers, stubs, collection.ReactiveStore.transformedDocs.get(id));
+    if (isVisibleEdit) collection.serverSyncModule?.noteEdit();
+  }
+
+  /** `asRemoved` holds what the removed document is to be remembered with. */
+  private removeNow(id: string, options: WriteOptions, writers: Writers, asRemoved: ChangeSet = {}): void {
+    const { collection } = this;
+    // Somebody else may have removed it while this call waited for its turn.
+    const stored = collection.findOneRaw(id);
+    if (!stored) return;
+    if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
+    const now = currentTimeMs();
+    const removed: StoredDocument = { ...stored, ...asRemoved, ...this.localTimes(now) };
+    if (!options.fromServer) {
+      removed[U_LAST_UPDATE_TIME] = Math.max(now, latestEditOf(stored));
+      if (collection.enableSyncing) removed[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
+    }
+
+    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, removed);
+    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before: stored });
+    collection.ReactiveStore.remove(id);
+    writers.linker?.remove(id, stored[X_NUMBER_ID]);
+    // Views may hold the object still. Its number may soon belong to another document.
+    delete stored[X_NUMBER_ID];
+    this.queue("remove", (changes) => changes.addRemoval(removed));
+    collection.deletedDocToTimestamp.set(id, removed[U_LAST_UPDATE_TIME] ?? now);
+    if (!options.fromServer) collection.serverSyncModule?.noteEdit();
+    this.tellFollowers(id, writers, stubs, undefined);
+  }
+
+  /**
+   * Begins before the write has its turn, so that many writes share one read. Its failure belongs to the write that waits
+   * for it.
+   */
+  private startLoading(id: string): Promise<unknown> {
+    const loading = this.collection.findOneRawAsync(id);
+    loading.catch(() => {});
+    return loading;
+  }
+
+  private async whenReady(): Promise<Writers> {
+    const { collection } = this;
+    await collection.tinyGraphLoadedFlag.waitUntilTrue();
+    await collection.syncState.ensureLoaded();
+    return {
+      linker: await collection.getTinyGraphLinker(),
+      jobs: await collection.options.getBackgroundJobManager?.(),
+    };
+  }
+
+  private async allocateNumberIds(
+    { linker }: Writers,
+    id: string,
+    document: Record<string, unknown>,
+    options: InsertOptions<T>,
+    isIdGiven: boolean,
+  ): Promise<void> {
+    await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges([id], [document], "Present", "mutate", {
+      allowAllocateNumberIds: true,
+      // Nothing can have heard of a new id.
+      dontCheckForExistingIds: !isIdGiven,
+      ...options,
+    });
+  }
+
+  private queue(kind: "insert" | "update" | "remove", add: (queue: ChangeQueue) => void): void {
+    const { ownsLocalStore, hasOtherThreads } = storageRole();
+    if (this.collection.hasDatabaseStore) TabSyncedSession.savingToDatabase.set(kind);
+    if (hasOtherThreads) add(this.collection.broadcastQueue);
+    if (!ownsLocalStore || !this.collection.hasDatabaseStore) return;
+    add(this.collection.storeQueue);
+    getDatabaseCache().startDatabaseStoreTimer();
+  }
+
+  private tellFollowers(
+    id: string,
+    { jobs }: Writers,
+    stubs: ReturnType<BackgroundJobManager["createSnapshotStubsBeforeZibChange"]> | undefined,
+    after: T | undefined,
+  ): void {
+    const { owner, collectionName } = this.collection;
+    consumerJobs().runConsumersNextTime(owner, collectionName, id);
+    if (stubs) jobs?.finishConstructingJobInstances(owner, stubs, id, after);
+  }
+
+  private localTimes(now: number): ChangeSet {
+    const stamp = this.collection.database.storeClock.stamp(now);
+    if (!this.collection.isNotDoingFirstSync()) return { [Y_LAST_LOCAL_TIME]: stamp };
+    return { [Y_LAST_LOCAL_TIME]: stamp, [O_LAST_LOCAL_TIME_NOT_FIRST_SYNC]: now };
+  }
+
+  private isUndoable(options: WriteOptions): boolean {
+    return !options.fromServer && !options.dontAddToUndoRedo && !isUndoRecordingPaused();
+  }
+
+  private refuseIfClosed(attempt: string): void {
+    if (this.collection.closed) throw new Error(`Trying to ${attempt} closed collection`);
+  }
+}

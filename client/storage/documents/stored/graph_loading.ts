@@ -1,0 +1,152 @@
+import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
+import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import { indexedDbTables } from "../../local_store/needs.ts";
+import { missingIdsTableOf } from "../../local_store/schema.ts";
+import { ALWAYS_LOADED } from "../../local_store/table_columns.ts";
+import { tinyGraphInitializeIdsSharedLock } from "../../locks/storage_locks.ts";
+import { writeGuarantee } from "../../locks/write_guarantee.ts";
+import { graphMigration } from "../../needs.ts";
+import { execQueries, execQuery } from "../../sqlite/databases.ts";
+import type { ClientCollection } from "../client_collection.ts";
+import type { Linker } from "../linker.ts";
+
+/** From 0 to 1, for this collection alone. */
+export type ReportProgress = (progress: number) => void;
+
+const CHUNK_SIZE = 10_000;
+const ALWAYS_USABLE_NUMBERS = 4_000_000;
+
+/**
+ * Tells the graph index everything that the local store holds and the graph does not know yet: what was written since the
+ * graph was stored, or all of it. Answers whether that was much, so that the graph should be stored again.
+ */
+export async function loadGraphOfCollection(
+  collection: ClientCollection,
+  rebuildNumberIds: boolean,
+  reportProgress: ReportProgress = () => {},
+): Promise<boolean> {
+  const { owner, collectionName } = collection;
+  const name = `loadTinyGraphClientCollection-${owner}-${collectionName}`;
+  return writeGuarantee(name, { skipTinyGraphLoad: true, skipWindowSyncBlock: true }, async () => {
+    const linker = await collection.getTinyGraphLinker();
+    if (!linker) throw new Error("Can't load tinyGraph");
+    await collection.getDatabaseStore({ skipTinyGraphLoader: true });
+    if (rebuildNumberIds) {
+      reportProgress(0.25);
+      await renumberDocuments(collection);
+    }
+    const since = rebuildNumberIds ? 0 : linker.getLastFlushedTime();
+    if (!rebuildNumberIds && since === 0) graphMigration().show("show TinyGraph version upgrade migration page");
+    if (since > 0) await forgetRemovedDocuments(collection, linker, since);
+    const rows = (await readNumberIds(collection, since)).filter(({ _id }) => !collection.isStagedForDeletion(_id));
+    if (!rebuildNumberIds && !(await haveUsableNumbers(collection, rows))) {
+      linker.tinyGraph.requestRebuild(`Unusable number ids in ${collectionName}`);
+      // The thread ends for the rebuild.
+      await new Promise(() => {});
+    }
+    for (const row of rows) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
+    await linkDocuments(collection, linker, rows, reportProgress);
+    return !rebuildNumberIds && (since === 0 || rows.length > CHUNK_SIZE);
+  });
+}
+
+interface NumberedRow {
+  _id: string;
+  [X_NUMBER_ID]: number;
+}
+
+/** Rows that another program has written may have no number, or one for which the graph would ask for gigabytes. */
+async function haveUsableNumbers(collection: ClientCollection, rows: NumberedRow[]): Promise<boolean> {
+  if (!rows.every((row) => Number.isInteger(row[X_NUMBER_ID]) && row[X_NUMBER_ID] > 0)) return false;
+  const largest = rows.reduce((largest, row) => Math.max(largest, row[X_NUMBER_ID]), 0);
+  if (largest <= ALWAYS_USABLE_NUMBERS) return true;
+  return largest <= ALWAYS_USABLE_NUMBERS + 8 * (await collection.DatabaseStore!.count());
+}
+
+/** Numbers all documents from 1 in the order of their ids, once in the life of a database. */
+async function renumberDocuments({ owner, collectionName }: ClientCollection): Promise<void> {
+  const key = `migrated_ids-${collectionName}`;
+  const isDone = async () => {
+    const rows = await execQuery(owner, query("SELECT value FROM tiny_graph_metadata WHERE key = ?", key));
+    return rows[0]?.value === "true";
+  };
+  if (await isDone()) return;
+  await tinyGraphInitializeIdsSharedLock.withLock(async () => {
+    if (await isDone()) return;
+    // In IndexedDB; the statements below then find no rows.
+    await indexedDbTables().of(owner)?.renumber(collectionName);
+    await execQueries(owner, [
+      query(`DELETE FROM ${missingIdsTableOf(collectionName)}`),
+      query(
+        `UPDATE ${collectionName} SET ${X_NUMBER_ID} = numbered.n FROM (SELECT _id, ROW_NUMBER() OVER (ORDER BY _id) AS n FROM ${collectionName}) AS numbered WHERE ${collectionName}._id = numbered._id`,
+      ),
+      query(
+        "INSERT INTO tiny_graph_metadata (key, value) VALUES (?, 'true') ON CONFLICT(key) DO UPDATE SET value=excluded.value",
+        key,
+      ),
+    ]);
+  });
+}
+
+async function forgetRemovedDocuments(collection: ClientCollection, linker: Linker, since: number): Promise<void> {
+  const store = collection.DatabaseDeletedStore;
+  for (const document of (await store?.wherePropertyIsGreaterThan(Y_LAST_LOCAL_TIME, since, true)) ?? []) {
+    const numberId = document[X_NUMBER_ID];
+    if (!numberId) continue;
+    linker.ensureCapacityUpToNumberId(numberId);
+    if (linker.getNodeLoadStatus(numberId) === "Hole") continue;
+    linker.storeIdInMemoryCache(document._id, numberId, "load");
+    linker.remove(document._id, numberId, { inInitialTinyGraphLoad: true });
+  }
+}
+
+async function readNumberIds({ owner, collectionName }: ClientCollection, since: number): Promise<NumberedRow[]> {
+  const tables = indexedDbTables().of(owner);
+  if (tables) return tables.readNumberIds(collectionName, since);
+  const columns = `SELECT _id, ${X_NUMBER_ID} FROM ${collectionName}`;
+  if (since === 0) return execQuery<NumberedRow>(owner, query(columns));
+  const rows = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${Y_LAST_LOCAL_TIME} >= ?`, since));
+  if (collectionName !== "quanta") return rows;
+  const always = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${ALWAYS_LOADED} = 1`));
+  return [...new Map([...rows, ...always].map((row) => [row._id, row])).values()];
+}
+
+async function linkDocuments(
+  collection: ClientCollection,
+  linker: Linker,
+  rows: NumberedRow[],
+  reportProgress: ReportProgress,
+): Promise<void> {
+  const numChunks = Math.ceil(rows.length / CHUNK_SIZE);
+  if (numChunks > 1) graphMigration().show("show TinyGraph large load migration page");
+  const read = (chunk: number): Promise<StoredDocument[]> => {
+    const ids = rows.slice(chunk * CHUNK_SIZE, (chunk + 1) * CHUNK_SIZE).map(({ _id }) => _id);
+    return collection.DatabaseStore!.bulkGet(ids);
+  };
+  // The local store reads the next ones while these are being linked.
+  let next = read(0);
+  for (let chunk = 0; chunk < numChunks; chunk++) {
+    const documents = await next;
+    next = read(chunk + 1);
+    // It fails in the next round, not before.
+    next.catch(() => {});
+    await linker.onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
+      documents,
+      "find",
+      "loadTinyGraph",
+      {
+        skipWaitForOtherWindows: true,
+        allowMutateWASMGraphSetIdsToMissingOnFirstLoad: true,
+        allowAllocateNumberIds: true,
+      },
+    );
+    for (const document of documents) if (!collection.isStagedForDeletion(document._id)) linker.upsert(document);
+    await waitOneTick();
+    if (numChunks > 1) reportProgress(0.5 + (chunk + 1) / numChunks / 2);
+  }
+}
+
+function query(text: string, ...values: SqlRow[string][]): IQuery {
+  return { text, values };
+}

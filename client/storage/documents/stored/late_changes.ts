@@ -1,0 +1,40 @@
+import {
+  M_CREATION_OR_LAST_UNDELETE_TIME,
+  type StoredDocument,
+  U_LAST_UPDATE_TIME,
+} from "#client/records/document_fields.ts";
+import type { ChangeSet, MadeChanges } from "../made_changes.ts";
+import { EDIT_TIME, latestEditOf, timeOfEntry, timeOfField } from "../merging/edit_times.ts";
+import { valueAtPath } from "../nested_fields.ts";
+
+/** Changes that come from a page that has ended must not undo what was written since. Where no time tells, they count. */
+export function withoutWhatIsOutdated(
+  made: MadeChanges,
+  find: (id: string) => StoredDocument | undefined,
+): MadeChanges {
+  const madeAt = (document?: StoredDocument) => document?.[M_CREATION_OR_LAST_UNDELETE_TIME] ?? -1;
+  return {
+    ...made,
+    whole: made.whole.filter((document) => !find(document._id) || madeAt(find(document._id)) < madeAt(document)),
+    changed: made.changed.map(({ _id, set }) => ({ _id, set: withoutOutdatedFields(set, find(_id)) })),
+    removed: made.removed.filter((removed) => {
+      const stored = find(removed._id);
+      return !stored || latestEditOf(stored) <= removed[U_LAST_UPDATE_TIME];
+    }),
+  };
+}
+
+function withoutOutdatedFields(set: ChangeSet, stored: StoredDocument | undefined): ChangeSet {
+  if (!stored) return set;
+  const isOutdated = (path: string, value: unknown): boolean => {
+    if (isTime(path)) return (valueAtPath(stored, path) as number) > (value as number);
+    const [field, entry] = path.split(".");
+    const editedAt = set[`${field}.${entry}.${EDIT_TIME}`] ?? set[field + EDIT_TIME] ?? set[`${EDIT_TIME}.${field}`];
+    return Math.max(timeOfField(stored, field), timeOfEntry(stored[field]?.[entry])) > (editedAt as number);
+  };
+  return Object.fromEntries(Object.entries(set).filter(([path, value]) => !isOutdated(path, value)));
+}
+
+function isTime(path: string): boolean {
+  return path === U_LAST_UPDATE_TIME || path.endsWith(EDIT_TIME) || path.startsWith(`${EDIT_TIME}.`);
+}

@@ -1,0 +1,43 @@
+import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import type { ClientCollection } from "../client_collection.ts";
+import type { DocumentState } from "../merging/document_merge.ts";
+import { BatchedLookups } from "./batched_lookups.ts";
+
+export type RemovedById = Map<string, Required<DocumentState>>;
+
+/** What is known of documents that were removed from a collection, lately or long ago. Only synced collections need it. */
+export class RemovedDocuments {
+  private readonly timesById = new Map<string, number>();
+  /** Many inserts share one look into the store. */
+  private readonly lookups = new BatchedLookups<string>(async (ids) => {
+    for (const [id, { removedAt }] of await this.find(ids)) this.timesById.set(id, removedAt);
+  });
+
+  constructor(private readonly collection: ClientCollection) {}
+
+  /** Nothing for a document that is new, or that has come back since. */
+  async whenWasRemoved(id: string): Promise<number | undefined> {
+    const { deletedDocToTimestamp, enableSyncing } = this.collection;
+    const removedAt = deletedDocToTimestamp.get(id);
+    if (removedAt !== undefined || !enableSyncing) return removedAt;
+    await this.lookups.ensureFetched(id);
+    this.lookups.forget(id);
+    const known = this.timesById.get(id);
+    this.timesById.delete(id);
+    return known;
+  }
+
+  async find(ids: string[]): Promise<RemovedById> {
+    const { collection } = this;
+    const missing = ids.filter((id) => !collection.findOneRaw(id));
+    const stored = (await collection.DatabaseDeletedStore?.bulkGet(missing)) ?? [];
+    const documents = new Map(stored.map((doc) => [doc._id, doc]));
+    const found: RemovedById = new Map();
+    for (const id of missing) {
+      const doc = collection.storeQueue.removed.get(id) ?? documents.get(id) ?? { _id: id };
+      const removedAt = collection.deletedDocToTimestamp.get(id) ?? doc[U_LAST_UPDATE_TIME];
+      if (removedAt !== undefined) found.set(id, { doc, removedAt });
+    }
+    return found;
+  }
+}

@@ -1,0 +1,80 @@
+import { withLock } from "#client/runtime/named_locks.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { getOrCreateDatabaseForOwner } from "../../documents/database.ts";
+import { getDatabaseCache } from "../../documents/database_cache.ts";
+import { hasDatabaseError } from "../../jobs/database_error.ts";
+import { JobCategory } from "../../jobs/job_categories.ts";
+import { runJob } from "../../jobs/run_job.ts";
+import { registerOnNextWriteGuaranteeEndsCallback, writeGuarantee } from "../../locks/write_guarantee.ts";
+import { storageRole } from "../../needs.ts";
+import type { GraphSnapshot, TinyGraph } from "../tiny_graph.ts";
+import { setTinyGraphMetadataValue } from "./metadata.ts";
+import { canStoreSnapshots } from "./snapshot_store.ts";
+import { storeSnapshot } from "./stored_snapshots.ts";
+
+const FLUSH_INTERVAL_MS = 60_000;
+
+/** Stores the graph a minute after it first needs it, in the thread that owns the local store. Answers the end of that. */
+export function startPeriodicFlush(graph: TinyGraph): () => void {
+  if (!storageRole().ownsLocalStore || !canStoreSnapshots) return () => {};
+  const timer = new NamedTimer(
+    `flushTinyGraph-${graph.knowledgeBaseId}`,
+    async () => {
+      await flushTinyGraph(graph).catch(() => {});
+      if (graph.needToFlush()) timer.startIfNotRunning();
+    },
+    FLUSH_INTERVAL_MS,
+  );
+  const stopListening = graph.onNeedsFlush(() => timer.startIfNotRunning());
+  return () => {
+    stopListening();
+    timer.cancel();
+  };
+}
+
+/**
+ * Stores a snapshot of the graph. The documents go first, then the time up to which both are complete, then the snapshot:
+ * whenever the process dies, no stored snapshot knows more than the documents do.
+ */
+export async function flushTinyGraph(graph: TinyGraph): Promise<void> {
+  if (!storageRole().ownsLocalStore) throw new Error("Only flushTinyGraph in the worker");
+  if (!canStoreSnapshots) return;
+  await graph.waitUntilLoaded();
+  // Without a new snapshot the next start only takes longer.
+  await runJob(JobCategory.GRAPH, "flushTinyGraph", { dontSetDatabaseErrors: true }, async () => {
+    const { flushTime, snapshot } = await atQuietMoment(() => {
+      const flushTime = timeOfNextWrites(graph);
+      graph.setLastFlushedTime(flushTime);
+      return { flushTime, snapshot: graph.needToFlush() && !hasDatabaseError() ? graph.snapshot() : undefined };
+    });
+    await withLock("flushTinyGraphLock", () => store(graph, flushTime, snapshot));
+  });
+}
+
+/** Every write that the graph does not know by now has this time or a later one. */
+export function timeOfNextWrites(graph: TinyGraph): number {
+  return getOrCreateDatabaseForOwner(graph.knowledgeBaseId).storeClock.seal();
+}
+
+async function store(graph: TinyGraph, flushTime: number, snapshot: GraphSnapshot | undefined): Promise<void> {
+  // What an import has written may yet be undone.
+  if (hasDatabaseError() || getOrCreateDatabaseForOwner(graph.knowledgeBaseId).isImporting) return;
+  await getDatabaseCache().flushToDatabaseStore("tiny_graph_cache.flushTinyGraph");
+  await setTinyGraphMetadataValue(graph.knowledgeBaseId, "lastFlushedTime", String(flushTime));
+  if (snapshot && !hasDatabaseError()) await storeSnapshot(graph, snapshot);
+}
+
+/** Runs the function when no write is half done. */
+async function atQuietMoment<T>(run: () => T): Promise<T> {
+  const result = new Promise<T>((resolve, reject) => {
+    registerOnNextWriteGuaranteeEndsCallback(() => {
+      try {
+        resolve(run());
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+  await writeGuarantee("acquireWriteLock", () => {});
+  return result;
+}

@@ -1,0 +1,152 @@
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { openStorage } from "../../documents/test_storage.ts";
+import { BrowserStore } from "../../local_store/browser_store.ts";
+import { startThread } from "../test_thread.ts";
+
+let server: TestServer;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  server = await TestServer.start();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  return server.stop();
+});
+const HOUR = 3_600_000;
+
+const start = () => startThread(server);
+
+/** What the graph answers, with everything by string id. */
+async function answers({ graph, numberOf }: Awaited<ReturnType<typeof start>>) {
+  const top = await numberOf("top");
+  const elsewhere = (await graph.zibIdToNumberIdMapper.getPossiblyMissingNumberIdAsync__DANGEROUS__("elsewhere"))!;
+  await graph.getUnsortedChildrenAsync(top);
+  return {
+    children: graph.orderedChildren(top),
+    tagged: await graph.getTagChildrenAsync(elsewhere),
+    cards: await graph.getCardsInDeck(top, false, false, 0, 0),
+    missing: graph.getZibNodeIdLoadStatus(elsewhere),
+  };
+}
+
+test("after a restart the graph is what it was, whatever has become of its snapshot", async () => {
+  const first = await start();
+  await first.insertZib("top", {});
+  await first.insertZib("a", { parent: "top", tags: ["elsewhere"] });
+  await first.insertZib("b", { parent: "top", orderKey: "Zz" });
+  await first.insertCard("card", { zibId: "b" });
+  vi.setSystemTime(Date.now() + HOUR);
+  await first.flushGraph();
+  await first.insertZib("c", { parent: "top", tags: ["elsewhere"] });
+  await first.insertCard("other card", { zibId: "c" });
+  await first.zibs.remove("a");
+  await first.flush();
+  const expected = {
+    children: ["b", "c"],
+    tagged: ["c"],
+    cards: ["card", "other card"],
+    missing: "Missing",
+  };
+  expect(await answers(first)).toEqual(expected);
+
+  const snapshots = new BrowserStore<{ key: string; blob: Blob; version: number }>("tinygraph", "blobs", 1);
+  const stored = (await snapshots.get(`${first.graph.storageID}_blocks_v2`))!;
+  const flushTime = first.graph.getLastFlushedTime();
+  const bytes = new Uint8Array(await stored.blob.arrayBuffer());
+  const withBytes = (changed: Uint8Array<ArrayBuffer>) => ({ ...stored, blob: new Blob([changed]) });
+  const setDatabaseFlushTime = (time: number) =>
+    server.query("kessaro-userA", `UPDATE tiny_graph_metadata SET value = '${time}' WHERE key = 'lastFlushedTime'`);
+  const cases: [string, typeof stored | undefined, number, number][] = [
+    ["as it was stored", stored, flushTime, flushTime],
+    ["lost", undefined, flushTime, 0],
+    ["damaged", withBytes(bytes.map((byte, index) => (index === bytes.length - 20 ? ~byte : byte))), flushTime, 0],
+    ["cut off", withBytes(bytes.slice(0, bytes.length / 2)), flushTime, 0],
+    ["newer than the database", stored, flushTime - 1, 0],
+  ];
+  for (const [name, snapshot, databaseFlushTime, startedFrom] of cases) {
+    await snapshots.clear();
+    if (snapshot) await snapshots.put(snapshot);
+    await setDatabaseFlushTime(databaseFlushTime);
+    const next = await start();
+    expect(next.graph.getLastFlushedTime(), name).toBe(startedFrom);
+    expect(await answers(next), name).toEqual(expected);
+    await next.insertZib(`new after ${name}`, {});
+    await next.flushGraph();
+  }
+  const numbers = await server.query(
+    "kessaro-userA",
+    "SELECT x FROM quanta UNION ALL SELECT x FROM missing_ids_quanta",
+  );
+  expect(new Set(numbers.map((row) => row.x)).size).toBe(numbers.length);
+});
+
+test("documents from before there was a graph get numbers and links at the first start", async () => {
+  const storage = await openStorage(server);
+  const { describeTestCard, zibDocument } = await import("../test_graph.ts");
+  const zibs = storage.notes("quanta");
+  await zibs.insert(zibDocument("top", {}));
+  await zibs.insert(zibDocument("b", { parent: "top", tags: ["elsewhere"] }));
+  await zibs.insert(zibDocument("a", { parent: "top" }));
+  await storage.notes("cards").insert({ _id: "card", ...describeTestCard({ zibId: "a" }) });
+  await storage.flush();
+
+  const expected = { children: ["a", "b"], tagged: ["b"], cards: ["card"], missing: "Missing" };
+  expect(await answers(await start())).toEqual(expected);
+  expect(await answers(await start())).toEqual(expected);
+});
+
+test("what is written with a clock that stands before the snapshot's is in the graph after a crash", async () => {
+  const first = await start();
+  await first.insertZib("top", {});
+  await first.insertZib("gone", { parent: "top" });
+  await first.flushGraph();
+
+  vi.setSystemTime(Date.now() - HOUR);
+  const second = await start();
+  await second.insertZib("child", { parent: "top" });
+  await second.zibs.remove("gone");
+  await second.flush();
+  second.kill();
+
+  const { graph, numberOf } = await start();
+  expect(graph.getLastFlushedTime()).toBe(first.graph.getLastFlushedTime());
+  expect(await graph.getUnsortedChildrenAsync(await numberOf("top"))).toEqual(["child"]);
+});
+
+test("a snapshot of the version before is read only while this device has never built a newer one", async () => {
+  const first = await start();
+  await first.insertZib("top", {});
+  await first.flushGraph();
+  const snapshots = new BrowserStore<{ key: string; version: number }>("tinygraph", "blobs", 1);
+  const stored = (await snapshots.get(`${first.graph.storageID}_blocks_v2`))!;
+  for (const [highestBuilt, startedFrom] of [
+    [26, first.graph.getLastFlushedTime()],
+    [27, 0],
+  ]) {
+    await snapshots.put({ ...stored, version: 26 });
+    await snapshots.put({ key: "highestBuiltTinyGraphVersion-userA", version: highestBuilt });
+    const next = await start();
+    expect(next.graph.getLastFlushedTime()).toBe(startedFrom);
+    next.kill();
+  }
+});
+
+test("very large notes leave the trash only when the graph's snapshot knows of their removal", async () => {
+  const { zibs, insertZib, flush, flushGraph } = await start();
+  const { deleteLargeDeletedItems } = await import("../../local_store/large_removed_notes.ts");
+  await server.query(
+    "kessaro-userA",
+    `INSERT INTO sync2 (_id, doc) VALUES ('quanta', '{"lastSync": ${2 * Date.now()}}')`,
+  );
+  await insertZib("small", {});
+  await zibs.insert({ _id: "large", key: ["x".repeat(1_100_000)] });
+  await flushGraph();
+  for (const id of ["small", "large"]) await zibs.remove(id);
+  await flush();
+  expect(await deleteLargeDeletedItems("userA")).toBe(0);
+  await flushGraph();
+  expect(await deleteLargeDeletedItems("userA")).toBe(1);
+  expect(await server.query("kessaro-userA", "SELECT _id FROM deleted_quanta")).toEqual([{ _id: "small" }]);
+});

@@ -1,0 +1,110 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
+import { surroundings } from "../../locks/needs.ts";
+import type { Graph } from "../core/graph.ts";
+import { readSnapshot, SNAPSHOT_VERSION, versionsMatch } from "../core/snapshot.ts";
+import type { GraphSnapshot, TinyGraph } from "../tiny_graph.ts";
+import { BlobStreamReader } from "./blob_reader.ts";
+import { getTinyGraphMetadataValue, setTinyGraphMetadataValue } from "./metadata.ts";
+import {
+  moveTinyGraphBlob,
+  noteBuiltVersion,
+  readHighestBuiltVersion,
+  readTinyGraphBlob,
+  storeTinyGraphBlob,
+} from "./snapshot_store.ts";
+
+/** How long reading may stand still. */
+const STALLED_MS = 12_000;
+
+/** The current snapshot and earlier ones, the newest first. */
+const generations = ["", "_backup", "_backup2", "_backup3"];
+
+function keyOf(graph: TinyGraph, generation: string): string {
+  return `${graph.storageID}${generation}_blocks_v2`;
+}
+
+export async function storeSnapshot(graph: TinyGraph, snapshot: GraphSnapshot): Promise<void> {
+  await storeTinyGraphBlob(keyOf(graph, ""), snapshot.blob, SNAPSHOT_VERSION);
+  graph.noteStoredSnapshot(snapshot);
+  await noteBuiltVersion(graph.knowledgeBaseId, SNAPSHOT_VERSION);
+}
+
+/**
+ * Puts the last snapshot into the graph and answers its bytes. A snapshot that is newer than the documents belongs to a
+ * database that lost some: an earlier one has to serve. Without any the graph stays empty and everything is read.
+ */
+export async function restoreSnapshot(graph: TinyGraph, databaseFlushTime: number): Promise<Blob | undefined> {
+  const isAhead = (stored: Stored) => databaseFlushTime > 0 && stored.flushTime > databaseFlushTime;
+  const current = await readGeneration(graph, generations[0]!);
+  if (!current) return undefined;
+  if (!isAhead(current)) {
+    graph.restore(current.graph, current.flushTime);
+    return current.blob;
+  }
+  captureException(new Error("[TinyGraph] The wasm graph had a newer flush time than the SQL DB"));
+  for (const generation of generations.slice(2)) {
+    const backup = await readGeneration(graph, generation);
+    if (!backup || isAhead(backup)) continue;
+    addInMemoryLog("tinygraph", "Loaded from a backup", { generation, flushTime: backup.flushTime });
+    graph.restore(backup.graph, backup.flushTime);
+    return undefined;
+  }
+  addInMemoryLog("tinygraph", "No backup can be used: reading all documents", { databaseFlushTime });
+  return undefined;
+}
+
+/** Once for each start, so that the three backups reach back over several. */
+export async function rotateBackups(graph: TinyGraph, snapshot: Blob): Promise<void> {
+  await waitOneTick();
+  await moveTinyGraphBlob(keyOf(graph, "_backup2"), keyOf(graph, "_backup3"));
+  await moveTinyGraphBlob(keyOf(graph, "_backup"), keyOf(graph, "_backup2"));
+  await storeTinyGraphBlob(keyOf(graph, "_backup"), snapshot, SNAPSHOT_VERSION);
+}
+
+interface Stored {
+  graph: Graph;
+  flushTime: number;
+  blob: Blob;
+}
+
+/** Nothing when there is none, or none that can be read. */
+async function readGeneration(graph: TinyGraph, generation: string): Promise<Stored | undefined> {
+  let lastProgress = Date.now();
+  const read = async (): Promise<Stored | undefined> => {
+    const record = await readTinyGraphBlob(keyOf(graph, generation));
+    if (!record || !(await isAcceptable(graph, record.version))) return undefined;
+    const content = await readSnapshot(new BlobStreamReader(record.blob), () => {
+      lastProgress = Date.now();
+    });
+    return content && { ...content, blob: record.blob };
+  };
+  const reading = read().catch((error) => void captureException(error));
+  const stalled = new Promise<"stalled">((resolve) => {
+    const timer = setInterval(() => {
+      if (Date.now() - lastProgress > STALLED_MS) resolve("stalled");
+    }, 1000);
+    void reading.finally(() => clearInterval(timer));
+  });
+  const result = await Promise.race([reading, stalled]);
+  if (result !== "stalled") return result;
+  await restartOnce(graph);
+  return undefined;
+}
+
+/** A restart helps a browser whose storage hangs. If it hung at the last start too, the snapshot is left unread. */
+async function restartOnce(graph: TinyGraph): Promise<void> {
+  const hungBefore = (await getTinyGraphMetadataValue(graph.knowledgeBaseId, "snapshotHung")) === "true";
+  await setTinyGraphMetadataValue(graph.knowledgeBaseId, "snapshotHung", String(!hungBefore));
+  if (hungBefore) return;
+  surroundings().showErrorToast("Can't get graph from database - restarting.");
+  surroundings().reloadPage("cantGetGraph", { force: true });
+  await new Promise(() => {});
+}
+
+/** After a step back to version 26 and forward again, its snapshots lack what version 27 has written since. */
+async function isAcceptable(graph: TinyGraph, version: number): Promise<boolean> {
+  if (!versionsMatch(version)) return false;
+  return version === SNAPSHOT_VERSION || (await readHighestBuiltVersion(graph.knowledgeBaseId)) < SNAPSHOT_VERSION;
+}
