@@ -58,7 +58,7 @@ export interface FilteredView {
 /** Plugins hear of changes. Some slots of their powerups are shown to the user as properties. */
 export const pluginHost = service<{
   emit(
-    event: "ZibChanged" | "GlobalZibChanged" | "PowerupSlotChanged",
+    event: "ZibChanged" | "GlobalZibChanged" | "PowerupSlotChanged" | "SetTodoStatus",
     subject: string | undefined,
     payload: Record<string, unknown>,
   ): void;

@@ -81,7 +81,7 @@ function randomNumbers(seed: number) {
   };
 }
 
-test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)", async (seed) => {
+test.each([1, 33, 110, 200])("whatever the user does, no note loses its parent (seed %i)", async (seed) => {
   for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const { createZib, getZibCollection, undoHistory, flush } = await openModel(server);
   const { removeZibs } = await import("./removal/removal.ts");
@@ -116,6 +116,9 @@ test.each([1, 2, 3])("whatever the user does, no note loses its parent (seed %i)
     () => withTemplate((template) => any().setTemplate(template, random(3) > 0, { dontShowEmptyWarning: true })),
     () => withTemplate((template) => any().cloneTemplate(template)),
     () => any().deleteColumn(),
+    () => any().mergeAndSetAlias(any(), { askAboutValues: false }),
+    () => any().mergeWithConceptsWithMatchingKey([any()], { askAboutValues: false }),
+    () => any().duplicateSubtreeFromThisInto(any(), { dontAddChildren: (zib) => zib.numDescendants() > 5 }),
   ];
   for (let i = 0; i < 150; i++) {
     // Now and then two things happen at the same time.

@@ -108,6 +108,7 @@ export interface RepetitionInteraction {
 export interface SubCardScore {
   zibId: string;
   score: RepetitionScore;
+  responseTime?: number;
 }
 
 export const NextTimeExplanationType = {

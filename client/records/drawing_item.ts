@@ -23,7 +23,9 @@ export interface OcclusionCardInfo {
   primary?: boolean;
 }
 
-export type DrawingBounds = { type: "fixed"; width: number; height: number } | { type: "infinite" };
+export type DrawingBounds =
+  | { type: "fixed"; width: number; height: number; crop?: { x?: number; y?: number; width: number; height: number } }
+  | { type: "infinite" };
 
 export interface DrawingState {
   items: DrawingItem[];

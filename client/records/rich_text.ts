@@ -125,6 +125,12 @@ export interface ImageElement extends Element<"i"> {
   /** Display size. */
   percent?: number;
   uploadDevice?: { id: string; name: string; uploadTime: number };
+  /** Of an image from an archive: its page there, its licence, and who has published it. */
+  attributionUrl?: string;
+  attributionLicenseName?: string;
+  attributionLicenseUrl?: string;
+  attributionLicenseSource?: string;
+  attributionLicenseSourcePageURL?: string;
   /** The text recognised in the image. */
   textData?: unknown;
   cId?: string;

@@ -4,6 +4,7 @@ import { FieldType, type GenerateCards } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -15,16 +16,14 @@ export interface ColumnCards {
   /** `useTagInstances`: called on a tag, for the instances themselves. */
   setColumnGenerateCardsDirection(value: GenerateCards | undefined, useTagInstances?: boolean): Promise<void>;
   applyColumnDirectionToInstances(useTagInstances?: boolean): Promise<void>;
-  setCardDirectionFromTheTypeParent(tag: ZibObject | undefined): void;
+  /** Called on a new instance of the tag. */
+  setCardDirectionFromTheTypeParent(tag: ZibObject | undefined): Promise<void>;
 
   getExtraSlotsOnCardRichText(side: Side): RichText;
   getExtraSlotsOnCardAsync(side: Side): Promise<ZibObject[]>;
   /** What is on the front already is left out on the back. */
   getExtraSlotsOnCardAsyncReactive(side: Side): ZibObject[];
-  setExtraSlotsOnCard(
-    side: Side,
-    next: readonly ZibObject[] | ((current: ZibObject[]) => readonly ZibObject[]),
-  ): Promise<readonly ZibObject[]>;
+  setExtraSlotsOnCard(side: Side, next: ZibList | ((current: ZibObject[]) => ZibList)): Promise<ZibList>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -62,9 +61,9 @@ defineZibMethods<ColumnCards>(
         }),
       );
     },
-    setCardDirectionFromTheTypeParent(tag) {
+    async setCardDirectionFromTheTypeParent(tag) {
       const direction = tag?.[GENERATE_CARDS_FOR_COLUMN];
-      if (direction) void this.setCardDirectionFromGenerateCards(direction);
+      if (direction) await this.setCardDirectionFromGenerateCards(direction);
     },
 
     getExtraSlotsOnCardRichText(side) {
@@ -79,15 +78,8 @@ defineZibMethods<ColumnCards>(
       const ids = extraSlotIds(this, side).filter((id) => !onFront.includes(id));
       return getZibCollection(this.owner).findManyAsyncReactive(ids);
     },
-    async setExtraSlotsOnCard(side, next) {
-      const current = await this.getExtraSlotsOnCardAsync(side);
-      const slots = typeof next === "function" ? next(current) : next;
-      const ids = [...new Set(slots.map(({ _id }) => _id))];
-      if (ids.join() !== current.map(({ _id }) => _id).join()) {
-        const references = ids.flatMap(RichTextStore.createRichTextWithSingleReferenceFromId);
-        await this.setPowerupProperty(Slot, slotOf(side), references);
-      }
-      return slots;
+    setExtraSlotsOnCard(side, next) {
+      return setZibsInSlot(this, Slot, slotOf(side), next, true);
     },
   },
 );

@@ -19,8 +19,8 @@ import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registr
 import { parseDayText, toDayText } from "../todos/calendar_days.ts";
 import { singletonKey } from "../zib/derived_fields.ts";
 import { createChildZib } from "../zib/new_zib.ts";
-import { oldestFirst } from "../zib/oldest_first.ts";
-import { findZibsByField, getZibCollection } from "../zib/zib_lookup.ts";
+import { findZibsBySingletonKey } from "../zib/zib_by_key.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 /**
@@ -48,7 +48,7 @@ export async function getOrCreateDailyDocument(
   const { dayTitle } = await import("./day_title.ts");
   const title = dayTitle(date, await getDateFormatFromDb());
   return withLock(`dailyDocument:${owner}:${day}`, async () => {
-    const [oldest, ...others] = await findDailyDocuments(day, owner);
+    const [oldest, ...others] = await findZibsBySingletonKey(owner, singletonKey(DailyDocument, day));
     if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
     return oldest ?? createDailyDocument(day, title, owner);
   });
@@ -67,10 +67,6 @@ export const dailyDocumentPowerup = (): PowerupDefinition => ({
   POWERUP_SLOTS: {},
   overrideSortingKey: (zib: ZibObject) => -(parseDayText(dayOfDailyDocument(zib))?.getTime() ?? 0),
 });
-
-async function findDailyDocuments(day: string, owner: string): Promise<ZibObject[]> {
-  return oldestFirst(await findZibsByField(owner, SINGLETON_KEY, singletonKey(DailyDocument, day)));
-}
 
 async function createDailyDocument(day: string, title: string, owner: string): Promise<ZibObject | undefined> {
   const parent = await getZibForPowerup(DailyDocument, owner);

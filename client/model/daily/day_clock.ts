@@ -11,11 +11,10 @@ let isRunning = false;
 const LONGEST_WAIT_MS = 60_000;
 
 /** The listener is told when a learning day begins, and once after a sleep over several days. Never stops. */
-export function addNewDayListener(listener: () => void): void {
-  newDay.addListener(listener);
-  if (isRunning) return;
+export function addNewDayListener(listener: () => void): () => void {
+  if (!isRunning) waitForNextDay();
   isRunning = true;
-  waitForNextDay();
+  return newDay.addListener(listener);
 }
 
 function waitForNextDay(): void {

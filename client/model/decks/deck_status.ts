@@ -4,6 +4,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
@@ -78,6 +79,11 @@ defineZibMethods<DeckStatuses>(
       deckStatusChanged.dispatchEvent({ deck: this, from: before, to: status });
     },
     getDeckActiveStatusRecursiveSlow() {
+      // The graph index wakes nobody. The decks above do, in whichever window they were changed.
+      if (Tracker.active) {
+        const above = this.getAncestorsAsyncReactive({ fields: { [ZibFieldKeys.PARENT]: 1 } });
+        for (const zib of [this, ...above]) zib.getDeckStatus();
+      }
       const numberId = this[X_NUMBER_ID];
       const status = numberId ? this.getTinyGraph().getAllDeckStatuses()[numberId] : undefined;
       return (status ?? DeckActiveStatus.NoPriority) as DeckActiveStatus;

@@ -46,7 +46,23 @@ test("an exam keeps the time at which it was first configured, and an unreadable
   await zib.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, "2030-01-01");
   await zib.setExamConfig({ version: 2, firstConfiguredAt: 5 });
   await zib.setExamConfig({ version: 2, firstConfiguredAt: 9, goal: 10 });
-  expect(zib.getExamConfig()).toEqual({ version: 2, firstConfiguredAt: 5, goal: 10 });
+  expect(zib.getExamConfig()).toEqual({
+    version: 2,
+    firstConfiguredAt: 5,
+    goal: 10,
+    examDate: new Date(2030, 0, 1),
+    dailyGoalRangeMin: 20,
+    dailyGoalRangeMax: 30,
+    enableMasteryGuarantee: true,
+    enableRetrievabilityPeriod: true,
+    prioritizedStudyDays: [],
+  });
+  await zib.setExamConfig({ dailyGoalRangeMin: 50, dailyGoalRangeMax: 8, enableMasteryGuarantee: false });
+  expect(zib.getExamConfig()).toMatchObject({
+    dailyGoalRangeMin: 8,
+    dailyGoalRangeMax: 50,
+    enableMasteryGuarantee: false,
+  });
   await zib.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamConfig, "{");
   expect(zib.getExamConfig()).toBeUndefined();
   expect(() => zib.getExamConfigOrThrow()).toThrow("doesn't represent an exam");

@@ -1,18 +1,11 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { beforeZibsAreRemoved } from "../removal/removal.ts";
 import { parseDayText, startOfDay } from "../todos/calendar_days.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
-
-/** What the exam scheduler keeps of an exam. Only it knows the other fields. */
-export interface ExamConfig {
-  version?: number;
-  /** In milliseconds. */
-  firstConfiguredAt?: number;
-  [field: string]: unknown;
-}
 
 export interface DeckExamData {
   examDateString: string;
@@ -32,7 +25,7 @@ export interface DeckExams {
   getExamConfig(): ExamConfig | undefined;
   getExamConfigOrThrow(): ExamConfig;
   /** Remembers when the exam was configured first. */
-  setExamConfig(config: ExamConfig | undefined): Promise<void>;
+  setExamConfig(config: Partial<ExamConfig> | undefined): Promise<void>;
   /** The exam covers the sources of the deck, not what is in it. */
   isExamCollectionOfDocuments(): boolean;
   getExamProgressSnapshot(): Record<string, any> | undefined;
@@ -68,7 +61,12 @@ defineZibMethods<DeckExams>(
       };
     },
     getExamConfig() {
-      return this.getExamDate() && (this.getPowerupPropertyJSON(Deck, slots.ExamConfig) ?? undefined);
+      const examDate = this.getExamDate();
+      if (!examDate || !this.getPowerupProperty(Deck, slots.ExamConfig)) return undefined;
+      const config = this.getPowerupPropertyJSON(Deck, slots.ExamConfig);
+      if (config && typeof config === "object" && !Array.isArray(config)) return normalizeExamConfig(config, examDate);
+      console.error(`The exam configuration of ${this._id} can't be read`);
+      return undefined;
     },
     getExamConfigOrThrow() {
       const config = this.getExamConfig();
@@ -76,8 +74,12 @@ defineZibMethods<DeckExams>(
       return config;
     },
     setExamConfig(config) {
-      const times = [config, config && this.getExamConfig()].flatMap((each) => each?.firstConfiguredAt || []);
-      const firstConfiguredAt = times.length > 0 ? Math.min(...times) : currentTimeMs();
+      const current = config && this.getExamConfig();
+      const times = [config?.firstConfiguredAt, current?.firstConfiguredAt].filter(
+        (time) => Number(time) > 0,
+      ) as number[];
+      // A configuration that does not say since when it exists is taken to be as old as its deck.
+      const firstConfiguredAt = times.length > 0 ? Math.min(...times) : (current && this.createdAt) || currentTimeMs();
       const text = config && JSON.stringify({ ...config, firstConfiguredAt });
       return this.setPowerupPropertyAsEnum(Deck, slots.ExamConfig, text);
     },

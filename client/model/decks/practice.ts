@@ -8,7 +8,8 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { pages } from "./needs.ts";
 
 interface QueueOptions {
-  includePaused?: boolean;
+  /** Also the cards that are not due. */
+  all?: boolean;
   /** The order of the document. */
   ordered?: boolean;
   /** Answers change nothing. */
@@ -20,7 +21,13 @@ export interface PracticeEntries {
   /** What is due. */
   practiceWithSRS(includePaused?: boolean): void;
   /** Everything. */
-  practiceAll(options?: QueueOptions): void;
+  practiceAll(includePaused?: boolean): void;
+  practiceAllInOrder(): void;
+  /** In these two, answers change nothing. */
+  practiceAllWithoutSRS(includePaused?: boolean): void;
+  practiceAllInOrderWithoutSRS(): void;
+  practiceAllNewCards(options?: { includeNeedToLearnCards?: boolean }): Promise<void>;
+  practiceCardsThatWillBecomeDueInAnHour(): Promise<void>;
   practiceCardsDueBy(time: number): Promise<void>;
   openFlashcardPage(): void;
 
@@ -44,12 +51,28 @@ defineZibMethods<PracticeEntries>(
     practiceWithSRS(includePaused = false) {
       pages().open("Flashcards.subQueue", { id: this._id, includePaused });
     },
-    practiceAll({ includePaused = false, ordered, noSRS } = {}) {
-      const route = `Flashcards.subQueue${ordered ? "Ordered" : "Full"}${noSRS ? "NoSRS" : ""}`;
-      pages().open(route, ordered ? { id: this._id } : { id: this._id, includePaused });
+    practiceAll(includePaused = false) {
+      pages().open("Flashcards.subQueueFull", { id: this._id, includePaused });
+    },
+    practiceAllInOrder() {
+      pages().open("Flashcards.subQueueOrdered", { id: this._id });
+    },
+    practiceAllWithoutSRS(includePaused = false) {
+      pages().open("Flashcards.subQueueFullNoSRS", { id: this._id, includePaused });
+    },
+    practiceAllInOrderWithoutSRS() {
+      pages().open("Flashcards.subQueueOrderedNoSRS", { id: this._id });
+    },
+    async practiceAllNewCards({ includeNeedToLearnCards } = {}) {
+      const cards = await this.allCardsInDeck({ onlyDueCards: false, includeNeedToLearnCards });
+      const cardIds = cards.filter((card) => card.isNew()).map(({ _id }) => _id);
+      openFilteredQueue(cardIds, this.owner);
+    },
+    async practiceCardsThatWillBecomeDueInAnHour() {
+      openFilteredQueue(cardIdsOf(await this.cardsThatWillBecomeDueInAnHour()), this.owner);
     },
     async practiceCardsDueBy(time) {
-      openFilteredQueue(await this.allCardIdsInDeck({ onlyDueCards: true, queueCutoffDate: time }), this.owner);
+      openFilteredQueue(cardIdsOf(await this.allCramItems({ queueCutoffDate: time })), this.owner);
     },
     openFlashcardPage() {
       FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.defaultValue, documents: [this._id] });
@@ -85,7 +108,7 @@ defineZibMethods<PracticeEntries>(
 export function openFilteredQueue(
   cardIds: readonly string[],
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
-  { all, ordered, noSRS }: QueueOptions & { all?: boolean } = {},
+  { all, ordered, noSRS }: QueueOptions = {},
 ): void {
   localStorageIfAny()?.setItem(FILTERED_CARDS_KEY, JSON.stringify(cardIds));
   const inOrder = noSRS ? "queueFilteredOrderedNoSRS" : "queueFilteredOrdered";
@@ -93,6 +116,8 @@ export function openFilteredQueue(
   const route = all ? inFull : ordered ? inOrder : "queueFiltered";
   pages().open(`Flashcards.${route}`, { knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) });
 }
+
+const cardIdsOf = (items: readonly { cardId: string }[]) => items.map(({ cardId }) => cardId);
 
 /** Paused decks and what searches found are practised for themselves. */
 function endsQueue(zib: ZibObject): boolean {

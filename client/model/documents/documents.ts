@@ -6,6 +6,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { isArticleKnowledgeBase, isPublishedKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { temporaryForceMakeZibEditable } from "../powerups/registry.ts";
+import { richTextToString } from "../rich_text/plain_text.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
 import { folderIcons } from "./needs.ts";
@@ -42,6 +43,8 @@ export interface Documents {
 
   /** The title as it stands in addresses. */
   getSlug(): string;
+  /** The title as it stands on a shared article. */
+  getArticleTitle(): string;
   lastDocUpdatedTime(): number | undefined;
   lastDocCreatedTime(): number | undefined;
   isInArticleKnowledgeBase(): boolean;
@@ -144,6 +147,9 @@ defineZibMethods<Documents>(
     getSlug() {
       const words = this.getKeyAsString().trim();
       return words.replace(/[^a-zA-Z0-9\s]/g, "").replace(/\s/g, "-");
+    },
+    getArticleTitle() {
+      return richTextToString(this.getText(), { knowledgeBaseId: this.owner, excludeImages: true }).replaceAll(";", "");
     },
     lastDocUpdatedTime() {
       return this[DOC_UPDATED] || this[U_LAST_UPDATE_TIME] || this.lastDocCreatedTime();

@@ -2,11 +2,10 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-
-type Zibs = readonly (ZibObject | null | undefined)[];
 
 /** What a document was written from: files, videos, links, recordings and other documents. */
 export interface Sources {
@@ -14,7 +13,7 @@ export interface Sources {
   getSourcesAsync(): Promise<ZibObject[]>;
   getSourcesRichText(): RichText;
   /** Each source stands in the list once. An emptied list goes altogether, unless `keepEmpty`. */
-  setSources(next: Zibs | ((current: ZibObject[]) => Zibs), keepEmpty?: boolean): Promise<Zibs>;
+  setSources(next: ZibList | ((current: ZibObject[]) => ZibList), keepEmpty?: boolean): Promise<ZibList>;
   addSource(source: ZibObject): Promise<void>;
 
   documentsThisIsASourceOf(): ZibObject[];
@@ -67,15 +66,8 @@ defineZibMethods<Sources>(
       const value = this.getPowerupPropertyAsRichText(SourceList, PowerupSlotCodes.Sources.Sources) ?? [];
       return value.filter(RichTextStore.isRichTextZibReferenceItem);
     },
-    async setSources(next, keepEmpty = false) {
-      const current = withoutRepeats(await this.getSourcesAsync());
-      const list = typeof next === "function" ? next(current) : next;
-      const isUnchanged = list.length === current.length && list.every((zib, i) => zib?._id === current[i]!._id);
-      if (isUnchanged) return list;
-      const references = withoutRepeats(list).flatMap(RichTextStore.createRichTextWithSingleReference);
-      const value = references.length > 0 || keepEmpty ? references : undefined;
-      await this.setPowerupProperty(SourceList, PowerupSlotCodes.Sources.Sources, value);
-      return list;
+    setSources(next, keepEmpty) {
+      return setZibsInSlot(this, SourceList, PowerupSlotCodes.Sources.Sources, next, keepEmpty);
     },
     async addSource(source) {
       await this.setSources((current) => [...current, source]);
@@ -113,6 +105,7 @@ defineZibMethods<Sources>(
 
 const sourceIds = (zib: ZibObject) => [...new Set(RichTextStore.getZibIdsFromRichText(zib.getSourcesRichText()))];
 
-function withoutRepeats(zibs: Zibs): ZibObject[] {
-  return [...new Map(zibs.flatMap((zib) => (zib ? [[zib._id, zib] as const] : []))).values()];
+/** The Zib itself if it is a recording, else the first of its sources that is one. Reactive. */
+export function audioRecordingSourceOf(zib: ZibObject | undefined): ZibObject | undefined {
+  return zib && [zib, ...zib.getSources()].find((each) => each.hasPowerup(AudioRecording));
 }

@@ -31,6 +31,10 @@ export interface WhereShown {
   ancestorThatIsADocument(): ZibObject | null;
   /** All documents below the Zib, however deep. */
   getDescendantDocuments(): ZibObject[];
+  /** Called on a portal: its items, each with what its open folders show. */
+  directDescendantDocumentsForSidebar(): ZibObject[];
+  /** Its items, each with all documents below it. */
+  directDescendantDocumentsForSidebarAsync(): Promise<ZibObject[]>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -102,6 +106,24 @@ defineZibMethods<WhereShown>(
     getDescendantDocuments() {
       const numberIds = askGraph(this, [], (graph, id) => graph.getDescendantDocumentNumberIds(id));
       return getZibCollection(this.owner).findManyFromNumberIdsAsyncReactive(numberIds);
+    },
+    directDescendantDocumentsForSidebar() {
+      const listed = new Set<ZibObject>();
+      const list = (zib: ZibObject) => {
+        if (listed.has(zib)) return;
+        listed.add(zib);
+        const isOpen = zib[ZibFieldKeys.FOLDER_OPEN] && zib.isTaggedAsDocument() && !zib.isPortal();
+        if (isOpen) zib.childrenZibUnsorted().forEach(list);
+      };
+      this.directlyIncludedZib().forEach(list);
+      return [...listed];
+    },
+    async directDescendantDocumentsForSidebarAsync() {
+      const items = await this.directlyIncludedZibAsync();
+      const numberIds = items.flatMap((item) =>
+        askGraph(item, [], (graph, id) => [id, ...graph.getDescendantDocumentNumberIds(id)]),
+      );
+      return getZibCollection(this.owner).findManyFromNumberIdsAsync([...new Set(numberIds)]);
     },
   },
 );

@@ -51,17 +51,18 @@ defineZibMethods<CodeBlocks>(
       return { language, dontWrap: isOn(DontWrap), dontBoundHeight: isOn(DontBoundHeight) };
     },
     async setCodeLook({ language, dontWrap, dontBoundHeight }) {
-      const write = (slot: string, value: string | undefined) => this.setPowerupPropertyAsEnum(Code, slot, value);
+      // Never cleared: with its last slot the block would end.
+      const write = (slot: string, value: string | boolean) => this.setPowerupPropertyAsEnum(Code, slot, String(value));
       if (language !== undefined) {
-        await write(Language, language || undefined);
+        await write(Language, language);
         lastCodeBlock.language.set(language || undefined);
       }
       if (dontWrap !== undefined) {
-        await write(DontWrap, dontWrap ? "true" : undefined);
+        await write(DontWrap, dontWrap);
         lastCodeBlock.dontWrap.set(dontWrap);
       }
       if (dontBoundHeight !== undefined) {
-        await write(DontBoundHeight, dontBoundHeight ? "true" : undefined);
+        await write(DontBoundHeight, dontBoundHeight);
         lastCodeBlock.dontBoundHeight.set(dontBoundHeight);
       }
     },

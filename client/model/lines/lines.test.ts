@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { listItemDepth } from "../zib/list_items.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -97,4 +98,19 @@ test("documents are not marked for later", async () => {
   expect([zib("doc").isInEditLater(), zib("a").isInEditLater()]).toEqual([false, true]);
   await zib("a").toggleEditLater();
   expect(zib("a").isInEditLater()).toBe(false);
+});
+
+test("a code block stays one when its only choice is taken back", async () => {
+  const zib = await openOutline("line");
+  await zib("line").setIsCode(true);
+  await zib("line").setCodeLook({ language: "", dontWrap: false, dontBoundHeight: false });
+  expect(zib("line").getIsCode()).toBe(true);
+});
+
+test("list items that two devices have put below each other still have a depth", async () => {
+  const zib = await openOutline("doc\n a\n  b");
+  for (const id of ["a", "b"]) await zib(id).setIsListItem(true);
+  expect(["doc", "a", "b"].map((id) => listItemDepth(zib(id)))).toEqual([0, 1, 2]);
+  await zib("a").update({ parent: "b" });
+  expect(listItemDepth(zib("a"))).toBe(2);
 });

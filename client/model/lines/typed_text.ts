@@ -4,7 +4,7 @@ import { PlaceholderType, PortalType, ZibType } from "#client/records/stored_cod
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { getStoredUsageDataItem, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
@@ -75,14 +75,14 @@ async function followNewKey(zib: ZibObject, key: RichText | null, isCardItem: bo
     if (isCardItem) raise(hasCreatedCardFlag);
   }
   if (RichTextStore.length(key) > LONG_TEXT) {
-    void recordUsage(Trackables.typingLongParagraph, { onlyRecordOnce: true });
+    void recordUsage(Trackables.typingLongParagraph, undefined, { onlyRecordOnce: true });
   }
 }
 
 function noteValue(value: RichText | null | undefined): void {
   if (!RichTextStore.empty(value)) raise(hasCreatedCardFlag);
   if (RichTextStore.length(value) > LONG_TEXT) {
-    void recordUsage(Trackables.typeLongBackOfCard, { onlyRecordOnce: true });
+    void recordUsage(Trackables.typeLongBackOfCard, undefined, { onlyRecordOnce: true });
   }
 }
 
@@ -94,7 +94,13 @@ function recordTrackablesOnSetDefinition(zib: ZibObject): void {
   if (zib[SPECIAL_PLACEHOLDER_TYPE] === PlaceholderType.BasicCard) {
     void recordUsage(Trackables.changeBasicCardWorksheetZibValue);
   }
-  if (zib.type === ZibType.DESCRIPTOR) void recordUsage(Trackables.changeDescriptorZibValue);
+  void recordUsage(Trackables.changeZibValue);
+  if (zib.type === ZibType.DESCRIPTOR) {
+    void recordUsage(Trackables.changeDescriptorZibValue);
+    const indents = [Trackables.indentZib, Trackables.indentZibUnderConcept];
+    const hasIndented = indents.some((event) => getStoredUsageDataItem(event).getNonReactive().count > 0);
+    if (hasIndented && zib.parent) void recordUsage(Trackables.makeProperty);
+  }
   if (zib.type !== ZibType.CONCEPT) return;
   void recordUsage(Trackables.changeConceptZibValue);
   if (zib.parentZib()?.type === ZibType.CONCEPT) void recordUsage(Trackables.changeNestedConceptZibValue);

@@ -1,25 +1,26 @@
+import type { RichTextItem } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toasts } from "../needs.ts";
+import { isBuiltInPowerupCode, powerupDontAllowMergingInstances } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
 import { dependOnFields, findZibsByField, findZibsByFieldInMemory } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { isUnmergeableByTags, type MergeOptions, planMerge } from "./merge_plan.ts";
-import { runMerge } from "./merging.ts";
+import type { MergeOptions } from "./merge_plan.ts";
 
 /** Siblings with the same text, and concepts of the same name anywhere, which the user is offered to merge. */
 export interface Duplicates {
   /** From memory; what a view shows is there. */
   hasSiblingZibsWithMatchingKey(): boolean;
   siblingZibsWithMatchingKey(): Promise<ZibObject[]>;
+  /** The children whose key is just this. */
+  childrenZibsWithKeyAsync(item: RichTextItem): Promise<ZibObject[]>;
   /** They answer whether something was merged. */
   mergeWithSiblingsWithMatchingKey(options?: MergeOptions): Promise<boolean>;
   conceptsWithMatchingKey(): Promise<ZibObject[]>;
-  /** Portals to the one concept that is left take the place of each. */
-  mergeWithConceptsWithMatchingKey(concepts?: ZibObject[], options?: MergeOptions): Promise<boolean>;
   mergeWithConceptsOrSiblingsWithMatchingKey(options?: MergeOptions & { dontToast?: boolean }): Promise<boolean>;
 }
 
@@ -41,21 +42,16 @@ defineZibMethods<Duplicates>(
     async siblingZibsWithMatchingKey() {
       return isUnmergeableByTags(this) ? [] : othersWithSame(this, DUPLICATE_KEY_STRING);
     },
+    async childrenZibsWithKeyAsync(item) {
+      const wanted = duplicateKeyStringFor([item], this._id);
+      const children = wanted ? await this.childrenZibAsync() : [];
+      return children.filter((child) => duplicateKeyStringFor(child.key, this._id) === wanted);
+    },
     mergeWithSiblingsWithMatchingKey(options) {
       return withLock(`merge${this._id}`, async () => this.mergeAll(await this.siblingZibsWithMatchingKey(), options));
     },
     conceptsWithMatchingKey() {
       return othersWithSame(this, NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING);
-    },
-    async mergeWithConceptsWithMatchingKey(concepts, options = {}) {
-      const plan = await planMerge(this, concepts ?? (await this.conceptsWithMatchingKey()), options);
-      if (!plan) return false;
-      await writeGuarantee(`mergeConcepts.${this._id}`, async () => {
-        for (const concept of [this, ...plan.merged]) await concept.replaceInPlaceWithPortal();
-        await this.setParent(undefined);
-        await runMerge(plan, { keepsPlace: true });
-      });
-      return true;
     },
     async mergeWithConceptsOrSiblingsWithMatchingKey({ dontToast, ...options } = {}) {
       const siblings = await this.siblingZibsWithMatchingKey();
@@ -76,4 +72,15 @@ async function othersWithSame(
   const text = zib[field];
   const found = text ? await findZibsByField(zib.owner, field, text) : [];
   return found.filter((other) => other._id !== zib._id);
+}
+
+/** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file. */
+export function isUnmergeableByTags(zib: ZibObject): boolean {
+  const codes = [...zib.getAppliedPowerupCodes(), ...codesOfTags(zib)];
+  return codes.some((code) => powerupDontAllowMergingInstances(code));
+}
+
+function codesOfTags(zib: ZibObject): string[] {
+  const codes = zib.typeParentZib().flatMap((tag) => tag[ZibFieldKeys.REPRESENTS_POWERUP] || []);
+  return codes.filter((code) => !isBuiltInPowerupCode(code));
 }

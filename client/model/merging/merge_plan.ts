@@ -2,9 +2,9 @@ import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { mergeDialogs, toasts } from "../needs.ts";
-import { isBuiltInPowerupCode, powerupDontAllowMergingInstances } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { isUnmergeableByTags } from "./duplicates.ts";
 
 export interface MergeOptions {
   /** `false`: the survivor keeps its value; the first other one counts only if it has none. */
@@ -39,24 +39,19 @@ export async function planMerge(
   const differing = withValues.filter(
     (zib, i) => withValues.findIndex((other) => RichTextStore.equals(other.value, zib.value)) === i,
   );
-  let valueSource = merged[0]![ZibFieldKeys.AUTO_IMPORT] ? survivor : (withValues[0] ?? survivor);
   if (askAboutValues && differing.length > 1) {
-    const chosen = await mergeDialogs().chooseValue(differing);
-    if (!chosen) return undefined;
-    valueSource = chosen;
+    const valueSource = await mergeDialogs().chooseValue(differing);
+    // Other windows have gone on while the user chose.
+    const plan = valueSource && (await planMerge(survivor, merged, { askAboutValues: false, allowMergingPowerups }));
+    return plan && { ...plan, valueSource };
   }
+  const valueSource = merged[0]![ZibFieldKeys.AUTO_IMPORT] ? survivor : (withValues[0] ?? survivor);
   return { survivor, merged, valueSource, allowMergingPowerups };
 }
 
-/** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file. */
-export function isUnmergeableByTags(zib: ZibObject): boolean {
-  const codes = [...zib.getAppliedPowerupCodes(), ...codesOfTags(zib)];
-  return codes.some((code) => powerupDontAllowMergingInstances(code));
-}
-
-function codesOfTags(zib: ZibObject): string[] {
-  const codes = zib.typeParentZib().flatMap((tag) => tag[ZibFieldKeys.REPRESENTS_POWERUP] || []);
-  return codes.filter((code) => !isBuiltInPowerupCode(code));
+export function childrenCannotMove(zib: ZibObject): string {
+  const text = "“{{title}}” stays, because the bullets below it cannot be moved there.";
+  return translate(text, { title: zib.getKeyAsString() });
 }
 
 async function reasonToRefuse(
@@ -72,6 +67,8 @@ async function reasonToRefuse(
     if (await survivor.isDescendantOfAsync(zib)) {
       return translate("Cannot merge a bullet with one of its descendants");
     }
+    const cannotMove = (child: ZibObject) => survivor.isPortal() || (child.isPowerup() && !allowMergingPowerups);
+    if ((await zib.childrenZibAsync()).some(cannotMove)) return childrenCannotMove(zib);
   }
   if (allowMergingPowerups) return undefined;
   if (survivor.isPowerup() || (merged.length === 0 && others.length > 0)) {

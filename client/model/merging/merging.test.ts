@@ -1,4 +1,5 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -73,8 +74,50 @@ test("of all differing values the user chooses one", async () => {
 
 test("with an alias, references read as before and a portal takes the place", async () => {
   const zib = await openOutline(OUTLINE, { r: { key: [to("b")] } });
-  const portal = await zib("a").mergeAndSetAlias(zib("b"));
+  const portal = await zib("a").mergeAndSetAlias(zib("b"), { portalId: "doc" });
   expect(zib("r").getKeyAsString()).toBe("b");
   expect(zib("doc").childrenZibLazy()).toEqual([zib("a"), portal, zib("c")]);
-  expect(idsOf(portal!.portalContext(portal!._id).visibleChildrenZib())).toEqual(["a"]);
+  expect(idsOf(portal!.descendantsInViewSorted())).toEqual(["a", "b1", "b2"]);
+});
+
+test("a line whose children cannot go along stays with them", async () => {
+  const zib = await openOutline(OUTLINE, {
+    portal: { type: ZibType.PORTAL, portalType: PortalType.PORTAL },
+    c1: { [ZibFieldKeys.REPRESENTS_POWERUP]: "x" },
+  });
+  expect([await zib("portal").merge(zib("b")), await zib("a").merge(zib("c"))]).toEqual([false, false]);
+  expect(idsOf(zib("doc").allDescendants())).toEqual(["a", "a1", "b", "b1", "b2", "c", "c1"]);
+});
+
+test("nothing is merged into a line that was removed while the user chose", async () => {
+  const zib = await openOutline(OUTLINE, { a: { value: ["1"] }, b: { value: ["2"] } });
+  const restore = provide(mergeDialogs, {
+    async chooseValue(zibs) {
+      await zibs[0]!.remove(RemoveReason.TEST);
+      return zibs[1];
+    },
+  });
+  expect(await zib("a").merge(zib("b"))).toBe(false);
+  restore();
+  expect(idsOf(zib("b").childrenZibLazy())).toEqual(["b1", "b2"]);
+});
+
+test("a document takes in one of its own lines and stays where it is; a cleared slot takes nothing from it", async () => {
+  const zib = await openOutline(OUTLINE, { a1: { type: ZibType.CONCEPT } });
+  await zib("doc").setPowerupPropertyAsEnum("t", "dd", "2026-03-09");
+  await zib("a1").setTodoStatus("Unfinished");
+  await zib("a1").setPowerupPropertyAsEnum("t", "dd", undefined);
+  const warning = vi.spyOn(console, "warn");
+  expect(await zib("doc").merge(zib("a1"))).toBe(true);
+  expect([zib("doc").parent, zib("doc").type]).toEqual([null, ZibType.CONCEPT]);
+  expect(zib("doc").getPowerupProperty("t", "dd")).toBe("2026-03-09");
+  expect(warning).not.toHaveBeenCalled();
+});
+
+test("concepts leave portals where they stood, and none inside the one from the top level", async () => {
+  const zib = await openOutline(OUTLINE);
+  expect(await zib("other").mergeWithConceptsWithMatchingKey([zib("b")])).toBe(true);
+  const [, portal] = zib("doc").childrenZibLazy();
+  expect(idsOf(portal!.portalContext(portal!._id).visibleChildrenZib())).toEqual(["other"]);
+  expect(idsOf(zib("other").childrenZibLazy())).toEqual(["r", "portal", "b1", "b2"]);
 });

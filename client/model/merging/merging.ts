@@ -1,15 +1,17 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toasts } from "../needs.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { zibsMerged } from "../zib/zib_events.ts";
-import { getTinyGraphAsync } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
+import { mergeSteps } from "./merge_history.ts";
+import { childrenCannotMove, type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
 import { moveReferences } from "./moved_references.ts";
 import { moveFields, movePlaces, movePowerups, moveTags } from "./moved_relations.ts";
 
@@ -23,23 +25,15 @@ export interface Merging {
   merge(other: ZibObject, options?: MergeOptions): Promise<boolean>;
   /**
    * The text of the other one becomes an alias, which references to it go on showing. Answers the portal to the survivor
-   * that takes its place.
+   * that takes its place, and shows the children that the outline `portalId` showed.
    */
-  mergeAndSetAlias(other: ZibObject, options?: MergeOptions): Promise<ZibObject | undefined>;
-  zibIdsMergedIntoThis(): string[];
+  mergeAndSetAlias(other: ZibObject, options?: MergeOptions & { portalId?: string }): Promise<ZibObject | undefined>;
+  /** Portals to the one concept that is left take the place of each. */
+  mergeWithConceptsWithMatchingKey(concepts?: ZibObject[], options?: MergeOptions): Promise<boolean>;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends Merging {}
-}
-
-type MergeStep = (survivor: ZibObject, merged: readonly ZibObject[]) => Promise<void>;
-const steps = new Set<MergeStep>();
-
-/** What features keep about Zibs elsewhere, such as cards, passes to the survivor, in the same write. */
-export function whenZibsMerge(step: MergeStep): () => void {
-  steps.add(step);
-  return () => steps.delete(step);
 }
 
 const { ALIASES, KEY, MERGE_HISTORY, VALUE } = ZibFieldKeys;
@@ -57,27 +51,31 @@ defineZibMethods<Merging>(
     merge(other, options) {
       return this.mergeAll([other], options);
     },
-    async mergeAndSetAlias(other, options = {}) {
+    async mergeWithConceptsWithMatchingKey(concepts, options = {}) {
+      const plan = await planMerge(this, concepts ?? (await this.conceptsWithMatchingKey()), options);
+      if (!plan) return false;
+      await writeGuarantee(`mergeConcepts.${this._id}`, async () => {
+        for (const concept of [this, ...plan.merged]) await concept.replaceInPlaceWithPortal();
+        await this.setParent(undefined);
+        await runMerge(plan, { keepsPlace: true });
+      });
+      return true;
+    },
+    async mergeAndSetAlias(other, { portalId, ...options } = {}) {
       const plan = await planMerge(this, [other], options);
       if (!plan) return undefined;
       return writeGuarantee(`mergeAndSetAlias.${this._id}`, async () => {
         const alias = await this.getOrCreateAliasWithText(other.key ?? []);
-        const place = await other.parentZibAsync();
+        const shown = portalId ? await other.portalContext(portalId).visibleChildrenZibAsync() : [];
+        const place = other.parent === this._id ? undefined : await other.parentZibAsync();
         const portal = await place?.makeVisibleInDocumentOrCreatePortal(other._id, this, 1, { forceAddPortal: true });
         await runMerge(plan, { aliasId: alias?.aliasId, keepsPlace: !!portal });
+        if (portal && shown.length > 0) await showOnly(shown, this, portal);
         return portal;
       });
     },
-    zibIdsMergedIntoThis() {
-      return Object.keys(this[MERGE_HISTORY] ?? {});
-    },
   },
 );
-
-/** The Zib that a removed one was merged into. */
-export async function findZibThisWasMergedInto(zibId: string, knowledgeBaseId: string): Promise<string | undefined> {
-  return (await getTinyGraphAsync(knowledgeBaseId)).findZibThisWasMergedInto(zibId);
-}
 
 interface MergeDetails {
   /** What references to the merged Zibs show. */
@@ -86,7 +84,7 @@ interface MergeDetails {
   keepsPlace?: boolean;
 }
 
-export function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): Promise<void> {
+function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): Promise<void> {
   const { survivor, merged, allowMergingPowerups } = plan;
   return writeGuarantee(`merge.${survivor._id}.${merged.length}`, async () => {
     const now = currentTimeMs();
@@ -94,9 +92,8 @@ export function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails 
     const aliases = [survivor, ...merged].flatMap((zib) => zib.getAliases());
     await survivor.update({ ...Object.fromEntries(entries), ...(aliases.length > 0 && { [ALIASES]: aliases }) });
 
-    const home = merged.find((zib) => zib.parent);
-    const move = { allowMovePowerup: allowMergingPowerups };
-    if (!survivor.parent && home && !keepsPlace) await survivor.setParent(await home.parentZibAsync(), undefined, move);
+    const home = survivor.parent || keepsPlace ? undefined : await homeAmong(plan);
+    if (home) await survivor.setParent(home, undefined, { allowMovePowerup: allowMergingPowerups });
 
     await keepValue(plan);
     for (const zib of merged) await moveChildren(zib, survivor, allowMergingPowerups);
@@ -106,23 +103,40 @@ export function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails 
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);
     await undoHistory.includingCards(async () => {
-      for (const step of steps) await step(survivor, merged);
+      for (const step of mergeSteps) await step(survivor, merged);
     });
 
-    // Children that could not move take the place of their parent.
     const options = { allowRemovePowerup: allowMergingPowerups, removeChildren: false, updateReferences: false };
-    for (const zib of merged) await zib.remove(RemoveReason.MERGE_MERGED, options);
-    const mergedIds = merged.map(({ _id }) => _id);
+    const mergedIds: string[] = [];
+    for (const zib of merged) {
+      // A move can be refused, and somebody may have written below it meanwhile.
+      if ((await zib.childrenZibAsync()).length > 0) toasts().warning(childrenCannotMove(zib));
+      else if (await zib.remove(RemoveReason.MERGE_MERGED, options)) mergedIds.push(zib._id);
+    }
     zibsMerged.dispatchEvent({ owner: survivor.owner, survivorId: survivor._id, mergedIds });
   });
 }
 
+/** Where a survivor from the top level goes: to the first of the others that stands below something that stays. */
+async function homeAmong({ survivor, merged }: MergePlan): Promise<ZibObject | undefined> {
+  for (const zib of merged) {
+    const above = (await zib.getAncestorsAsync()).slice(0, -1);
+    const isOutside = !above.some((each) => each === survivor || merged.includes(each));
+    if (above.length > 0 && isOutside) return above.at(-1);
+  }
+  return undefined;
+}
+
 async function moveChildren(from: ZibObject, to: ZibObject, allowMovePowerup: boolean): Promise<void> {
-  const children = await from.childrenZibAsync();
-  const [first, ...extraFollowingSiblings] = children.filter(
-    (child) => child._id !== to._id && (allowMovePowerup || !child.isPowerup()),
-  );
+  const [first, ...extraFollowingSiblings] = await from.childrenZibAsync();
   await first?.setParent(to, undefined, { extraFollowingSiblings, allowMovePowerup });
+}
+
+async function showOnly(children: readonly ZibObject[], parent: ZibObject, portal: ZibObject): Promise<void> {
+  for (const child of children.filter((each) => each.parent === parent._id)) {
+    await child.portalContext(portal._id).setHiddenExplicitlyIncludedState(PortalHiddenState.EXPLICITLY_INCLUDED);
+  }
+  await parent.portalContext(portal._id).setIsCollapsed(false);
 }
 
 /** A line with card items has its value among them. */

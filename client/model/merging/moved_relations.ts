@@ -1,9 +1,8 @@
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
-import { createRichTextWithSingleReferenceFromId } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -12,6 +11,7 @@ const {
   ENABLE_BACK_SR,
   FOLDER_OPEN,
   FORGET,
+  IS_OR_WAS_NEED_TO_LEARN_CARD,
   MULTIPLE_CHOICE_CORRECT_ANSWER,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_EXPANDED_ZIB,
@@ -20,16 +20,21 @@ const {
   REPRESENTS_POWERUP,
   SRC_ZIB_C,
   SRC_ZIB_ID,
+  TYPE,
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
 } = ZibFieldKeys;
 const { MultiLineCard, Sources } = BuiltInPowerupCode;
 
-/** The built-in powerups with what their slots hold. Those of plugins move as tags. */
+/** With what their slots hold. A slot that was cleared takes nothing away from the survivor. */
 export async function movePowerups(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
-  await moveSources(survivor, merged);
+  const sources = (await Promise.all(merged.map((zib) => zib.getSourcesAsync()))).flat();
+  if (sources.length > 0) await survivor.setSources((own) => [...own, ...sources]);
   for (const zib of merged) {
-    const codes = zib.getAppliedPowerupCodes().filter((code) => code !== Sources && moves(code, zib, survivor));
+    const ofPlugins = (await zib.typeParentZibAsync()).flatMap((tag) => tag[REPRESENTS_POWERUP] || []);
+    const codes = [...zib.getAppliedPowerupCodes(), ...ofPlugins].filter(
+      (code) => code !== Sources && moves(code, zib, survivor),
+    );
     for (const code of codes) {
       if (!survivor.hasPowerup(code)) await survivor.addPowerupByCode(code);
     }
@@ -40,16 +45,6 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
       await survivor.setPowerupProperty(code, slotKey.slice(code.length + 1), entry.v.v, {}, entry.v.s);
     }
   }
-}
-
-async function moveSources(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
-  const slot = PowerupSlotCodes.Sources.Sources;
-  const ids = [survivor, ...merged].flatMap((zib) => zib.getPowerupPropertyReferencedZibIds(Sources, slot));
-  const own = survivor.getPowerupPropertyReferencedZibIds(Sources, slot);
-  const all = [...new Set(ids)];
-  if (all.length === own.length) return;
-  const references: RichText = all.flatMap(createRichTextWithSingleReferenceFromId);
-  await survivor.setPowerupProperty(Sources, slot, references);
 }
 
 function moves(code: string, from: ZibObject, to: ZibObject): boolean {
@@ -68,6 +63,11 @@ export async function moveFields(survivor: ZibObject, merged: readonly ZibObject
     changes[DISABLE_FORWARD_CARD] = withBacks.every((zib) => zib[DISABLE_FORWARD_CARD]);
     changes[FORGET] = withBacks.every((zib) => zib[FORGET]);
   }
+  const isTyped = ({ type }: ZibObject) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR;
+  const isPlain = !survivor.type || survivor.type === ZibType.DEFAULT_TYPE;
+  const typed = isPlain && !survivor.getSlotThisRepresentsId() ? merged.find(isTyped) : undefined;
+  if (typed) changes[TYPE] = typed.type;
+  if (merged.some((zib) => zib[IS_OR_WAS_NEED_TO_LEARN_CARD])) changes[IS_OR_WAS_NEED_TO_LEARN_CARD] = true;
   if (all.some((zib) => zib[MULTIPLE_CHOICE_CORRECT_ANSWER])) changes[MULTIPLE_CHOICE_CORRECT_ANSWER] = true;
   if (all.some((zib) => zib[FOLDER_OPEN])) changes[FOLDER_OPEN] = true;
   const source = merged.find((zib) => zib[SRC_ZIB_ID] && zib[SRC_ZIB_C]);

@@ -8,7 +8,12 @@ import { fieldPath } from "../zib/field_path.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
-interface DrawingInfo {
+export interface DrawingSaveOptions {
+  /** What is left out does not go to the trash, but for good. */
+  setToNullInsteadOfGraveyardTimestamp?: boolean;
+}
+
+interface ExtraDrawingInfo {
   pagesInfo: unknown[];
   [field: string]: unknown;
 }
@@ -26,11 +31,11 @@ export interface DrawingItems {
   getAllAliveDrawingItems(): Promise<DrawingItem[]>;
   getAllDeletedDrawingItems(): Promise<DrawingItem[]>;
   /** Makes these the items of this holder. Others go to the trash, or for good. */
-  setDirectlyStoredDrawingItems(items: readonly DrawingItem[], options?: { skipTrash?: boolean }): Promise<void>;
+  _innerSetDrawingItemsDirectly(items: readonly DrawingItem[], options?: DrawingSaveOptions): Promise<void>;
   clearDrawingTrash(): Promise<void>;
 
-  getExtraDrawingInfo(): DrawingInfo;
-  setExtraDrawingInfo(info: DrawingInfo): Promise<void>;
+  getExtraDrawingInfo(): ExtraDrawingInfo;
+  setExtraDrawingInfo(info: ExtraDrawingInfo): Promise<void>;
   isDrawing(): boolean;
 }
 
@@ -43,12 +48,10 @@ const { DrawingItems: DrawingItemsPowerup, HandwrittenDocument, UploadedFile } =
 const pathOf = (itemId: string) => fieldPath(DRAWING, itemId, "i");
 
 defineZibMethods<DrawingItems>(
-  { write: ["setDirectlyStoredDrawingItems", "clearDrawingTrash"] },
+  { write: ["_innerSetDrawingItemsDirectly", "clearDrawingTrash"] },
   {
     getDirectlyStoredDrawingItems() {
-      return Object.values(this[DRAWING] ?? {}).flatMap(({ i: item, ",u": writtenAt }) =>
-        item ? { ...item, updatedAt: item.updatedAt ?? writtenAt ?? item.createdAt } : [],
-      );
+      return Object.values(this[DRAWING] ?? {}).flatMap((entry) => itemOf(entry) ?? []);
     },
     getNumDirectlyStoredDrawingItems() {
       return this.getDirectlyStoredDrawingItems().length;
@@ -62,15 +65,16 @@ defineZibMethods<DrawingItems>(
     async getAllDeletedDrawingItems() {
       return (await allItems(this)).filter((item) => item.deletedAt);
     },
-    async setDirectlyStoredDrawingItems(items, { skipTrash } = {}) {
+    async _innerSetDrawingItemsDirectly(items, { setToNullInsteadOfGraveyardTimestamp } = {}) {
       const changes: ChangeSet = {};
       const kept = new Set(items.map(({ _id }) => _id));
       for (const [id, { i: item }] of Object.entries(this[DRAWING] ?? {})) {
         if (kept.has(id) || !item || item.deletedAt) continue;
-        changes[pathOf(id)] = skipTrash ? null : { ...item, deletedAt: currentTimeMs() };
+        changes[pathOf(id)] = setToNullInsteadOfGraveyardTimestamp ? null : { ...item, deletedAt: currentTimeMs() };
       }
       for (const item of items) {
-        if (!dequal(this[DRAWING]?.[item._id]?.i, item)) changes[pathOf(item._id)] = item;
+        const entry = this[DRAWING]?.[item._id];
+        if (!dequal(entry?.i, item) && !dequal(itemOf(entry), item)) changes[pathOf(item._id)] = item;
       }
       if (Object.keys(changes).length === 0) return;
       await this.update(changes);
@@ -85,7 +89,7 @@ defineZibMethods<DrawingItems>(
 
     getExtraDrawingInfo() {
       dependOnFields(this, EXTRA_DRAWING_INFO);
-      return (this[EXTRA_DRAWING_INFO] as DrawingInfo | undefined) ?? { pagesInfo: [] };
+      return (this[EXTRA_DRAWING_INFO] as ExtraDrawingInfo | undefined) ?? { pagesInfo: [] };
     },
     async setExtraDrawingInfo(info) {
       if (!dequal(this[EXTRA_DRAWING_INFO], info)) await this.update({ [EXTRA_DRAWING_INFO]: info });
@@ -96,7 +100,11 @@ defineZibMethods<DrawingItems>(
   },
 );
 
-const holdersOf = async (document: ZibObject) => [document, ...(await document.getDrawingItemChildrenZibs())];
+function itemOf(entry: { i: DrawingItem | null; ",u"?: number } | undefined): DrawingItem | undefined {
+  return entry?.i ? { ...entry.i, updatedAt: entry.i.updatedAt ?? entry[",u"] ?? entry.i.createdAt } : undefined;
+}
+
+export const holdersOf = async (document: ZibObject) => [document, ...(await document.getDrawingItemChildrenZibs())];
 
 async function allItems(document: ZibObject): Promise<DrawingItem[]> {
   return (await holdersOf(document)).flatMap((holder) => holder.getDirectlyStoredDrawingItems());

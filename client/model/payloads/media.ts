@@ -6,6 +6,7 @@ import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { storedFiles } from "./needs.ts";
+import { imageSlotOfImagePowerup, placeOfOcclusion } from "./pictures.ts";
 
 /** Images and sound on a line. */
 export interface Media {
@@ -48,14 +49,11 @@ defineZibMethods<Media>(
       return this.setPowerupProperty(Image, ImageSlot, image);
     },
     getRightSideImageUrl() {
-      const [image] = this.getPowerupPropertyAsRichText(Image, ImageSlot) ?? [];
+      const [image] = imageSlotOfImagePowerup(this) ?? [];
       return RichTextStore.isRichTextImageItem(image) ? image.url : "";
     },
     hasImageOcclusionCard(clozeId) {
-      const items = [...this.getText(), ...(this.getPowerupPropertyAsRichText(Image, ImageSlot) ?? [])];
-      return items
-        .filter(RichTextStore.isRichTextImageItem)
-        .some((image) => RichTextStore.imageElementHasClozeIdentifier(image, clozeId));
+      return !!placeOfOcclusion(this, clozeId);
     },
 
     addOrReplaceInlineAudio(url) {

@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { storedFiles } from "./needs.ts";
+import { changePicture, placeOfOcclusion } from "./pictures.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
@@ -16,16 +18,16 @@ test("a drawing: items that go lie in the trash until it is emptied, and equal o
     const [alive, deleted] = [await zib("doc").getAllAliveDrawingItems(), await zib("doc").getAllDeletedDrawingItems()];
     return [alive, deleted].map((items) => items.map(({ _id }) => _id).join(""));
   };
-  await zib("doc").setDirectlyStoredDrawingItems([stroke("a"), stroke("b")]);
-  await zib("holder").setDirectlyStoredDrawingItems([stroke("c"), stroke("d")]);
-  await zib("doc").setDirectlyStoredDrawingItems([stroke("a")]);
-  await zib("holder").setDirectlyStoredDrawingItems([stroke("c")], { skipTrash: true });
+  await zib("doc")._innerSetDrawingItemsDirectly([stroke("a"), stroke("b")]);
+  await zib("holder")._innerSetDrawingItemsDirectly([stroke("c"), stroke("d")]);
+  await zib("doc")._innerSetDrawingItemsDirectly([stroke("a")]);
+  await zib("holder")._innerSetDrawingItemsDirectly([stroke("c")], { setToNullInsteadOfGraveyardTimestamp: true });
   expect(await ids()).toEqual(["ac", "b"]);
   await zib("doc").clearDrawingTrash();
   expect([await ids(), zib("doc").getNumDirectlyStoredDrawingItems()]).toEqual([["ac", ""], 1]);
   const listener = vi.fn();
   getZibCollection(zib("doc").owner).ReactiveStore.changes.addListener(listener);
-  await zib("doc").setDirectlyStoredDrawingItems([stroke("a")]);
+  await zib("doc")._innerSetDrawingItemsDirectly([stroke("a")]);
   expect(listener).not.toHaveBeenCalled();
 });
 
@@ -54,4 +56,33 @@ test("a line that is nothing but a recording becomes a document, and stays where
   await lineB.convertInlineAudioToAudioRecording("y");
   expect([zib("b")?.key, (await zib("doc").getSourcesAsync()).length]).toEqual([[], 2]);
   await expect(lineB.convertInlineAudioToAudioRecording("y")).rejects.toThrow("audio-only");
+});
+
+test("a large drawing is spread over holders, where each stroke stays", async () => {
+  const zib = await openOutline("doc");
+  const strokes = Array.from({ length: 250 }, (_, i) => stroke(`s${i}`));
+  const holders = () => [zib("doc"), ...zib("doc").childrenZibLazy()];
+  await zib("doc").setDrawingItems__RUNS_IN_WORKER__(strokes);
+  expect(holders().map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual([100, 100, 50]);
+
+  await zib("doc").setDrawingItemDiffs__RUNS_IN_WORKER__({ changedItems: [stroke("new")], deletedItemIds: ["s150"] });
+  expect(holders().map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual([100, 100, 51]);
+  expect(await zib("doc").getAllDeletedDrawingItems()).toMatchObject([{ _id: "s150" }]);
+  await zib("doc").clearDrawingTrash();
+  expect(holders()[1]!.drawing_items!.s150!.i).toBeNull();
+
+  const updates = holders().map((holder) => vi.spyOn(holder, "update"));
+  await zib("doc").setDrawingItems__RUNS_IN_WORKER__(await zib("doc").getAllAliveDrawingItems());
+  expect(updates.flatMap(({ mock }) => mock.calls)).toEqual([]);
+});
+
+test("occlusions on an image from a template are the user's, and the older ones are kept aside", async () => {
+  const blocks = [{ cId: "old" }] as ImageElement["blocks"];
+  const zib = await openOutline("copy", { copy: { key: [{ i: "i", url: "u", blocks }], template_source_id: "item" } });
+  const drawingData = { items: [{ ...stroke("box"), occlusionCard: { cId: "new" } }] };
+  await changePicture(zib("copy"), placeOfOcclusion(zib("copy"), "old")!, () => ({ drawingData }));
+  expect(zib("copy").key).toEqual([
+    { i: "i", url: "u", imgId: expect.stringMatching(/^p_/), drawingData, legacyBlocksBackup: blocks },
+  ]);
+  expect(zib("copy").template_item_changed_after_creation).toBe(true);
 });

@@ -14,6 +14,7 @@ import {
   getPowerupDefinition,
   isBuiltInPowerupCode,
   isStoredSlotKeyOfPowerup,
+  powerupSlotDefinitions,
   powerupSlotKey,
   powerupSlotStoreKey,
 } from "./registry.ts";
@@ -53,6 +54,12 @@ export interface PowerupWriting {
   ): Promise<void>;
   /** One reference as the value. The plain text is empty. */
   setPowerupPropertyAsId(code: string, slotCode: string, zibId: string | undefined): Promise<void>;
+  /** For imports: the values of slots as older records list them, by powerup and slot. `transform` can remap ids. */
+  setPowerupDict(
+    values: Record<string, Record<string, { s?: string; v?: RichText }> | null> | null | undefined,
+    transform?: (value: RichText) => RichText,
+    onlyHidden?: boolean,
+  ): Promise<void>;
   /** A slot that the user sees as a property. Answers the child that holds the value now. */
   setPluginPowerupUserVisibleProperty(
     code: string,
@@ -81,6 +88,7 @@ defineZibMethods<PowerupWriting>(
       "setPowerupProperty",
       "setPowerupPropertyAsEnum",
       "setPowerupPropertyAsId",
+      "setPowerupDict",
       "setPluginPowerupUserVisibleProperty",
     ],
   },
@@ -97,6 +105,7 @@ defineZibMethods<PowerupWriting>(
         [fieldPath(APPLIED_POWERUPS, code, "v")]: true,
         ...(!skipHistory && appliedHistory(this, code, deviceId, true)),
       });
+      await this.markTemplateInstanceAsChangedAfterCreation();
     },
 
     async removePowerupByCode(code) {
@@ -169,6 +178,16 @@ defineZibMethods<PowerupWriting>(
     setPowerupPropertyAsId(code, slotCode, zibId) {
       const value = zibId ? RichTextStore.createRichTextWithSingleReferenceFromId(zibId) : undefined;
       return this.setPowerupProperty(code, slotCode, value, {}, "");
+    },
+    async setPowerupDict(values, transform = (value) => value, onlyHidden = false) {
+      for (const [code, slots] of Object.entries(values ?? {})) {
+        for (const [slotCode, { s, v }] of Object.entries(slots ?? {})) {
+          const slot = powerupSlotDefinitions.get(powerupSlotKey(code, slotCode));
+          if (onlyHidden && !slot?.hidden) continue;
+          if (slot?.enumValues) await this.setPowerupPropertyAsEnum(code, slotCode, s);
+          else await this.setPowerupProperty(code, slotCode, v && transform(v));
+        }
+      }
     },
 
     async setPluginPowerupUserVisibleProperty(code, slotCode, value) {

@@ -1,9 +1,11 @@
+import { builtInPowerupNames } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
 import { createZib } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { findZibsByField, findZibsByFieldInMemory } from "../zib/zib_lookup.ts";
@@ -51,6 +53,14 @@ export function getCachedZibForPowerup(code: string, knowledgeBaseId = CURRENT_K
   return inMemory(code, knowledgeBaseId)[0];
 }
 
+/** After a change of the language. */
+export async function refreshPowerupNamesForLanguage(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  const codes = [...builtInPowerupNames.keys()].filter(powerupHasPowerupZib);
+  const zibs = await Promise.all(codes.map((code) => findExistingZibForPowerup(code, knowledgeBaseId)));
+  const names = codes.map((code) => translate(builtInPowerupNames.get(code)!));
+  await Promise.all(zibs.map((zib, i) => zib?.update({ [KEY]: [names[i]] }, { dontAddToUndoRedo: true })));
+}
+
 const { KEY, REPRESENTS_POWERUP } = ZibFieldKeys;
 
 /** The powerups whose Zibs were looked for in the database too, so that memory holds all there are. */
@@ -71,6 +81,7 @@ async function findOrCreate(
     const [oldest, ...others] = known.length > 0 ? known : await findAll(code, owner);
     // Not awaited: the merge may ask for this very powerup.
     if (others.length > 0) void mergeDuplicates(oldest!, others);
+    if (oldest && !onlyFind) void may2026UpgradeZibsBatch([oldest], "getZibForPowerup");
     if (oldest || onlyFind) return oldest;
     const name = powerupNamesByCode.get(code);
     if (name === undefined) {

@@ -221,9 +221,11 @@ async function keepNewcomers(
     const numberIds = graph.childrenZibUnsortedNumberIds(numberId);
     if (numberIds.length === 0) continue;
     const children = await getZibCollection(top.owner).findManyFromNumberIdsAsync(numberIds);
-    const [first, ...extraFollowingSiblings] = children.filter((child) => child.parent === id);
-    const home = parent?.refind({ reactive: false });
-    await first?.setParent(home, undefined, { extraFollowingSiblings, allowMovePowerup: true });
+    for (const child of children.filter((each) => each.parent === id)) {
+      await child.setParent(parent?.refind({ reactive: false }), undefined, { allowMovePowerup: true });
+      // Refused: the parent may have come along below it.
+      if (child.parent === id) await child.setParent(undefined, undefined, { allowMovePowerup: true });
+    }
   }
 }
 

@@ -13,23 +13,23 @@ afterAll(async () => {
 
 test("notes whose parents are lost can be found again, and go home when those come back", async () => {
   const { createZib, getZibCollection } = await openModel(server);
-  const { parkOrphans } = await import("./orphans.ts");
+  const { checkOrphansInBackground } = await import("./orphans.ts");
   const create = (key: string, parent: string) => createZib("userA", { key: [key], parent });
   const [a, b, c] = [await create("a", "lost1"), await create("b", "lost1"), await create("c", "lost2")];
-  expect(await parkOrphans("userA")).toBe(3);
+  expect((await checkOrphansInBackground("userA")).count).toBe(3);
   expect(a.parent).toBe(b.parent);
   const path = (await c.getAncestorsAsync()).map(({ key }) => key!.join(""));
   expect(path).toEqual(["Orphan", expect.stringMatching(/^Orphans Discovered \w/), "Parent 2", "c"]);
-  expect(await parkOrphans("userA")).toBe(0);
+  expect((await checkOrphansInBackground("userA")).count).toBe(0);
 
   const parent = await getZibCollection("userA").insert({ _id: "lost1", key: ["found"] });
-  expect(await parkOrphans("userA")).toBe(0);
+  expect((await checkOrphansInBackground("userA")).count).toBe(0);
   expect(parent.childrenZibLazy()).toEqual([a, b]);
 });
 
 test("notes that two devices have put below each other come into sight again", async () => {
   const { createZib, getZibCollection } = await openModel(server);
-  const { parkOrphans } = await import("./orphans.ts");
+  const { checkOrphansInBackground } = await import("./orphans.ts");
   const [a, b, c] = await Promise.all(["a", "b", "c"].map((key) => createZib("userB", { key: [key] })));
   for (const [zib, parent] of [
     [a, b],
@@ -38,7 +38,25 @@ test("notes that two devices have put below each other come into sight again", a
   ]) {
     await getZibCollection("userB").update(zib!._id, { $set: { parent: parent!._id } });
   }
-  expect(await parkOrphans("userB")).toBe(1);
+  expect((await checkOrphansInBackground("userB")).count).toBe(1);
   expect([a, b, c].map((zib) => zib!.getTopLevelAncestorZib().key)).toEqual([["Orphan"], ["Orphan"], ["Orphan"]]);
-  expect(await parkOrphans("userB")).toBe(0);
+  expect((await checkOrphansInBackground("userB")).count).toBe(0);
+});
+
+test("the recovery asks first, and leaves alone what the user has put elsewhere", async () => {
+  const { createZib, getZibCollection } = await openModel(server);
+  const { provide } = await import("#libs/shared/service.ts");
+  const { questions } = await import("../card_settings/needs.ts");
+  const { checkOrphansInBackground } = await import("./orphans.ts");
+  const { recoverOrphansWhoseParentReturned } = await import("./repair_tools.ts");
+  const [parked, moved] = [await createZib("userC", { parent: "lost" }), await createZib("userC", { parent: "lost" })];
+  await checkOrphansInBackground("userC");
+  await moved.setParent(undefined);
+  await getZibCollection("userC").insert({ _id: "lost", key: [] });
+
+  await recoverOrphansWhoseParentReturned("userC");
+  expect(parked.parent).not.toBe("lost");
+  provide(questions, { confirm: async () => true });
+  await recoverOrphansWhoseParentReturned("userC");
+  expect([parked.parent, parked.missing_parent_id ?? undefined, moved.parent]).toEqual(["lost", undefined, null]);
 });

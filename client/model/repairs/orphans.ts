@@ -1,13 +1,12 @@
-import dayjs from "dayjs";
-import advancedFormat from "dayjs/plugin/advancedFormat.js";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { appClock } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
@@ -21,6 +20,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
  */
 
 const {
+  DEPRECATED_REPRESENTS_POWERUP_PROPERTY,
   KEY,
   MISSING_PARENT_DEBUG_INFO,
   MISSING_PARENT_ID,
@@ -28,35 +28,45 @@ const {
   PARENT,
   TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
 } = ZibFieldKeys;
-dayjs.extend(advancedFormat);
 const HOME = ["Orphan"];
 const silently = { pauseUndoRedo: true };
 
-/**
- * Sends home whose parent has come back, and parks the others. Answers how many it parked. Waits until no notes are still
- * arriving: their parents may only be late.
- */
-export async function parkOrphans(knowledgeBaseId: string): Promise<number> {
+export interface ParkedOrphans {
+  count: number;
+  /** Where the last one stands now. */
+  placeholder?: ZibObject;
+}
+
+/** Sends home whose parent has come back, and parks the others. */
+export async function checkOrphansInBackground(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ParkedOrphans> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
-  const collection = getZibCollection(owner) as unknown as ClientCollection<ZibObject>;
-  await collection.waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges();
-  await recoverOrphansWhoseParentReturned(owner);
+  await waitUntilAllNotesAreHere(owner);
+  await sendOrphansHome(owner);
   return withLock(`parkOrphans:${owner}`, async () => {
-    const orphans = await collection.findManyAsync(await (await getTinyGraphAsync(owner)).checkOrphansAsync());
-    if (orphans.length === 0) return 0;
-    await writeGuarantee("parkOrphans", silently, async () => {
-      const placeholders = new Map<string, ZibObject>();
-      for (const orphan of orphans) {
-        if (orphan[TRANSIENT]) await orphan.remove(RemoveReason.TRANSIENT_ORPHAN);
-        else await park(orphan, placeholders);
-      }
-    });
-    return orphans.length;
+    const suspectIds = await (await getTinyGraphAsync(owner)).checkOrphansAsync();
+    const parked: ParkedOrphans = { count: 0 };
+    const placeholdersByLostId = new Map<string, ZibObject>();
+    for (const zib of await getZibCollection(owner).findManyAsync(suspectIds)) {
+      if (!(await isOrphan(zib))) continue;
+      await writeGuarantee("moveParentToMissingZib", silently, async () => {
+        if (zib[TRANSIENT]) await zib.remove(RemoveReason.TRANSIENT_ORPHAN);
+        else parked.placeholder = await moveParentToMissingZib(zib, placeholdersByLostId);
+      });
+      parked.count++;
+    }
+    return parked;
   });
 }
 
-/** Answers how many went home. */
-export async function recoverOrphansWhoseParentReturned(knowledgeBaseId: string): Promise<number> {
+/** Parents may only be late, and in the middle of a write they may be anywhere. Never call it inside one. */
+export async function waitUntilAllNotesAreHere(knowledgeBaseId: string): Promise<void> {
+  const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection<ZibObject>;
+  await collection.waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges();
+  await waitUntilFinishedAllWriteGuarantees("checkOrphansInBackground");
+}
+
+/** Those that are still parked and whose parents exist again. Answers how many. */
+export async function sendOrphansHome(knowledgeBaseId: string): Promise<number> {
   const home = await findZibWithKey(HOME, undefined, resolveKnowledgeBaseId(knowledgeBaseId));
   if (!home) return 0;
   return writeGuarantee("recoverOrphans", silently, async () => {
@@ -64,39 +74,59 @@ export async function recoverOrphansWhoseParentReturned(knowledgeBaseId: string)
     for (const day of await home.childrenZibAsync()) {
       if (!day[ORPHAN_PARENT]) continue;
       for (const placeholder of await day.childrenZibAsync()) {
-        for (const orphan of await placeholder.childrenZibAsync()) if (await returnToParent(orphan)) count++;
+        for (const orphan of await placeholder.childrenZibAsync()) if (await checkRestoreMissingParent(orphan)) count++;
       }
     }
     return count;
   });
 }
 
-async function park(orphan: ZibObject, placeholders: Map<string, ZibObject>): Promise<void> {
+/** The graph index only suspects: a note that is in its place must never be moved because the index lags behind. */
+async function isOrphan(zib: ZibObject): Promise<boolean> {
+  if (!zib.parent) return false;
+  const parent = await zib.parentZibAsync();
+  if (!parent || parent === zib || (await parent.isDescendantOfAsync(zib))) return true;
+  const mayStandInPortal =
+    zib.isPortal() ||
+    // The tag of a table may live inside the table.
+    zib.hasPowerup(BuiltInPowerupCode.UsedAsTag) ||
+    !!(zib[DEPRECATED_REPRESENTS_POWERUP_PROPERTY] || zib[TRANSIENT]);
+  return parent.isPortal() && !mayStandInPortal;
+}
+
+/** Answers the placeholder. */
+async function moveParentToMissingZib(
+  orphan: ZibObject,
+  placeholdersByLostId: Map<string, ZibObject>,
+): Promise<ZibObject> {
   const lostParentId = orphan.parent!;
-  let placeholder = placeholders.get(lostParentId);
+  let placeholder = placeholdersByLostId.get(lostParentId);
   if (!placeholder) {
-    const day = await documentOfTheDay(orphan.owner);
+    const day = await getOrphanDoc(orphan.owner);
     placeholder = await createChildZib(day, { [KEY]: [`Parent ${day.numChildren() + 1}`] });
-    placeholders.set(lostParentId, placeholder);
+    placeholdersByLostId.set(lostParentId, placeholder);
   }
   await orphan.update({
     [PARENT]: placeholder._id,
     [MISSING_PARENT_ID]: lostParentId,
     [MISSING_PARENT_DEBUG_INFO]: { s: undefined, r: "b", d: await device().getDeviceId() },
   });
+  return placeholder;
 }
 
-async function documentOfTheDay(owner: string): Promise<ZibObject> {
-  const date = dayjs(new appClock()).format(await getDateFormatFromDb());
+async function getOrphanDoc(owner: string): Promise<ZibObject> {
+  const { dayTitle } = await import("#client/model/daily/day_title.ts");
+  const date = dayTitle(new appClock(), await getDateFormatFromDb());
   const home = await asyncGetOrCreateZibWithKey(HOME, undefined, owner);
   const day = await asyncGetOrCreateZibWithKey(["Orphans Discovered ", date], home._id, owner);
-  if (!day[ORPHAN_PARENT]) await day.update({ [ORPHAN_PARENT]: true });
+  await day.addTypeParent(home);
+  await day.update({ [ORPHAN_PARENT]: true });
   return day;
 }
 
-async function returnToParent(orphan: ZibObject): Promise<boolean> {
+async function checkRestoreMissingParent(orphan: ZibObject): Promise<boolean> {
   const parent = await getZibCollection(orphan.owner).findOneAsync(orphan[MISSING_PARENT_ID]);
-  if (!parent || parent.isPortal() || (await parent.isDescendantOfAsync(orphan))) return false;
+  if (!parent || parent === orphan || parent.isPortal() || (await parent.isDescendantOfAsync(orphan))) return false;
   await orphan.update({ [PARENT]: parent._id, [MISSING_PARENT_ID]: undefined });
   return true;
 }

@@ -16,19 +16,19 @@ const ROMAN: [number, string][] = [
 ];
 
 /** What stands before a list item: numbers, letters and roman numerals by turns from depth to depth. */
-export function listMarkerText(position: number | undefined, depth: number): string {
+export function listMarkerPrefix(position: number | undefined, depth: number): string {
   return position === undefined ? "-" : `${listMarkerForDepth(depth, position)}.`;
 }
 
 export function listMarkerForDepth(depth: number, position: number): string {
   if (depth % 3 === 1) return String(position);
-  return depth % 3 === 2 ? inLetters(position) : inRoman(position);
+  return depth % 3 === 2 ? alphabeticListIndex(position - 1) : inRoman(position);
 }
 
 /** A to Z, then AA: there is no zero. */
-function inLetters(position: number): string {
+function alphabeticListIndex(index: number): string {
   let text = "";
-  for (let rest = position; rest > 0; rest = Math.floor((rest - 1) / 26)) text = LETTERS[(rest - 1) % 26] + text;
+  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) text = LETTERS[(rest - 1) % 26] + text;
   return text;
 }
 

@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from "vitest";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
-import { listMarkerText } from "./list_markers.ts";
+import { listMarkerPrefix } from "./list_markers.ts";
 import * as RichTextStore from "./rich_text_store.ts";
 import { zibTexts } from "./zib_texts.ts";
 
@@ -155,5 +155,5 @@ test.each([
   [4, 3, "IV."],
   [undefined, 1, "-"],
 ])("list item %s at depth %i is marked %s", (position, depth, marker) => {
-  expect(listMarkerText(position, depth)).toBe(marker);
+  expect(listMarkerPrefix(position, depth)).toBe(marker);
 });

@@ -26,6 +26,11 @@ export interface SearchPortalQueries {
   setSearchPortalDontIncludeNestedDescendants(isOn: boolean): Promise<void>;
   zibMatchesSearchPortal(zib: ZibObject): Promise<boolean>;
 
+  /** What stands behind the first "#" of the query as the user wrote it. */
+  firstZibIdBeingReferencedOnSearchPortalQuery(): string | null;
+  firstZibBeingReferencedOnSearchPortalQuery(): Promise<ZibObject | null>;
+  /** Without one, the first Zib that the text refers to. */
+  firstZibBeingReferencedOnSearchPortalQueryReactive(): ZibObject | undefined;
   /** The tag whose instances the portal lists: the first that its query names, or else its own. */
   getTagForSearchPortal(): ZibObject | undefined;
   getTagForSearchPortalAsync(): Promise<ZibObject | undefined>;
@@ -73,6 +78,21 @@ defineZibMethods<SearchPortalQueries>(
       return searchEngine().matches(zib, this.getSearchPortalQuery().query);
     },
 
+    firstZibIdBeingReferencedOnSearchPortalQuery() {
+      const query = this.getPowerupPropertyAsRichText(SearchPortal, slots.Query) ?? this.key ?? [];
+      const at = query.findIndex((item) => typeof item === "string" && item.trimEnd().endsWith("#"));
+      const next = at < 0 ? undefined : query[at + 1];
+      return RichTextStore.isRichTextZibReferenceItem(next) ? next._id : null;
+    },
+    async firstZibBeingReferencedOnSearchPortalQuery() {
+      const id = this.firstZibIdBeingReferencedOnSearchPortalQuery() ?? undefined;
+      return (await getZibCollection(this.owner).findOneAsync(id)) ?? null;
+    },
+    firstZibBeingReferencedOnSearchPortalQueryReactive() {
+      const [inText] = this.zibsBeingReferencedAsyncReactive();
+      const id = this.firstZibIdBeingReferencedOnSearchPortalQuery() ?? undefined;
+      return getZibCollection(this.owner).findOneAsyncReactive(id) ?? inText;
+    },
     getTagForSearchPortal() {
       return getZibCollection(this.owner).findOneAsyncReactive(tagIdOf(this), { fields: { [KEY]: 1 } });
     },

@@ -9,6 +9,8 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 export interface TableCards {
   /** The tag of a table that was made in a document, for that document. */
   isSimpleTableTag(): boolean;
+  /** Called on a tag: whether it stands directly in a table of its instances. */
+  isTagStoredInTable(): boolean;
   /** The table in which the tag itself stands. Others only show the same rows. */
   isPrimaryTable(): boolean;
   setTableTestShowEntireTable(mode: "none" | "show_entire_table" | "test_cells"): Promise<void>;
@@ -28,6 +30,10 @@ defineZibMethods<TableCards>(
   {
     isSimpleTableTag() {
       return this.getPowerupPropertyBoolean(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag);
+    },
+    isTagStoredInTable() {
+      const parent = this.parentZib();
+      return !!parent?.isTableView() && parent.getTagForSearchPortal()?._id === this._id;
     },
     isPrimaryTable() {
       return this.isTableView() && !!this.getTagForSearchPortal()?.isGrandChildOf(this);

@@ -4,6 +4,8 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { HideColumn, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { createSimpleTableFromRows } from "./new_tables.ts";
 
 const { CardCluster, SearchPortal, Slot, UsedAsTag } = BuiltInPowerupCode;
 const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
@@ -82,4 +84,27 @@ test("a row was edited when a line in one of its cells was", async () => {
   const before = (await zib("r1").getTableRowLastUpdatedTimeAsync())!;
   await zib("line").update({ "key,u": before + 1000 });
   expect(await zib("r1").getTableRowLastUpdatedTimeAsync()).toBe(before + 1000);
+});
+
+test("a table made from texts, and a copy of it with rows and columns of its own", async () => {
+  const zib = await openOutline("copy", { copy: { type: 4 } });
+  const rows = [{ isHeader: true, cells: ["Name", "Age"] }, { cells: ["Ann", "7"] }, { cells: ["Bob", ""] }];
+  const table = await createSimpleTableFromRows(rows, zib("copy").owner);
+  await zib("copy").copyOtherPortal(table);
+
+  const textsOf = async (portal: ZibObject) => {
+    const tag = (await portal.getTagForSearchPortalAsync())!;
+    const columns = await tag.slotsOfThisTagAsync();
+    expect([tag.isTagStoredInTable(), tag.parent]).toEqual([true, portal._id]);
+    expect(Object.keys(portal.getTableColumnOrder())).toEqual([tag, ...columns].map(({ _id }) => _id));
+    const shown = await portal.directlyIncludedZibSortedAsync();
+    expect(shown.every((row) => row.typeParentsInclude(tag._id))).toBe(true);
+    return [columns.map(({ key }) => key), ...shown.map((row) => columns.map(({ _id }) => row.getSlotValue(_id)))];
+  };
+  const expected = [
+    [["Name"], ["Age"]],
+    [["Ann"], ["7"]],
+    [["Bob"], undefined],
+  ];
+  expect([await textsOf(table), await textsOf(zib("copy"))]).toEqual([expected, expected]);
 });

@@ -10,6 +10,7 @@ import { TimeSlices } from "../time_slices.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { tableAutofill } from "./needs.ts";
 
 /** Refusals show a message and change nothing: whoever builds on these reads `typeParentsInclude` afterwards. */
 export interface TagWriting {
@@ -45,6 +46,7 @@ const MAX_INSTANCES = 5000;
 const {
   DEPRECATED_REPRESENTS_POWERUP_ENUM,
   DEPRECATED_REPRESENTS_POWERUP_SLOT,
+  ENABLE_AI_AUTOFILL_FOR_COLUMN,
   REPRESENTS_POWERUP,
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
@@ -61,19 +63,28 @@ defineZibMethods<TagWriting>(
         [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true,
       });
       await this.markTemplateInstanceAsChangedAfterCreation();
-      const cards = tag[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
-      if (cards) await this.setCardDirectionFromGenerateCards(cards);
+      await this.setCardDirectionFromTheTypeParent(tag);
       await this.inferSlotsOnCreation(tag);
       await applyTemplateOf(tag, this);
+      if ((await tag.slotsOfThisTagAsync()).some((slot) => slot[ENABLE_AI_AUTOFILL_FOR_COLUMN])) {
+        tableAutofill()
+          .start(this)
+          .catch((error) => console.error("Failed to trigger table autofill in a tab", error));
+      }
       tellOthers(this, tag);
     },
 
     async addTypeChildren(zibs) {
+      const untagged = zibs.filter((zib) => !zib.typeParentsInclude(this._id));
+      await this.ensureLoadTagChildrenAsync();
+      // Counted once: counting takes as long as the tag has instances.
+      const room = Math.max(0, MAX_INSTANCES - this.numTypeChildrenZib());
       const slices = new TimeSlices();
-      for (const zib of zibs) {
+      for (const zib of untagged.slice(0, room)) {
         await slices.pause();
-        await zib.addTypeParent(this);
+        await zib.addTypeParent(this, false, undefined, Number.POSITIVE_INFINITY);
       }
+      if (untagged.length > room) tellThatTagIsFull(MAX_INSTANCES);
     },
 
     async removeTypeParent(tag, force = false, clearPowerupSlots = true, removeProperties = false) {
@@ -117,13 +128,15 @@ async function mayBeTagged(
     return false;
   }
   await tag.ensureLoadTagChildrenAsync();
-  if (tag.numTypeChildrenZib() >= maxTypeChildren) {
-    const text =
-      "This tag or powerup has hit the maximum of {{maxTypeChildren,number}} instances. Please remove some instances, or use a different tag or powerup.";
-    toasts().error(translate(text, { maxTypeChildren }), { id: "tagApplicationLimit" });
-    return false;
-  }
-  return true;
+  const isFull = Number.isFinite(maxTypeChildren) && tag.numTypeChildrenZib() >= maxTypeChildren;
+  if (isFull) tellThatTagIsFull(maxTypeChildren);
+  return !isFull;
+}
+
+function tellThatTagIsFull(maxTypeChildren: number): void {
+  const text =
+    "This tag or powerup has hit the maximum of {{maxTypeChildren,number}} instances. Please remove some instances, or use a different tag or powerup.";
+  toasts().error(translate(text, { maxTypeChildren }), { id: "tagApplicationLimit" });
 }
 
 function mayBeUntagged(zib: ZibObject, tag: ZibObject): boolean {

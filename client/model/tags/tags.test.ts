@@ -3,6 +3,7 @@ import { provide } from "#libs/shared/service.ts";
 import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
+import { allTags, createTag, setIsTagPinned } from "./all_tags.ts";
 
 beforeAll(() => registerBuiltInPowerups([]));
 
@@ -32,4 +33,20 @@ test("a full tag takes no more instances, unless it is applied for a powerup", a
   await zib("a").addTypeParent(zib("tag"), true, undefined, 100_000);
   expect(zib("a").typeParentIds()).toEqual(["tag"]);
   restore();
+});
+
+test("the list of tags begins with the most used, and is searched by name", async () => {
+  const zib = await openOutline("a\nb");
+  const { owner } = zib("a");
+  const [rare, common, none] = await Promise.all(["Rare", "Common", " "].map((name) => createTag(name, owner)));
+  await common!.addTypeChildren([zib("a"), zib("b")]);
+  await rare!.addTypeChildren([zib("a")]);
+  await setIsTagPinned(rare!, true);
+  const names = (options = {}) => allTags(options, owner).map((tag) => tag.getTagNameAsString());
+  expect([none, names(), names({ search: "OMM" }), names({ onlyPinned: true })]).toEqual([
+    undefined,
+    ["Common", "Rare"],
+    ["Common"],
+    ["Rare"],
+  ]);
 });

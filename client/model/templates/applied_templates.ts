@@ -4,7 +4,7 @@ import { FieldLocation } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toasts } from "../needs.ts";
-import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -20,6 +20,8 @@ export interface AppliedTemplates {
 
   getAppliedTemplatesAsync(): Promise<ZibObject[]>;
   getAppliedTemplatesAsyncReactive(): ZibObject[];
+  /** Only the list: nothing is copied or removed. An emptied one goes altogether, unless `keepEmpty`. */
+  setAppliedTemplates(next: ZibList | ((current: ZibObject[]) => ZibList), keepEmpty?: boolean): Promise<ZibList>;
   /** The templates of the Zib's tags that it could have too. */
   potentialTemplates(): ZibObject[];
   /** In place of another one. Taken off again, it leaves what the user has changed or added. */
@@ -36,7 +38,7 @@ const { Templates } = PowerupSlotCodes.AppliedTemplates;
 const { AutoActivate } = PowerupSlotCodes.UsedAsTag;
 
 defineZibMethods<AppliedTemplates>(
-  { write: ["createTemplateForTag", "setAutoActivateTemplateForTag", "setTemplate"] },
+  { write: ["createTemplateForTag", "setAutoActivateTemplateForTag", "setAppliedTemplates", "setTemplate"] },
   {
     async getAllTemplatesForTagAsync() {
       const graph = await this.getTinyGraphAsync();
@@ -54,8 +56,9 @@ defineZibMethods<AppliedTemplates>(
       return template;
     },
     async setAutoActivateTemplateForTag(templateId) {
-      await this.addPowerupByCode(UsedAsTag);
       await this.setPowerupPropertyAsId(UsedAsTag, AutoActivate, templateId);
+      // Afterwards: clearing its last slot takes a powerup off.
+      await this.addPowerupByCode(UsedAsTag);
     },
     getAutoApplyTemplateForTag() {
       return getZibCollection(this.owner).findOneAsync(this.getPowerupPropertyReferencedZibId(UsedAsTag, AutoActivate));
@@ -67,6 +70,9 @@ defineZibMethods<AppliedTemplates>(
     getAppliedTemplatesAsyncReactive() {
       return getZibCollection(this.owner).findManyAsyncReactive(appliedIds(this));
     },
+    setAppliedTemplates(next, keepEmpty) {
+      return setZibsInSlot(this, AppliedTemplateList, Templates, next, keepEmpty);
+    },
     potentialTemplates() {
       const applied = appliedIds(this);
       const templates = this.typeParentZibAsyncReactive().flatMap((tag) => tag.getAllTemplatesForTagAsyncReactive());
@@ -76,8 +82,7 @@ defineZibMethods<AppliedTemplates>(
     async setTemplate(template, isApplied, options = {}) {
       const [before] = await this.getAppliedTemplatesAsync();
       if (before) await this.updateThisInstanceToMatchTemplate(before, false);
-      const value = isApplied ? RichTextStore.createRichTextWithSingleReference(template) : undefined;
-      await this.setPowerupProperty(AppliedTemplateList, Templates, value);
+      await this.setAppliedTemplates(isApplied ? [template] : []);
       if (isApplied) await takeLookFrom(template, this);
       await this.updateThisInstanceToMatchTemplate(template, isApplied);
       if (isApplied && !options.dontShowEmptyWarning) await warnIfEmpty(template);

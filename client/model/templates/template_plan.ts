@@ -1,9 +1,9 @@
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { fieldsOfCopy } from "../moves/duplication.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { fieldsOfCopy } from "../zib/duplication.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 

@@ -4,8 +4,8 @@ import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
+import { fieldsOfCopy } from "../moves/duplication.ts";
 import { keysForOrder } from "../order_keys.ts";
-import { fieldsOfCopy } from "../zib/duplication.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib, WITH_NEW_ID } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -73,8 +73,11 @@ async function bringIntoLine(instance: ZibObject, plan: TemplatePlan, copyValues
   const copies: ZibObject[] = [];
   for (const planned of plan.items) {
     const { copy, isProperty } = planned;
-    if (!copy) copies.push(await createCopy(planned, plan, instance.owner, copyValues));
-    else if (!isProperty && !copy[TEMPLATE_ITEM_CHANGED_AFTER_CREATION]) {
+    if (!copy) {
+      // The user may have removed it meanwhile.
+      const parent = await getZibCollection(instance.owner).findOneAsync(planned.copyParentId);
+      if (parent) copies.push(await createCopy(planned, plan, parent, copyValues));
+    } else if (!isProperty && !copy[TEMPLATE_ITEM_CHANGED_AFTER_CREATION]) {
       await copy.update(changesTo(copy, fieldsForCopy(planned, plan)));
     }
   }
@@ -88,11 +91,10 @@ async function bringIntoLine(instance: ZibObject, plan: TemplatePlan, copyValues
 async function createCopy(
   planned: PlannedItem,
   plan: TemplatePlan,
-  owner: string,
+  parent: ZibObject,
   copyValues: boolean | undefined,
 ): Promise<ZibObject> {
-  const { copyId, copyParentId, isProperty, item } = planned;
-  const parent = (await getZibCollection(owner).findOneAsync(copyParentId))!;
+  const { copyId, isProperty, item } = planned;
   const fields = { ...fieldsForCopy(planned, plan, copyValues), _id: copyId };
   const create = () => createChildZib(parent, fields, undefined, WITH_NEW_ID);
   return isProperty ? parent.getOrCreateSlotChildAsync(item._id, create) : create();

@@ -49,6 +49,13 @@ test("copies follow their template until the user changes them, and added lines 
   expect([texts(zib("Z")), copyOf(zib("Z"), "B2").getHighlightColor()]).toEqual(["first mine x B2", undefined]);
 });
 
+test("a format that the user gives a copy is a change of it", async () => {
+  const zib = await openTemplate("    A");
+  await copyOf(zib("Z"), "A").setIsQuote(true);
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(copyOf(zib("Z"), "A").getIsQuote()).toBe(true);
+});
+
 test("a tag can give its instances a template, in place of none", async () => {
   const zib = await openTemplate("    A");
   const other = await zib("tag").createTemplateForTag();

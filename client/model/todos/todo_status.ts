@@ -3,6 +3,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { pluginHost } from "../needs.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { rollOverSoon } from "./roll_over.ts";
 
@@ -57,9 +58,10 @@ defineZibMethods<TodoStates>(
       }
       const isNew = !!status && !before;
       if (isNew && this.firstAncestorMatchingPredicate((zib) => zib.hasPowerup(DailyDocument))) {
-        void recordUsage(Trackables.DailyNoteTodoCreate, { onlyRecordOnce: true });
+        void recordUsage(Trackables.DailyNoteTodoCreate, undefined, { onlyRecordOnce: true });
       }
       todoStatusChanged.dispatchEvent({ zib: this, from: before, to: status });
+      pluginHost().emit("SetTodoStatus", this._id, { status });
       if (status === "Finished" && before !== "Finished") rollOverSoon(this);
     },
     async setIsTodo(isTodo) {

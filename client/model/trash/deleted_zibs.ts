@@ -1,82 +1,131 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { CardFieldKeys } from "#client/records/card_fields.ts";
-import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
+import { type DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { baseRemoveReason, RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import {
+  CURRENT_KNOWLEDGE_BASE,
+  isLocalKnowledgeBase,
+  resolveKnowledgeBaseId,
+} from "#client/storage/ids/knowledge_base_id.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import type { SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
+
+/**
+ * Reading what was removed. A synced knowledge base asks the backend, which also has what went before this device came;
+ * any other reads its own tables. Never call these inside a write.
+ */
 
 /** A Zib as it was when it was removed. */
 export type DeletedZib = ZibDocument & { [DELETED_AT]?: number };
 
 export interface TrashPage {
   deletedZib: DeletedZib[];
-  /** Where the next page begins. Nothing at the end. */
-  nextBeforeDeletedAt?: number;
+  /** Where the next page begins. */
+  nextBeforeDeletedAt: number | null;
+  hasMore: boolean;
+}
+
+export interface TrashRestoreData {
+  deletedZib: DeletedZib[];
+  deletedCards: StoredDocument[];
 }
 
 const PAGE_SIZE = 500;
-const { U_LAST_UPDATE_TIME, Y_LAST_LOCAL_TIME } = SyncFieldKeys;
+const IDS_IN_A_REQUEST = 100;
+const { Y_LAST_LOCAL_TIME: TIME } = SyncFieldKeys;
+const AMONG_IDS = "IN (SELECT value FROM json_each(?))";
 
-/** The removed Zibs, newest first. Never call it inside a write. */
+/** The removed Zibs, newest first. */
 export async function fetchTrashPage(
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
-  before = Number.MAX_SAFE_INTEGER,
+  beforeDeletedAt?: number,
 ): Promise<TrashPage> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  if (isSynced(owner)) return post("/trash/page", { knowledgeBaseId: owner, beforeDeletedAt });
   await waitUntilChangesAreStored("trash");
-  const found = await deletedDocuments(
-    knowledgeBaseId,
-    `quanta WHERE ${Y_LAST_LOCAL_TIME} < ? ORDER BY ${Y_LAST_LOCAL_TIME} DESC LIMIT ?`,
-    [before, PAGE_SIZE],
-  );
-  const last = found.at(-1)?.[Y_LAST_LOCAL_TIME];
-  if (found.length < PAGE_SIZE) return { deletedZib: found };
-  // Large removals share a time: what has the last one comes with the next page as a whole.
-  const whole = found.filter((zib) => zib[Y_LAST_LOCAL_TIME] !== last);
-  if (whole.length > 0) return { deletedZib: whole, nextBeforeDeletedAt: last + 1 };
-  const sameTime = await deletedDocuments(knowledgeBaseId, `quanta WHERE ${Y_LAST_LOCAL_TIME} = ?`, [last]);
-  return { deletedZib: sameTime, nextBeforeDeletedAt: last };
+  const found = await deletedDocuments(owner, `quanta WHERE ${TIME} < ? ORDER BY ${TIME} DESC LIMIT ?`, [
+    beforeDeletedAt ?? Number.MAX_SAFE_INTEGER,
+    PAGE_SIZE,
+  ]);
+  if (found.length < PAGE_SIZE) return { deletedZib: found, nextBeforeDeletedAt: null, hasMore: false };
+  // Large removals share a time, and the next page begins before it.
+  const last = found.at(-1)![TIME];
+  const sameTime = await deletedDocuments(owner, `quanta WHERE ${TIME} = ?`, [last]);
+  const deletedZib = [...found.filter((zib) => zib[TIME] !== last), ...sameTime];
+  return { deletedZib, nextBeforeDeletedAt: last, hasMore: true };
+}
+
+/** As many pages as it takes to come to one that `isEnough` accepts, as one. */
+export async function fetchTrashPages(
+  knowledgeBaseId: string,
+  beforeDeletedAt: number | undefined,
+  isEnough: (deletedZib: DeletedZib[]) => boolean,
+): Promise<TrashPage> {
+  const pages = [await fetchTrashPage(knowledgeBaseId, beforeDeletedAt)];
+  for (let last = pages[0]!; last.hasMore && last.nextBeforeDeletedAt && !isEnough(last.deletedZib); pages.push(last)) {
+    last = await fetchTrashPage(knowledgeBaseId, last.nextBeforeDeletedAt);
+  }
+  return { ...pages.at(-1)!, deletedZib: pages.flatMap(({ deletedZib }) => deletedZib) };
 }
 
 /** Those of the ids that were removed and have not come back. */
-export function fetchDeletedZibs(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
-  const ids = JSON.stringify(zibIds);
-  return deletedDocuments(knowledgeBaseId, "quanta WHERE _id IN (SELECT value FROM json_each(?))", [ids]);
+export async function fetchTrashRestoreData(
+  knowledgeBaseId: string,
+  zibIds: readonly string[],
+  includeCards: boolean,
+): Promise<TrashRestoreData> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  if (zibIds.length === 0) return { deletedZib: [], deletedCards: [] };
+  if (!isSynced(owner)) {
+    const ids = [JSON.stringify(zibIds)];
+    const ofCards = `cards WHERE doc ->> '${CardFieldKeys.ZIB_ID}' ${AMONG_IDS}`;
+    return {
+      deletedZib: await deletedDocuments(owner, `quanta WHERE _id ${AMONG_IDS}`, ids),
+      deletedCards: includeCards ? await deletedDocuments(owner, ofCards, ids) : [],
+    };
+  }
+  const replies: TrashRestoreData[] = [];
+  for (let i = 0; i < zibIds.length; i += IDS_IN_A_REQUEST) {
+    const data = { knowledgeBaseId: owner, zibIds: zibIds.slice(i, i + IDS_IN_A_REQUEST), includeCards };
+    replies.push(await post("/trash/restore_data", data));
+  }
+  return {
+    deletedZib: replies.flatMap(({ deletedZib }) => deletedZib),
+    deletedCards: replies.flatMap(({ deletedCards }) => deletedCards),
+  };
 }
 
-/** The cards that went with the Zibs. */
-export async function fetchDeletedCards(
+/** The removed Zibs above these, as far up as removed ones reach. */
+export async function fetchMissingDeletedAncestors(
   knowledgeBaseId: string,
   zibs: readonly DeletedZib[],
-): Promise<StoredDocument[]> {
-  const times = zibs.map((zib) => zib[Y_LAST_LOCAL_TIME] ?? 0);
-  const zibIds = new Set(zibs.map(({ _id }) => _id));
-  // Cards leave a little earlier than their Zib. There is an index for times, none for Zibs.
-  const cards = await deletedDocuments(knowledgeBaseId, `cards WHERE ${Y_LAST_LOCAL_TIME} BETWEEN ? AND ?`, [
-    times.reduce((a, b) => Math.min(a, b), Number.MAX_SAFE_INTEGER) - ONE_MINUTE,
-    times.reduce((a, b) => Math.max(a, b), 0),
-  ]);
-  return cards.filter((card) => zibIds.has(card[CardFieldKeys.ZIB_ID]));
-}
-
-export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[U_LAST_UPDATE_TIME] ?? 0;
-
-/** One action of the user, as people remember it: what was removed within the same minute. The newest first. */
-export function groupByMinute(zibs: readonly DeletedZib[]): { time: number; zibs: DeletedZib[] }[] {
-  const zibsByMinute = new Map<number, DeletedZib[]>();
-  for (const zib of zibs) {
-    const minute = Math.floor(deletedAtOf(zib) / ONE_MINUTE) * ONE_MINUTE;
-    const others = zibsByMinute.get(minute);
-    if (others) others.push(zib);
-    else zibsByMinute.set(minute, [zib]);
+  isWanted: (ancestor: DeletedZib) => boolean = () => true,
+): Promise<DeletedZib[]> {
+  const known = new Set(zibs.map(({ _id }) => _id));
+  const ancestors: DeletedZib[][] = [];
+  for (let below = zibs; below.length > 0; ) {
+    const parentIds = [...new Set(below.flatMap(({ parent }) => parent ?? []))].filter((id) => !known.has(id));
+    for (const id of parentIds) known.add(id);
+    const live = new Set((await getZibCollection(knowledgeBaseId).findManyAsync(parentIds)).map(({ _id }) => _id));
+    const missing = parentIds.filter((id) => !live.has(id));
+    below = (await fetchTrashRestoreData(knowledgeBaseId, missing, false)).deletedZib.filter(isWanted);
+    ancestors.unshift([...below]);
   }
-  return [...zibsByMinute].map(([time, zibs]) => ({ time, zibs })).sort((a, b) => b.time - a.time);
+  return ancestors.flat();
 }
 
-const ONE_MINUTE = 60_000;
+/** The children in which the Zibs kept their drawings. Nobody sees these, so nobody chooses them. */
+export function fetchDeletedDrawingHolders(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
+  const isHolder = `doc ->> '$.${ZibFieldKeys.APPLIED_POWERUPS}.${BuiltInPowerupCode.DrawingItems}.v'`;
+  const conditions = `quanta WHERE ${isHolder} AND doc ->> '${ZibFieldKeys.PARENT}' ${AMONG_IDS}`;
+  return deletedDocuments(knowledgeBaseId, conditions, [JSON.stringify(zibIds)]);
+}
 
 /** Removed by the system while it tidied up: to bring them back would bring back the trouble. */
 const removedBySystem: readonly string[] = [
@@ -94,6 +143,10 @@ export function isRestorable(zib: DeletedZib, knowledgeBaseId = CURRENT_KNOWLEDG
   const reason = baseRemoveReason(zib[ZibFieldKeys.DELETION_REASON] ?? "");
   return !removedBySystem.includes(reason) && !getZibCollection(knowledgeBaseId).findOneRaw(zib._id);
 }
+
+const isSynced = (owner: string) => !!backendBaseUrl && !isLocalKnowledgeBase(owner);
+
+const post = (path: string, data: object) => callServerApi(path, { method: "POST", data });
 
 async function deletedDocuments(
   knowledgeBaseId: string,

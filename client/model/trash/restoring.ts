@@ -2,71 +2,84 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { appClock } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
+import { sendOrphansHome } from "../repairs/orphans.ts";
 import { undoHistory } from "../undo/undo_history.ts";
-import { isOfOlderVersion } from "../zib/new_zib.ts";
+import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { type DeletedZib, fetchDeletedCards, fetchDeletedZibs, isRestorable } from "./deleted_zibs.ts";
+import {
+  type DeletedZib,
+  fetchDeletedDrawingHolders,
+  fetchMissingDeletedAncestors,
+  fetchTrashRestoreData,
+  isRestorable,
+} from "./deleted_zibs.ts";
 
 const { DELETION_REASON, PARENT } = ZibFieldKeys;
 
 /**
- * Brings removed Zibs back under their old ids, with their cards and the removed Zibs above them. What has no parent to go
- * back to gathers in a document of the day. Answers the restored Zibs.
+ * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
+ * a Zib that was merged since go to the one that took it in. What has no parent to go back to gathers in a document of the
+ * day. Answers the restored Zibs.
  */
 export async function restoreDeletedZibs(
   zibs: readonly DeletedZib[],
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
 ): Promise<ZibObject[]> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
-  const wanted = zibs.filter((zib) => isRestorable(zib, owner));
-  const deleted = [...(await removedAncestors(wanted, owner)), ...wanted];
-  if (deleted.length === 0) return [];
-  const cards = await fetchDeletedCards(owner, deleted);
-  const collection = getZibCollection(owner);
-
-  return writeGuarantee("restoreDeletedZibs", async () => {
-    const ids = new Set(deleted.map(({ _id }) => _id));
-    const isHomeless = ({ parent }: DeletedZib) => !!parent && !ids.has(parent) && !collection.findOneRaw(parent);
-    const homeless = deleted.some(isHomeless) ? await documentForRestored(owner) : undefined;
-    // All at once: they share their looks into the store.
-    const restored = await Promise.all(
-      deleted.map((zib) =>
-        collection.insert({ ...withoutRemoval(zib), ...(isHomeless(zib) && { [PARENT]: homeless?._id }) }),
-      ),
-    );
-    if (restored.some(isOfOlderVersion)) {
-      const { upgradeZib } = await import("../upgrades/powerup_format.ts");
-      for (const zib of restored) await upgradeZib(zib);
-    }
-    await undoHistory.includingCards(async () => {
-      await Promise.all(cards.map((card) => getCardCollection(owner).insert(withoutRemoval(card))));
+  // A second click finds them alive.
+  const restored = await withLock(`restoreDeletedZibs:${owner}`, async () => {
+    const deleted = await withAllThatTheyNeed(zibs, owner);
+    if (deleted.length === 0) return [];
+    const ids = deleted.map(({ _id }) => _id);
+    const { deletedCards } = await fetchTrashRestoreData(owner, ids, true);
+    return writeGuarantee("restoreDeletedZibs", async () => {
+      const inserted = await insertZibs(deleted, owner);
+      await may2026UpgradeZibsBatch(inserted, "restoreDeletedZibs");
+      await undoHistory.includingCards(async () => {
+        await Promise.all(deletedCards.map((card) => getCardCollection(owner).insert(withoutRemoval(card))));
+      });
+      return inserted;
     });
-    return restored;
   });
+  if (restored.length > 0) await sendOrphansHome(owner);
+  return restored;
 }
 
-/** As far up as the removed ones reach, so that a line does not come back without its document. */
-async function removedAncestors(zibs: readonly DeletedZib[], owner: string): Promise<DeletedZib[]> {
+async function withAllThatTheyNeed(zibs: readonly DeletedZib[], owner: string): Promise<DeletedZib[]> {
+  const mayComeBack = (zib: DeletedZib) => isRestorable(zib, owner);
+  // The list may be older than what another window has restored.
+  await getZibCollection(owner).findManyAsync(zibs.map(({ _id }) => _id));
+  const chosen = zibs.filter(mayComeBack);
+  const visible = [...(await fetchMissingDeletedAncestors(owner, chosen, mayComeBack)), ...chosen];
+  if (visible.length === 0) return [];
+  const ids = visible.map(({ _id }) => _id);
+  const holders = (await fetchDeletedDrawingHolders(owner, ids)).filter(mayComeBack);
+  return [...new Map([...visible, ...holders].map((zib) => [zib._id, zib])).values()];
+}
+
+async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promise<ZibObject[]> {
   const collection = getZibCollection(owner);
-  const known = new Set(zibs.map(({ _id }) => _id));
-  const ancestors: DeletedZib[] = [];
-  for (let below = zibs; below.length > 0; ) {
-    const parents = [...new Set(below.flatMap(({ parent }) => parent ?? []))].filter((id) => !known.has(id));
-    for (const id of parents) known.add(id);
-    const live = new Set((await collection.findManyAsync(parents)).map(({ _id }) => _id));
-    below = await fetchDeletedZibs(
-      owner,
-      parents.filter((id) => !live.has(id)),
-    );
-    ancestors.unshift(...below);
+  const ids = new Set(deleted.map(({ _id }) => _id));
+  const homesByLostId = new Map<string, string>();
+  for (const parentId of new Set(deleted.flatMap(({ parent }) => parent ?? []))) {
+    if (ids.has(parentId) || (await collection.findOneAsync(parentId))) continue;
+    const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(parentId, owner));
+    homesByLostId.set(parentId, (survivor && !survivor.isPortal() ? survivor : await getDeletedZibDocument(owner))._id);
   }
-  return ancestors;
+  // All at once: they share their looks into the store.
+  return Promise.all(
+    deleted.map((zib) =>
+      collection.insert({ ...withoutRemoval(zib), [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent }),
+    ),
+  );
 }
 
 function withoutRemoval(document: StoredDocument): StoredDocument {
@@ -79,13 +92,13 @@ function withoutRemoval(document: StoredDocument): StoredDocument {
   return fields;
 }
 
-async function documentForRestored(owner: string): Promise<ZibObject> {
+async function getDeletedZibDocument(owner: string): Promise<ZibObject> {
   const now = new appClock();
   const date = `${now.getMonth() + 1}/${now.getDate()}/${now.getFullYear()}`;
   const title = translate("Restored from Trash on {{date}}", { date });
   const document = await asyncGetOrCreateZibWithKey([title], undefined, owner);
-  const { Document, RestoredFromTrash } = BuiltInPowerupCode;
-  await document.addPowerupByCode(Document);
+  const { RestoredFromTrash } = BuiltInPowerupCode;
+  await document.setIsDocument(true, { preventSettingTemporaryForceMakeZibEditable: true });
   const dateSlot = PowerupSlotCodes.RestoredFromTrash.Date;
   await document.setPowerupProperty(RestoredFromTrash, dateSlot, [now.toString()]);
   return document;

@@ -27,10 +27,9 @@ test("removed notes come back where they stood, with the removed notes above the
   await first.flush();
 
   const model = await openModel(server);
-  const { fetchTrashPage, groupByMinute, isRestorable } = await import("./deleted_zibs.ts");
+  const { fetchTrashPage, isRestorable } = await import("./deleted_zibs.ts");
   const { restoreDeletedZibs } = await import("./restoring.ts");
   const { deletedZib } = await fetchTrashPage("userA");
-  expect(groupByMinute(deletedZib)[0]!.zibs.length).toBeGreaterThan(0);
   const offered = deletedZib.filter((zib) => isRestorable(zib, "userA"));
   expect(offered.map((zib) => zib.key![0]).sort()).toEqual(["below", "doc", "line", "lost"]);
 
@@ -47,4 +46,52 @@ test("removed notes come back where they stood, with the removed notes above the
   expect(restored.map((zib) => zib.getTodoStatus())).toContain("Finished");
   expect((await fetchTrashPage("userA")).deletedZib.map((zib) => zib.key![0])).toEqual(["merged"]);
   await model.flush();
+});
+
+test("a line comes back with its drawing, once, and below the note that its parent was merged into", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPage } = await import("./deleted_zibs.ts");
+  const { restoreDeletedZibs } = await import("./restoring.ts");
+  const [survivor, merged] = [await createZib("userB", { key: ["a"] }), await createZib("userB", { key: ["b"] })];
+  const line = await createZib("userB", { key: ["line"], parent: merged._id });
+  const strokes = Array.from({ length: 101 }, (_, i) => ({ _id: `s${i}`, type: "stroke" }));
+  await line.setDrawingItems__RUNS_IN_WORKER__(strokes);
+  await line.remove(RemoveReason.TEST);
+  await survivor.merge(merged);
+  await flush();
+
+  const chosen = (await fetchTrashPage("userB")).deletedZib.filter(({ _id }) => _id === line._id);
+  const [[restored], again] = await Promise.all([1, 2].map(() => restoreDeletedZibs(chosen, "userB")));
+  expect([restored!.parent, again, merged.refind()]).toEqual([survivor._id, [], undefined]);
+  expect(await restored!.getAllAliveDrawingItems()).toHaveLength(101);
+});
+
+test("paging through a large removal meets each note once", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPages } = await import("./deleted_zibs.ts");
+  const root = await createZib("userC");
+  await Promise.all(Array.from({ length: 1100 }, () => createZib("userC", { parent: root._id })));
+  await root.remove(RemoveReason.TEST, { skipLargeDeletionConfirmation: true });
+  await flush();
+  const { deletedZib, hasMore } = await fetchTrashPages("userC", undefined, () => false);
+  expect([deletedZib.length, new Set(deletedZib.map(({ _id }) => _id)).size, hasMore]).toEqual([1101, 1101, false]);
+});
+
+test("the preview shows removed lines as they stood, and the knowledge base notices nothing", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPage } = await import("./deleted_zibs.ts");
+  const { previewDeletedZibs } = await import("./preview.ts");
+  const doc = await createZib("userD", { key: ["doc"] });
+  const named = await createZib("userD", { key: ["named"] });
+  const line = await createZib("userD", { key: ["see ", { i: "q", _id: named._id }], parent: doc._id });
+  await createZib("userD", { key: ["below"], parent: line._id });
+  await line.remove(RemoveReason.TEST);
+  await flush();
+
+  const { portal, close } = await previewDeletedZibs((await fetchTrashPage("userD")).deletedZib, "userD");
+  const shown = await portal.descendantsInViewSortedAsync();
+  expect(shown.map((zib) => zib.getKeyAsString())).toEqual(["see named", "below"]);
+  expect(shown[0]!.parentZib()!.key).toEqual(["doc"]);
+  close();
+  expect([doc.numChildren(), line.refind()]).toEqual([0, undefined]);
 });

@@ -27,6 +27,6 @@ export const recordEarlierUse: UpgradeAction = async ({ knowledgeBaseId }) => {
     [(await madeByUser(Quote)).length > 0, [Trackables.addQuote, Trackables.typeQuoteCharacter]],
   ];
   for (const event of used.flatMap(([isUsed, events]) => (isUsed ? events : []))) {
-    await recordUsage(event, { onlyRecordOnce: true });
+    await recordUsage(event, undefined, { onlyRecordOnce: true });
   }
 };

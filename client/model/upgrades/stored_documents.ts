@@ -4,6 +4,7 @@ import type { DocumentCollection } from "#client/storage/documents/document_coll
 import { jsonPath, tableIdentifier } from "#client/storage/local_store/property_expression.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { inSlices, TimeSlices } from "../time_slices.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -52,9 +53,13 @@ export async function inBatches<T>(
   write: (documents: T[]) => Promise<unknown>,
 ): Promise<void> {
   const slices = new TimeSlices();
+  const { numZibToUpgrade, progress } = TabSyncedSession.runningMigration;
+  progress.set(0);
+  numZibToUpgrade.set(ids.length);
   for (let i = 0; i < ids.length; i += AT_ONCE) {
     const documents = await collection.findManyAsync(ids.slice(i, i + AT_ONCE), { reactive: false });
     await writeGuarantee(step, silently, () => write(documents));
+    progress.set(Math.min(ids.length, i + AT_ONCE));
     await slices.pause();
   }
 }

@@ -13,7 +13,7 @@ import type { UpgradeAction, UpgradeContext } from "./upgrade_step.ts";
 
 /** Tags, the properties that they give, and templates. */
 
-const { AppliedTemplates, AutoTemplate, TagTemplate, Template, UsedAsTag } = BuiltInPowerupCode;
+const { AutoTemplate, TagTemplate, Template, UsedAsTag } = BuiltInPowerupCode;
 const {
   DEPRECATED_REPRESENTS_POWERUP_PROPERTY,
   EMBEDDED_SEARCH_ID,
@@ -68,7 +68,7 @@ export const migrateTemplates: UpgradeAction = async (context) => {
     const source = await getZibCollection(zib.owner).findOneAsync(zib[TEMPLATE_SOURCE_ID]);
     if (!source?.hasPowerup(TagTemplate) || !(await source.parentZibAsync())?.hasPowerup(UsedAsTag)) return;
     await zib.update({ [TEMPLATE_SOURCE_ID]: undefined });
-    await zib.setPowerupPropertyAsId(AppliedTemplates, PowerupSlotCodes.AppliedTemplates.Templates, source._id);
+    await zib.setAppliedTemplates([source]);
   };
   await forEachZib(context, "migrateTemplates", applySource, TEMPLATE_SOURCE_ID);
 };

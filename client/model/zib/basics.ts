@@ -19,8 +19,8 @@ import {
   powerupFieldChangesFromChangedKeys,
 } from "../powerups/field_changes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { propertiesChanged } from "./zib_events.ts";
-import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "./zib_lookup.ts";
+import { propertiesChanged, zibChangeListeners } from "./zib_events.ts";
+import { askGraph, getTinyGraph, getTinyGraphAsync, getZibCollection } from "./zib_lookup.ts";
 import { defineZibMethods, type PortalView, viewInPortal, type ZibObject } from "./zib_object.ts";
 
 type QueryToExecute = Parameters<typeof execQuery>[1];
@@ -60,6 +60,9 @@ export interface Basics {
   setType(type: ZibType, adjustBackCard?: boolean): Promise<void>;
   getDirectFractionalIndex(): string;
 
+  /** For the console: what the graph index holds of the Zib, and its raw links there. */
+  tg(): unknown;
+  tgr(): unknown;
   addDebugTooltip(entry: unknown): Promise<void>;
   addDebugText(...parts: unknown[]): Promise<void>;
 }
@@ -69,6 +72,7 @@ declare module "./zib_object.ts" {
 }
 
 const SOMEWHAT_NEW_MS = 5 * 60_000;
+const SIDES = [ZibFieldKeys.KEY, ZibFieldKeys.VALUE] as const;
 
 defineZibMethods<Basics>(
   { write: ["setType", "addDebugText"] },
@@ -77,13 +81,18 @@ defineZibMethods<Basics>(
       const { _id, owner, ...fields } = changes;
       const changesKey = ZibFieldKeys.KEY in fields;
       const changesText = changesKey || ZibFieldKeys.VALUE in fields;
-      // Fields change in place, so this must be read before.
-      const referencedBefore = firstReference(this.key);
+      // Fields change in place, so these must be read before.
+      const before = { key: this.key ?? undefined, value: this.value ?? undefined };
       zibChanges().emitZibChanged(this._id);
       await getZibCollection(this.owner).update(this._id, { $set: fields }, options);
 
-      if (changesKey && this.parent && firstReference(this.key) !== referencedBefore) {
+      if (changesKey && this.parent && firstReference(this.key) !== firstReference(before.key)) {
         propertiesChanged.dispatchEvent({ owner: this.owner, zibId: this.parent });
+      }
+      for (const side of changesText ? SIDES : []) {
+        const [previous, next] = [before[side], this[side] ?? undefined];
+        const change = { _id: this._id, knowledgeBaseId: this.owner, previous, next };
+        if (previous !== next) zibChangeListeners[side].dispatchEvent(change);
       }
       const powerupFieldChanges = mergePowerupFieldChanges(
         powerupFieldChangesFromChangedKeys(Object.keys(fields)),
@@ -158,6 +167,12 @@ defineZibMethods<Basics>(
       return this[ZibFieldKeys.PARENT_FRACTIONAL_INDEX] || FIRST_ORDER_KEY;
     },
 
+    tg() {
+      return askGraph(this, undefined, (graph, id) => graph._debugOnlyFetchPresentInformationForZibFromCache(id));
+    },
+    tgr() {
+      return askGraph(this, undefined, (graph, id) => graph._getAllRawLinksForZib(id));
+    },
     async addDebugTooltip(entry) {
       const entries = this[ZibFieldKeys.DEBUG_TOOLTIP] ?? [];
       await this.update({ [ZibFieldKeys.DEBUG_TOOLTIP]: [...entries, entry] });

@@ -50,6 +50,14 @@ export async function createChildZib(
     const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: ownKey };
     const created = createZib(parent.owner, { ...fields, ...place }, options);
     await Promise.all(keys.map(([id, key]) => collection.update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } })));
+    await rescueFromRemoved(parent, [await created]);
     return created;
   });
+}
+
+/** After a write that named the parent: it may have been removed since it was looked at. */
+export async function rescueFromRemoved(parent: ZibObject, children: readonly ZibObject[]): Promise<void> {
+  if (parent.refind({ reactive: false })) return;
+  const lost = children.filter((child) => child.parent === parent._id);
+  await Promise.all(lost.map((child) => child.update({ [ZibFieldKeys.PARENT]: null })));
 }

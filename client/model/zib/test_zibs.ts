@@ -1,15 +1,9 @@
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { InMemoryCollection } from "#client/storage/documents/in_memory_collection.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { keyAfter } from "../order_keys.ts";
-import {
-  addZibCollectionToCollectionCache,
-  getZibCollection,
-  indexedZibFields,
-  makeNewZibDocument,
-} from "./zib_collection.ts";
-import { MakeZibObject, type ZibObject } from "./zib_object.ts";
+import { getZibCollection, makeNewZibDocument } from "./zib_collection.ts";
+import type { ZibObject } from "./zib_object.ts";
+import { createZibCollectionInMemory } from "./zibs_in_memory.ts";
 
 /**
  * For tests: a knowledge base in memory. An outline is written as ids by indentation, and `fields` adds to single Zibs.
@@ -17,15 +11,7 @@ import { MakeZibObject, type ZibObject } from "./zib_object.ts";
  */
 export async function openOutline(outline: string, fields: Record<string, Partial<ZibDocument>> = {}) {
   const knowledgeBaseId = `a/${generateId()}`;
-  const collection = new InMemoryCollection<ZibObject>({
-    knowledgeBaseId,
-    collectionName: "quanta",
-    documents: [],
-    indexedFields: indexedZibFields,
-    transformFunction: MakeZibObject,
-    constructTinyGraphLinker: createZibLinker,
-  });
-  addZibCollectionToCollectionCache(knowledgeBaseId, collection);
+  const collection = createZibCollectionInMemory(knowledgeBaseId);
 
   const path: { id: string; indent: number }[] = [];
   let orderKey: string | undefined;

@@ -6,7 +6,8 @@ import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts"
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { duplicateKeyStringFor } from "./derived_fields.ts";
 import { createChildZib, createZib } from "./new_zib.ts";
-import { getZibCollection } from "./zib_lookup.ts";
+import { oldestFirst } from "./oldest_first.ts";
+import { findZibsByField, getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
 
 /** The Zib with this key under the parent, or at the top level without one. */
@@ -23,6 +24,12 @@ export async function findZibWithKey(
   await flushAllBackgroundJobs("findZibWithKey");
   const useIndex = ZibFieldKeys.DUPLICATE_KEY_STRING;
   return collection.findOneAsync({ [useIndex]: duplicateKeyStringFor(key, undefined) }, { useIndex });
+}
+
+/** The oldest first. There is more than one only until somebody merges them. */
+export async function findZibsBySingletonKey(knowledgeBaseId: string, key: string): Promise<ZibObject[]> {
+  await flushAllBackgroundJobs("findZibsBySingletonKey");
+  return oldestFirst(await findZibsByField(knowledgeBaseId, ZibFieldKeys.SINGLETON_KEY, key));
 }
 
 /** Two callers at once get the same new Zib. */

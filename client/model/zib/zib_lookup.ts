@@ -4,7 +4,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import { getZibCollection as getCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { Linker } from "#client/storage/documents/linker.ts";
-import type { ZibNumberIdMapper } from "#client/storage/tinygraph/number_id_mapper.ts";
+import type { ZibNumberIdMapper } from "#client/storage/tinygraph/numbers/number_id_mapper.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { ZibObject } from "./zib_object.ts";
 

@@ -41,7 +41,7 @@ interface MethodKinds<Family> {
 
 /**
  * Gives every `ZibObject` the methods. Beside the call, the family adds its interface:
- * `declare module "./zib_object.ts" { interface ZibObject extends TreeReading {} }`.
+ * `declare module "../zib/zib_object.ts" { interface ZibObject extends TreeReading {} }`.
  */
 export function defineZibMethods<Family extends object>(
   kinds: MethodKinds<Family>,
@@ -50,7 +50,27 @@ export function defineZibMethods<Family extends object>(
   defineMethods(ZibObject.prototype, kinds, methods);
 }
 
-/** The same for what can only be asked of a Zib as it is seen in a portal or document. */
+type AsyncMethodName = {
+  [Name in keyof ZibObject]-?: ZibObject[Name] extends (...args: never) => Promise<unknown> ? Name : never;
+}[keyof ZibObject];
+
+/** Methods that are announced, with what loads their code. */
+export const awaitedMethods = new Map<string, () => Promise<unknown>>();
+
+/** For methods whose code loads with the first call of one of them. What `load` imports defines them as usual. */
+export function announceZibMethods(names: readonly AsyncMethodName[], load: () => Promise<unknown>): void {
+  for (const name of names.filter((each) => !Object.hasOwn(ZibObject.prototype, each))) {
+    const value: AnyMethod = async function (...args) {
+      await load();
+      if (awaitedMethods.has(name)) throw new Error(`The Zib method ${name} was announced and never defined`);
+      return (this[name] as AnyMethod)(...args);
+    };
+    Object.defineProperty(ZibObject.prototype, name, { value, configurable: true, writable: true });
+    awaitedMethods.set(name, load);
+  }
+}
+
+/** The same as `defineZibMethods` for what can only be asked of a Zib as it is seen in a portal or document. */
 export function definePortalMethods<Family extends object>(
   kinds: MethodKinds<Family>,
   methods: Family & ThisType<PortalView>,
@@ -95,7 +115,8 @@ type AnyMethod = (this: ZibObject, ...args: any[]) => any;
 
 function defineMethods<Family extends object>(target: object, kinds: MethodKinds<Family>, methods: Family): void {
   for (const [name, run] of Object.entries(methods) as [keyof Family & string, AnyMethod][]) {
-    if (Object.hasOwn(target, name)) throw new Error(`The Zib method ${name} is defined twice`);
+    const wasAnnounced = target === ZibObject.prototype && awaitedMethods.delete(name);
+    if (!wasAnnounced && Object.hasOwn(target, name)) throw new Error(`The Zib method ${name} is defined twice`);
     if ((storedKeys as readonly string[]).includes(name)) throw new Error(`${name} is a stored field, not a method`);
     const method = kinds.write?.includes(name)
       ? asWrite(name, run)
@@ -117,6 +138,7 @@ const workerMethods = new Map<string, AnyMethod>();
 
 /** In the heavy worker: answers the calls that windows make through `heavyWorkerMethods`. */
 export async function callWorkerMethod(zib: ZibObject, name: string, args: unknown[]): Promise<unknown> {
+  await awaitedMethods.get(name)?.();
   const run = workerMethods.get(name);
   if (!run) throw new Error(`${name} is no Zib method of the heavy worker`);
   return run.apply(zib, args);

@@ -6,8 +6,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert, type Sibling } from "../order_keys.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { rescueFromRemoved } from "../zib/new_zib.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 export interface SetParentOptions {
   allowMovePowerup?: boolean;
@@ -30,7 +31,7 @@ export interface TreeMoves {
   positionAmongSiblings(): number | undefined;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends TreeMoves {}
 }
 
@@ -70,9 +71,8 @@ async function placeBelow(
   moved: readonly ZibObject[],
   position: number,
 ): Promise<void> {
-  const toTopLevel = () => Promise.all(moved.map((zib) => zib.update({ [PARENT]: null })));
   if (!newParent) {
-    await toTopLevel();
+    await Promise.all(moved.map((zib) => zib.update({ [PARENT]: null })));
     return;
   }
   const [first, ...more] = moved.map((zib) => zib._id);
@@ -84,8 +84,7 @@ async function placeBelow(
       await zib?.update({ [PARENT]: newParent._id, [PARENT_FRACTIONAL_INDEX]: key });
     }),
   );
-  // It may have been removed since it was looked at.
-  if (!newParent.refind({ reactive: false })) await toTopLevel();
+  await rescueFromRemoved(newParent, moved);
 }
 
 /** Says why not, to the user or the log. */

@@ -2,8 +2,8 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { outlineViews } from "../needs.ts";
-import { askGraph, dependOnFields, getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /**
  * A portal shows Zibs that live elsewhere, its items, with all that is below them. Ids of items come in no particular
@@ -28,7 +28,7 @@ export interface PortalItems {
   directlyIncludedPortalsInAsync(): Promise<ZibObject[]>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends PortalItems {}
 }
 

@@ -3,7 +3,7 @@ import { type RichText, RichTextElementKind, RichTextMark } from "#client/record
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { definePortalMethods, type PortalView, type ZibObject } from "./zib_object.ts";
+import { definePortalMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";
 
 interface CopyOptions {
   depth?: number;
@@ -20,6 +20,7 @@ interface RawTextOptions extends CopyOptions {
 interface MarkdownCopyOptions extends CopyOptions {
   kessaroMarkdownFlavor?: boolean;
   appendZibIdTagToEachBullet?: boolean;
+  filterZib?(zib: ZibObject): boolean;
 }
 
 export interface CopiedOutline {
@@ -31,9 +32,11 @@ export interface CopiedOutline {
 export interface OutlineText {
   buildCopyRawText(options?: RawTextOptions): CopiedOutline;
   buildCopyMarkdown(options?: MarkdownCopyOptions): CopiedOutline;
+  /** One list item, with a list in it for what is below. */
+  buildCopyHtml(options?: Pick<RawTextOptions, "filterZib">): string;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface PortalView extends OutlineText {}
 }
 
@@ -49,10 +52,15 @@ definePortalMethods<OutlineText>(
         const text = toText(valueOnly && isFirst ? (zib.value ?? []) : zib.getText(), zib);
         return valueOnly ? text + number : `${indent(lineDepth)}- ${text}${number}`;
       };
-      const isCopied = (zib: ZibObject) => !zib[ZibFieldKeys.EMBEDDED_SEARCH_ID] && filterZib?.(zib) !== false;
-      return copyLines(this, { depth, withLineNumbers }, lineOf, isCopied, valueOnly ? " " : "\n");
+      return copyLines(this, { depth, withLineNumbers }, lineOf, isCopiedWith(filterZib), valueOnly ? " " : "\n");
     },
-    buildCopyMarkdown({ depth = 0, withLineNumbers, kessaroMarkdownFlavor, appendZibIdTagToEachBullet } = {}) {
+    buildCopyMarkdown({
+      depth = 0,
+      withLineNumbers,
+      kessaroMarkdownFlavor,
+      appendZibIdTagToEachBullet,
+      filterZib,
+    } = {}) {
       const lineOf = (zib: ZibObject, lineDepth: number, number: string) => {
         const markdown = RichTextStore.toMarkdown(textAsCode(zib), {
           knowledgeBaseId: zib.owner,
@@ -61,10 +69,25 @@ definePortalMethods<OutlineText>(
         const id = appendZibIdTagToEachBullet ? ` <ZibId>${zib._id}</ZibId>` : "";
         return `${indent(lineDepth)}- ${markdownPrefix(zib)}${markdown}${number}${id}`;
       };
-      return copyLines(this, { depth, withLineNumbers }, lineOf, () => true, "\n");
+      return copyLines(this, { depth, withLineNumbers }, lineOf, filterZib ?? (() => true), "\n");
+    },
+    buildCopyHtml({ filterZib } = {}) {
+      let open = -1;
+      const lineOf = (zib: ZibObject, depth: number) => {
+        const start = depth > open ? (depth > 0 ? "<ul>" : "") : `${closeHtml(open - depth)}</li>`;
+        open = depth;
+        return `${start}<li>${RichTextStore.toHTML(textAsCode(zib), { knowledgeBaseId: zib.owner })}`;
+      };
+      const { text } = copyLines(this, {}, lineOf, isCopiedWith(filterZib), "");
+      return `${text}${closeHtml(open)}</li>`;
     },
   },
 );
+
+const closeHtml = (levels: number) => "</li></ul>".repeat(levels);
+
+const isCopiedWith = (filterZib: RawTextOptions["filterZib"]) => (zib: ZibObject) =>
+  !zib[ZibFieldKeys.EMBEDDED_SEARCH_ID] && filterZib?.(zib) !== false;
 
 function copyLines(
   root: PortalView,
@@ -97,7 +120,7 @@ const toText = (text: RichText, zib: ZibObject) => RichTextStore.toString(text, 
 
 function textAsCode(zib: ZibObject): RichText {
   if (!zib.hasPowerup(Code)) return zib.getText();
-  const language = zib.getPowerupProperty(Code, PowerupSlotCodes.Code.Language);
+  const language = zib.getPowerupProperty(Code, PowerupSlotCodes.Code.Language) || undefined;
   return [{ i: RichTextElementKind.TEXT, text: toText(zib.getText(), zib), [RichTextMark.CODE]: true, language }];
 }
 

@@ -4,15 +4,21 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { keysAfter } from "../order_keys.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { TimeSlices } from "../time_slices.ts";
-import { createZib, WITH_NEW_ID } from "./new_zib.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { createZib, rescueFromRemoved, WITH_NEW_ID } from "../zib/new_zib.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+interface DuplicationOptions {
+  /** Nothing below a Zib that passes is copied. */
+  dontAddChildren?(source: ZibObject): boolean;
+  mutateNewZib?(copy: ZibObject, source: ZibObject): unknown;
+}
 
 export interface Duplication {
   /** Copies everything below this Zib to the end of the target. What the copies refer to among themselves, they copy too. */
-  duplicateSubtreeFromThisInto(target: ZibObject): Promise<ZibObject>;
+  duplicateSubtreeFromThisInto(target: ZibObject, options?: DuplicationOptions): Promise<ZibObject>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends Duplication {}
 }
 
@@ -28,6 +34,9 @@ const {
   PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
   POWERUP_SLOTS,
   REPRESENTS_POWERUP,
+  TABLE_COLUMN_ORDER,
+  TABLE_SORT,
+  TABLE_WIDTH,
   TYPE_PARENT_DICT,
   VALUE,
 } = ZibFieldKeys;
@@ -37,6 +46,8 @@ const mapsByZib: string[] = [
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_EXPANDED_ZIB,
   PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
+  TABLE_COLUMN_ORDER,
+  TABLE_WIDTH,
   TYPE_PARENT_DICT,
 ];
 /** They say which Zib this is, not what it is like. */
@@ -57,6 +68,7 @@ export function fieldsOfCopy(zib: ZibObject, mapId: MapId = (id) => id): Partial
   }
   copy[KEY] = RichTextStore.remapZibIds(zib.key ?? [], mapId);
   if (zib.value) copy[VALUE] = RichTextStore.remapZibIds(zib.value, mapId);
+  if (zib[TABLE_SORT]) copy[TABLE_SORT] = zib[TABLE_SORT].map((rule) => ({ ...rule, zibId: mapId(rule.zibId) }));
   for (const entry of Object.values(copy[POWERUP_SLOTS] ?? {}) as { v?: any }[]) {
     if (entry.v?.v) entry.v.v = RichTextStore.remapZibIds(entry.v.v, mapId);
   }
@@ -70,41 +82,56 @@ export function fieldsOfCopy(zib: ZibObject, mapId: MapId = (id) => id): Partial
 defineZibMethods<Duplication>(
   { write: ["duplicateSubtreeFromThisInto"] },
   {
-    async duplicateSubtreeFromThisInto(target) {
-      // The target may stand inside what is copied: nothing is written before all of it is known.
-      const sources: { zib: ZibObject; parentId: string }[] = [];
-      const copyIds = new Map([[this._id, target._id]]);
-      const collect = async (parent: ZibObject) => {
-        for (const zib of await parent.childrenZibAsync()) {
-          const isInstanceOfTag = zib.isTaggedWithParent();
-          if (copyIds.has(zib._id) || zib[EMBEDDED_SEARCH_ID] || isInstanceOfTag) continue;
-          copyIds.set(zib._id, generateId());
-          sources.push({ zib, parentId: copyIds.get(parent._id)! });
-          await collect(zib);
-        }
-      };
-      await collect(this);
-
-      const mapId = (id: string) => copyIds.get(id) ?? id;
-      const ofTarget = sources.filter(({ parentId }) => parentId === target._id);
-      const keys = keysAfter(target.getChildrenWithFractionalIndices().at(-1)?.f, ofTarget.length);
-      const slices = new TimeSlices();
-      for (const source of sources) {
-        await slices.pause();
-        const { zib, parentId } = source;
-        const atTarget = ofTarget.indexOf(source);
-        const fields = {
-          ...fieldsOfCopy(zib, mapId),
-          _id: copyIds.get(zib._id)!,
-          [PARENT]: parentId,
-          [PARENT_FRACTIONAL_INDEX]: keys[atTarget] ?? zib.getDirectFractionalIndex(),
-        };
-        await createZib(target.owner, fields, WITH_NEW_ID);
-      }
+    async duplicateSubtreeFromThisInto(target, options) {
+      await copySubtree(this, target, options);
       return target;
     },
   },
 );
+
+/** Answers what an id of the original is in the copy, where the target stands for the root. */
+export async function copySubtree(
+  root: ZibObject,
+  target: ZibObject,
+  { dontAddChildren, mutateNewZib }: DuplicationOptions = {},
+): Promise<MapId> {
+  // The target may stand inside what is copied: nothing is written before all of it is known.
+  const sources: ZibObject[] = [];
+  const copyIds = new Map([[root._id, target._id]]);
+  const collect = async (parent: ZibObject) => {
+    if (dontAddChildren?.(parent)) return;
+    for (const zib of await parent.childrenZibAsync()) {
+      // The instances of a tag are no part of it, but the rows of a simple table are.
+      const isInstance = zib.isTaggedWithParent() && !parent.isSimpleTableTag();
+      if (copyIds.has(zib._id) || zib[EMBEDDED_SEARCH_ID] || isInstance) continue;
+      copyIds.set(zib._id, generateId());
+      sources.push(zib);
+      await collect(zib);
+    }
+  };
+  await collect(root);
+
+  const mapId = (id: string) => copyIds.get(id) ?? id;
+  const tops = sources.filter(({ parent }) => parent === root._id);
+  const keys = keysAfter(target.getChildrenWithFractionalIndices().at(-1)?.f, tops.length);
+  const keysByTop = new Map(tops.map((zib, i) => [zib, keys[i]]));
+  const copies = sources.map((zib) => ({
+    ...fieldsOfCopy(zib, mapId),
+    _id: mapId(zib._id),
+    [PARENT]: mapId(zib.parent!),
+    [PARENT_FRACTIONAL_INDEX]: keysByTop.get(zib) ?? zib.getDirectFractionalIndex(),
+  }));
+  const slices = new TimeSlices();
+  const made = new Map([[target._id, target]]);
+  for (const [i, fields] of copies.entries()) {
+    await slices.pause();
+    const copy = await createZib(target.owner, fields, WITH_NEW_ID);
+    made.set(copy._id, copy);
+    await rescueFromRemoved(made.get(fields[PARENT])!, [copy]);
+    await mutateNewZib?.(copy, sources[i]!);
+  }
+  return mapId;
+}
 
 const mapKeys = (map: Record<string, unknown>, mapId: MapId) =>
   Object.fromEntries(Object.entries(map).map(([id, entry]) => [mapId(id), entry]));

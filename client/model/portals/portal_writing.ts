@@ -2,9 +2,9 @@ import { PortalHiddenState, SearchPortalOrder, ZibType } from "#client/records/s
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { outlineViews } from "../needs.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert, keysBetween } from "../order_keys.ts";
-import { fieldPath } from "./field_path.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { definePortalMethods, defineZibMethods, type PortalView, type ZibObject } from "./zib_object.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { definePortalMethods, defineZibMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";
 
 /** Changes of what one outline shows. Each lands where the matching reading function of `PortalContext` looks. */
 export interface PortalStateWriting {
@@ -41,7 +41,7 @@ export interface PortalWriting {
   addEmptyNeighboringSiblingsToPortal(portal: ZibObject): Promise<void>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface PortalView extends PortalStateWriting {}
   interface ZibObject extends PortalWriting {}
 }

@@ -2,12 +2,13 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { PortalHiddenState, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { outlineViews } from "../needs.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
-import { fieldPath } from "./field_path.ts";
-import { createChildZib } from "./new_zib.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 interface ShowOptions {
   /** Below the anchor instead of beside it. */
@@ -34,12 +35,12 @@ export interface PortalMaking {
   /** Puts a portal to this Zib directly behind it. Nothing for a top-level Zib, which has no place among lines. */
   replaceInPlaceWithPortal(): Promise<ZibObject | undefined>;
   changePortalType(portalType: PortalType): Promise<void>;
-  /** Called on a portal: shows what the other one shows, in the same way. */
-  copyOtherPortal(other: ZibObject): Promise<void>;
+  /** Called on a portal: shows what the other one shows, in the same way. A simple table gets rows and columns of its own. */
+  copyOtherPortal(other: ZibObject, options?: { cloneSimpleTable?: boolean }): Promise<void>;
   copyViewFromOtherPortal(other: ZibObject): Promise<void>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends PortalMaking {}
 }
 
@@ -142,8 +143,11 @@ defineZibMethods<PortalMaking>(
       if (isSorted) await this.runSearchPortalQuery({ forceRun: true });
     },
 
-    async copyOtherPortal(other) {
+    async copyOtherPortal(other, { cloneSimpleTable = true } = {}) {
       if (!this.isPortal() || !other.isPortal()) return;
+      if (cloneSimpleTable && other[ZibFieldKeys.SIMPLE_TABLE] && other.isTableView()) {
+        return this.update(fieldsOfCopy(other, await copySubtree(other, this)));
+      }
       await this.update({
         ...entriesOf(other, PORTAL_DIRECTLY_INCLUDED_ZIB, "d"),
         ...entriesOf(other, PORTAL_EXPANDED_ZIB, "e"),
@@ -161,8 +165,11 @@ defineZibMethods<PortalMaking>(
       });
       const { Filter, Query } = PowerupSlotCodes.SearchPortal;
       for (const slot of [Filter, Query]) {
-        const value = other.getPowerupPropertyAsRichText(BuiltInPowerupCode.SearchPortal, slot);
-        if (value) await this.setPowerupProperty(BuiltInPowerupCode.SearchPortal, slot, value);
+        const stored = other.getPowerupPropertyAsRichText(BuiltInPowerupCode.SearchPortal, slot);
+        // The query of an embedded search follows from where it stands.
+        const implied = slot === Query ? other.getSearchPortalQuery(undefined, { dontIncludeFilter: true }).query : [];
+        const value = stored ?? implied;
+        if (value.length > 0) await this.setPowerupProperty(BuiltInPowerupCode.SearchPortal, slot, value);
       }
     },
   },

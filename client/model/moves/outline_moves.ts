@@ -1,11 +1,11 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { PortalHiddenState, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { shownChildren } from "./portal_context.ts";
-import { placeAmongItems } from "./portal_writing.ts";
+import { shownChildren } from "../portals/portal_context.ts";
+import { placeAmongItems } from "../portals/portal_writing.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { canMoveTo } from "./tree_moves.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
 
 export interface MoveOptions {
   /** The portal or document that the lines come from, if it is another one. */
@@ -42,7 +42,7 @@ export interface OutlineMoves {
   canOutdentZib(zibIds: readonly string[]): boolean;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends OutlineMoves {}
 }
 
@@ -58,7 +58,9 @@ defineZibMethods<OutlineMoves>(
       const [first, ...others] = options.forceNewOrder ? found : inSiblingOrder(found);
       if (!first) return new Map();
       const moved = [first, ...others];
-      const isIntoPortal = newParent?.type === ZibType.PORTAL && newParent[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL;
+      // Only in its own outline does a portal take lines in. Anywhere else it would be their parent, which is refused.
+      const isIntoPortal =
+        newParent?._id === this._id && this.type === ZibType.PORTAL && this[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL;
       if (!isIntoPortal && !(await canMoveTo(newParent, moved))) return new Map();
 
       const previous = options.previousPortalId === this._id ? undefined : options.previousPortalId;
@@ -130,7 +132,8 @@ defineZibMethods<OutlineMoves>(
       if (!first) return false;
       const view = first.portalContext(this._id);
       const above = view.visibleSiblingZib()[view.positionAmongstVisibleSiblings() - 1];
-      return !!above && above.type !== ZibType.PORTAL;
+      if (!above || above.type === ZibType.PORTAL) return false;
+      return above.isSourceHighlight() || !above.portalContext(this._id).renderAsNoBullet();
     },
 
     canOutdentZib(zibIds) {

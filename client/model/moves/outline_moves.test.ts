@@ -1,8 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { PortalHiddenState, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { openOutline } from "./test_zibs.ts";
-import type { ZibObject } from "./zib_object.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
 
 const OUTLINE = `
   doc
@@ -87,7 +87,10 @@ test("a closed line opens for what is moved below it", async () => {
 
 test("a portal takes lines in as items and keeps the order that it is given", async () => {
   const zib = await openOutline(OUTLINE, { portal: portalTo("e") });
-  await zib("doc").moveZibs(["a1", "a2"], zib("portal"), 0);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  expect((await zib("doc").moveZibs(["a1", "a2"], zib("portal"), 0)).size).toBe(0);
+  expect(shown(zib("portal"))).toBe("e");
+  await zib("portal").moveZibs(["a1", "a2"], zib("portal"), 0);
   expect(shown(zib("portal"))).toBe("a1 a2 e");
   expect(shown(zib("doc"))).toBe("a(a1 a2 a3) b c portal");
   await zib("portal").shiftZibsRelative(["a1", "a2"], 1);

@@ -2,7 +2,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { keysForOrder } from "../order_keys.ts";
 import { registeredPowerupDefinitions } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** Sorting the children of a Zib once. */
 export interface Sorting {
@@ -13,7 +13,7 @@ export interface Sorting {
   sortChildren(direction?: "ASC" | "DESC"): Promise<void>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends Sorting {}
 }
 

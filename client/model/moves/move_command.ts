@@ -1,8 +1,8 @@
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 interface MoveCommandOptions {
   /** The outline in which the user gave the command. */
@@ -21,7 +21,7 @@ export interface MoveCommand {
   setParentMove(newParent: ZibObject | undefined, options?: MoveCommandOptions): Promise<boolean>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends MoveCommand {}
 }
 

@@ -1,9 +1,9 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { outlineViews } from "../needs.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { definePortalMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";
 import { contextZib, shownChildren } from "./portal_context.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { definePortalMethods, type PortalView, type ZibObject } from "./zib_object.ts";
 
 export interface ChildrenOptions {
   /** List the items of a portal also where they stand below another item. */
@@ -34,7 +34,7 @@ export interface PortalChildren {
   getOpenDescendantsUnsorted(visited?: Set<string>): ZibObject[];
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface PortalView extends PortalChildren {}
 }
 

@@ -1,8 +1,8 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { FindOptions } from "#client/storage/documents/document_collection.ts";
-import { markChildrenLoaded } from "./lazy_relations.ts";
-import { getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { markChildrenLoaded } from "../zib/lazy_relations.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** What the outline of this document or portal shows, in order: nothing below collapsed lines or inside other portals. */
 export interface InView {
@@ -18,7 +18,7 @@ export interface InView {
   fetchZibForBuildTreeOfZibs(): Promise<ZibObject[]>;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends InView {}
 }
 

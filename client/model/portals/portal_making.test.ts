@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
-import { idsOf, openOutline } from "./test_zibs.ts";
+import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
 const portalTo = (...ids: string[]) => ({
   type: ZibType.PORTAL,
@@ -47,4 +47,12 @@ test("Markdown of an outline keeps the formats of lines", async () => {
     c: { applied_powerups: { t: { v: true } } },
   });
   expect(zib("a").portalContext("a").buildCopyMarkdown().text).toBe("- ## a\n    - ```\nb\n```\n    - [ ] c");
+});
+
+test("HTML of an outline nests its lists, and holds no markup of the texts", async () => {
+  const zib = await openOutline("a\n  b\n    c\n      d\n  e\n  left out", { e: { key: ["<e>"] } });
+  const filterZib = ({ _id }: { _id: string }) => _id !== "left out";
+  expect(zib("a").portalContext("a").buildCopyHtml({ filterZib })).toBe(
+    "<li>a<ul><li>b<ul><li>c<ul><li>d</li></ul></li></ul></li><li>&#60;e&#62;</li></ul></li>",
+  );
 });

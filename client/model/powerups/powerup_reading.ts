@@ -9,6 +9,10 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { pluginHost } from "../needs.ts";
+import { richTextToString } from "../rich_text/plain_text.ts";
+import { getZibIdsFromRichText } from "../rich_text/zib_references.ts";
+import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import {
   getPowerupDefinition,
   isBuiltInPowerupCode,
@@ -18,11 +22,7 @@ import {
   powerupSlotDefinitions,
   powerupSlotKey,
   powerupSlotStoreKey,
-} from "../powerups/registry.ts";
-import { richTextToString } from "../rich_text/plain_text.ts";
-import { getZibIdsFromRichText } from "../rich_text/zib_references.ts";
-import { askGraph, dependOnFields, getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+} from "./registry.ts";
 
 /**
  * Which powerups a Zib has and what their slots hold. A built-in one stands in a field of the Zib itself; any other, such
@@ -75,7 +75,7 @@ export interface PowerupReading {
   anyChildrenThatArePowerupProperties(): boolean;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends PowerupReading {}
 }
 

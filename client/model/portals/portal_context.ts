@@ -4,8 +4,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { outlineViews } from "../needs.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
-import { dependOnFields, getZibCollection } from "./zib_lookup.ts";
-import { definePortalMethods, type PortalView, type ZibObject } from "./zib_object.ts";
+import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { definePortalMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";
 
 /**
  * How one outline shows a Zib. The outline is the context: a portal, or the document whose root is opened. What is
@@ -34,7 +34,7 @@ export interface PortalContext {
   hasAncestorIncludedInPortal(): boolean;
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface PortalView extends PortalContext {}
 }
 

@@ -1,7 +1,7 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { askGraph, getZibCollection } from "./zib_lookup.ts";
-import { defineZibMethods, type ZibObject } from "./zib_object.ts";
+import { askGraph, getZibCollection } from "../zib/zib_lookup.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** A Zib that was copied from a template follows it until the user changes the copy. */
 export interface TemplateItems {
@@ -19,23 +19,20 @@ export interface TemplateInstances {
   presentSlotsInstances: ZibObject[];
 }
 
-declare module "./zib_object.ts" {
+declare module "../zib/zib_object.ts" {
   interface ZibObject extends TemplateItems {}
 }
-
-/** The copies that a template is being applied to. What is written to them meanwhile is no change by the user. */
-export const zibsFollowingTemplate = new Set<string>();
 
 const { TEMPLATE_ITEM_CHANGED_AFTER_CREATION, TEMPLATE_SOURCE_ID } = ZibFieldKeys;
 
 defineZibMethods<TemplateItems>(
-  { write: ["markTemplateInstanceAsChangedAfterCreation"] },
+  {},
   {
     getTemplateSourceId() {
       return this[TEMPLATE_SOURCE_ID] ?? this.getSlotThisRepresentsId() ?? null;
     },
     async markTemplateInstanceAsChangedAfterCreation() {
-      if (this[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] || zibsFollowingTemplate.has(this._id)) return;
+      if (this[TEMPLATE_ITEM_CHANGED_AFTER_CREATION]) return;
       await this.getSlotThisRepresentsAsync();
       if (this.getTemplateSourceId()) await this.update({ [TEMPLATE_ITEM_CHANGED_AFTER_CREATION]: true });
     },

@@ -1,0 +1,94 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
+import { createChildZib, createZib } from "../zib/new_zib.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+/** An event is a Zib: its text is the title, and what stands below it are the notes on it. */
+export interface CalendarEventInfo {
+  /** Such as "2026-03-09". */
+  startDate: string;
+  /** Such as "14:30". Without one it takes the whole day. */
+  startTime?: string;
+  endTime?: string;
+  reminderOffsetMinutes?: number;
+}
+
+interface NewCalendarEvent extends Pick<CalendarEventInfo, "endTime" | "reminderOffsetMinutes"> {
+  title: string;
+  date: string;
+  time?: string;
+  /** Without one the event stands below the Zib of the calendar. */
+  parent?: ZibObject;
+  owner?: string;
+}
+
+const { Calendar } = BuiltInPowerupCode;
+const { EndTime, ReminderOffsetMinutes, StartDate, StartTime } = PowerupSlotCodes.Calendar;
+
+export async function createCalendarEvent({
+  title,
+  date,
+  time,
+  parent,
+  owner = CURRENT_KNOWLEDGE_BASE,
+  ...info
+}: NewCalendarEvent): Promise<ZibObject> {
+  const home = parent ?? (await getZibForPowerup(Calendar, owner));
+  return writeGuarantee("createCalendarEvent", async () => {
+    const fields = { [ZibFieldKeys.KEY]: [title] };
+    const event = await (home ? createChildZib(home, fields) : createZib(owner, fields));
+    await setCalendarEventInfo(event, { ...info, startDate: date, startTime: time });
+    return event;
+  });
+}
+
+/** Nothing for a Zib that is no event. Reactive. */
+export function calendarEventInfoOf(zib: ZibObject): CalendarEventInfo | undefined {
+  const startDate = zib.getPowerupProperty(Calendar, StartDate);
+  if (!startDate) return undefined;
+  return {
+    startDate,
+    startTime: zib.getPowerupProperty(Calendar, StartTime),
+    endTime: zib.getPowerupProperty(Calendar, EndTime),
+    reminderOffsetMinutes: zib.getPowerupPropertyNumber(Calendar, ReminderOffsetMinutes),
+  };
+}
+
+export function setCalendarEventInfo(zib: ZibObject, info: CalendarEventInfo): Promise<void> {
+  const texts = [
+    [StartDate, info.startDate],
+    [StartTime, info.startTime],
+    [EndTime, info.endTime],
+    [ReminderOffsetMinutes, info.reminderOffsetMinutes?.toString()],
+  ] as const;
+  return writeGuarantee(`setCalendarEventInfo.${zib._id}`, async () => {
+    for (const [slot, text] of texts) {
+      if (text !== zib.getPowerupProperty(Calendar, slot)) await zib.setPowerupPropertyAsEnum(Calendar, slot, text);
+    }
+  });
+}
+
+/** With the time in front, as the user's language writes times. */
+export function calendarEventTitle(zib: ZibObject): string {
+  const { startDate, startTime } = calendarEventInfoOf(zib) ?? {};
+  const start = new Date(`${startDate}T${startTime}`);
+  if (Number.isNaN(start.getTime())) return zib.getKeyAsString();
+  return `${start.toLocaleTimeString(undefined, { timeStyle: "short" })} ${zib.getKeyAsString()}`;
+}
+
+const PENDING_REQUEST_KEY = "kessaro-calendar-create-event-request-pending";
+
+/** In a window: the calendar is to begin with a new event when it opens. */
+export function requestCalendarCreateEvent(): void {
+  sessionStorage.setItem(PENDING_REQUEST_KEY, "true");
+}
+
+/** True once for each request. */
+export function consumePendingCalendarCreateEventRequest(): boolean {
+  const isPending = sessionStorage.getItem(PENDING_REQUEST_KEY) === "true";
+  sessionStorage.removeItem(PENDING_REQUEST_KEY);
+  return isPending;
+}

@@ -1,0 +1,67 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { DrawingElement, ImageElement, RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { openLines } from "../lines/needs.ts";
+import { powerupSlotStoreKey } from "../powerups/registry.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { dependOnFields } from "../zib/zib_lookup.ts";
+import { ZibObject } from "../zib/zib_object.ts";
+
+/** What the editors of occlusions and drawings work on. */
+export type Picture = ImageElement | DrawingElement;
+
+export interface PicturePlace {
+  field: "key" | "value" | "right_side_image";
+  index: number;
+}
+
+const { Image } = BuiltInPowerupCode;
+const ImageSlot = PowerupSlotCodes.Image.Image;
+const { POWERUP_SLOTS } = ZibFieldKeys;
+
+/** The image beside the text. Reactive for a Zib of a collection. */
+export function imageSlotOfImagePowerup(zib: ZibObject | ZibDocument): RichText | undefined {
+  if (zib instanceof ZibObject) dependOnFields(zib, POWERUP_SLOTS);
+  return zib[POWERUP_SLOTS]?.[powerupSlotStoreKey(Image, ImageSlot)]?.v?.v ?? undefined;
+}
+
+/** The image that covers something under this cloze. */
+export function placeOfOcclusion(zib: ZibObject, clozeId: string): PicturePlace | undefined {
+  const covers = (item: RichTextItem) =>
+    RichTextStore.isRichTextImageItem(item) && RichTextStore.imageElementHasClozeIdentifier(item, clozeId);
+  const texts = { key: zib.key, value: zib.value, right_side_image: imageSlotOfImagePowerup(zib) };
+  const places = Object.entries(texts).map(([field, text]) => ({ field, index: text?.findIndex(covers) ?? -1 }));
+  return places.find(({ index }) => index >= 0) as PicturePlace | undefined;
+}
+
+/**
+ * Merges fields into the picture as it is now, one change after the other. It counts as the user's change of the line. Where
+ * there is no picture any more, nothing happens.
+ */
+export function changePicture(
+  zib: ZibObject,
+  { field, index }: PicturePlace,
+  change: (picture: Picture) => Partial<ImageElement> | Partial<DrawingElement>,
+): Promise<void> {
+  const changed = (text: RichText) => {
+    const item = text[index];
+    const isPicture = RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextDrawingItem(item);
+    return isPicture ? text.with(index, inTodaysForm({ ...item, ...change(item) } as Picture)) : text;
+  };
+  return withLock(`changePicture:${zib.owner}:${zib._id}`, async () => {
+    if (field !== "right_side_image") {
+      return openLines().rewrite(zib, (line) => ({ ...line, ...(line[field] && { [field]: changed(line[field]) }) }));
+    }
+    const image = imageSlotOfImagePowerup(zib);
+    if (image) await zib.setPowerupProperty(Image, ImageSlot, changed(image));
+  });
+}
+
+function inTodaysForm(picture: Picture): Picture {
+  const named = { ...picture, imgId: picture.imgId || `p_${generateId()}` };
+  if (!RichTextStore.isRichTextImageItem(named) || !named.blocks || !named.drawingData?.items?.length) return named;
+  const { blocks, ...image } = named;
+  return { ...image, legacyBlocksBackup: named.legacyBlocksBackup ?? blocks };
+}

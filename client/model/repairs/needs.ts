@@ -1,0 +1,6 @@
+import { service } from "#libs/shared/service.ts";
+
+/** Tells the user what is going on, and keeps the page out of reach, until the work is done. */
+export const spinner = service<{ during<T>(title: string, work: () => Promise<T>): Promise<T> }>("spinner", {
+  during: (_title, work) => work(),
+});

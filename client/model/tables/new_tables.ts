@@ -1,0 +1,98 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
+import { TimeSlices } from "../time_slices.ts";
+import { createChildZib, createZib } from "../zib/new_zib.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+export interface TableRowText {
+  isHeader?: boolean;
+  cells: readonly (string | RichText)[];
+}
+
+const {
+  DEPRECATED_TABLE_SHOW_VERTICAL_LINES,
+  FIELD_LOCATION,
+  KEY,
+  SIMPLE_TABLE,
+  SIMPLE_TABLE_SHOW_HEADER_COLUMN,
+  SIMPLE_TABLE_SHOW_HEADER_ROW,
+  TABLE_CELL_HEIGHT,
+} = ZibFieldKeys;
+const { UsedAsTag } = BuiltInPowerupCode;
+
+/**
+ * A table at the top level, for the caller to move. Its tag stands inside it, and below the tag the columns and the rows.
+ * A header as the first row names the columns. The names of the rows stay empty and hidden: every text is a cell.
+ */
+export function createSimpleTableFromRows(
+  rows: readonly TableRowText[],
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject> {
+  const header = rows[0]?.isHeader ? rows[0] : undefined;
+  const width = rows.reduce((widest, { cells }) => Math.max(widest, cells.length), 0);
+  return writeGuarantee("createSimpleTableFromRows", async () => {
+    const table = await createZib(knowledgeBaseId, {
+      [SIMPLE_TABLE]: true,
+      [SIMPLE_TABLE_SHOW_HEADER_ROW]: !!header,
+      [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: false,
+      [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: true,
+      [TABLE_CELL_HEIGHT]: TableCellListHeight.FULL,
+    });
+    await table.setViewType(SearchPortalViewType.TABLE);
+    const tag = await createChildZib(table);
+    await tag.setPowerupPropertyAsEnum(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag, "true");
+    const columns: ZibObject[] = [];
+    for (let i = 0; i < width; i++) columns.push(await createPropertyOfTag(tag, { key: toText(header?.cells[i]) }));
+    await tag.setColumnOrderInTable([tag, ...columns]);
+    await table.updateHiddenColumns([{ zibId: tag._id, type: HideColumn.HIDE }]);
+
+    const slices = new TimeSlices();
+    const made: ZibObject[] = [];
+    for (const { cells } of header ? rows.slice(1) : rows) {
+      await slices.pause();
+      const row = await createChildZib(tag);
+      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
+      for (const [i, text] of cells.map(toText).entries()) {
+        if (text.length > 0) await row.setSlotValue(columns[i]!._id, text);
+      }
+      made.push(row);
+    }
+    await table.setZibOrderInPortal(made);
+    for (const row of made) await row.portalContext(table._id).makeRootInFlatList();
+    await linkSearchPortalToTag({ searchPortal: table, tag });
+    return table;
+  });
+}
+
+/** A column for the tag's tables, before the child of the tag at `position`. */
+export function createPropertyOfTag(
+  tag: ZibObject,
+  { key = [], position }: { key?: RichText; position?: number } = {},
+): Promise<ZibObject> {
+  return writeGuarantee(`createPropertyOfTag.${tag._id}`, async () => {
+    const slot = await createChildZib(tag, { [KEY]: key, [FIELD_LOCATION]: FieldLocation.BELOW }, position);
+    await slot.setIsSlot(true);
+    return slot;
+  });
+}
+
+/** From now on the portal shows the Zibs that have the tag themselves. */
+export function linkSearchPortalToTag({
+  searchPortal,
+  tag,
+}: {
+  searchPortal: ZibObject;
+  tag: ZibObject;
+}): Promise<void> {
+  return writeGuarantee(`linkSearchPortalToTag.${searchPortal._id}`, async () => {
+    await searchPortal.setSearchPortalDontIncludeNestedDescendants(true);
+    await searchPortal.setSearchPortalQuery([" #", ...createRichTextWithSingleReference(tag)]);
+  });
+}
+
+const toText = (cell: string | RichText = ""): RichText => (typeof cell === "string" ? richTextFromString(cell) : cell);

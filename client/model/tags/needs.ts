@@ -1,0 +1,7 @@
+import { service } from "#libs/shared/service.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+/** Fills the properties of a new instance for which the user has asked an AI to. */
+export const tableAutofill = service<{ start(instance: ZibObject): Promise<void> }>("tableAutofill", {
+  async start() {},
+});

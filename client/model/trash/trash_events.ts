@@ -1,0 +1,75 @@
+import { DELETED_AT, SyncFieldKeys } from "#client/records/document_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { toDayText } from "../todos/calendar_days.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { type DeletedZib, isRestorable } from "./deleted_zibs.ts";
+
+/** One action of the user, as people remember it: what was removed within the same minute. */
+export interface TrashEvent {
+  /** The beginning of the minute. */
+  time: number;
+  zibs: DeletedZib[];
+  /** Those that hold the text that is searched for. */
+  matching: DeletedZib[];
+}
+
+export interface TrashDay {
+  /** Such as "2026-03-09". */
+  day: string;
+  events: TrashEvent[];
+}
+
+/** What the user has come for. Without one it is whatever can be restored. */
+export type TrashScope = (zib: DeletedZib) => boolean;
+
+const ONE_MINUTE = 60_000;
+
+export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
+
+/** The events that are worth a look, by day, the newest first. */
+export function groupZibByDeletedDate(
+  zibs: readonly DeletedZib[],
+  { searchQuery = "", scope }: { searchQuery?: string; scope?: TrashScope } = {},
+): TrashDay[] {
+  const wanted = searchQuery.toLowerCase();
+  const eventsByTime = new Map<number, TrashEvent>();
+  for (const zib of zibs) {
+    const time = Math.floor(deletedAtOf(zib) / ONE_MINUTE) * ONE_MINUTE;
+    let event = eventsByTime.get(time);
+    if (!event) eventsByTime.set(time, (event = { time, zibs: [], matching: [] }));
+    event.zibs.push(zib);
+    if (!wanted || textOf(zib).toLowerCase().includes(wanted)) event.matching.push(zib);
+  }
+  const days: TrashDay[] = [];
+  for (const event of [...eventsByTime.values()].sort((a, b) => b.time - a.time)) {
+    if (!hasZibToIncludeInPreview(event.matching, scope)) continue;
+    const day = toDayText(new Date(event.time));
+    if (days.at(-1)?.day !== day) days.push({ day, events: [] });
+    days.at(-1)!.events.push(event);
+  }
+  return days;
+}
+
+export function hasZibToIncludeInPreview(
+  zibs: readonly DeletedZib[],
+  scope: TrashScope = (zib) => isRestorable(zib, zib.owner),
+): boolean {
+  return zibs.some((zib) => hasContent(zib) && scope(zib));
+}
+
+/** What was removed from the lines that the document shows, or was an item of one of its portals. */
+export async function scopeOfDocument(document: ZibObject): Promise<TrashScope> {
+  const shown = [document, ...(await document.descendantsInViewSortedAsync())];
+  const parentIds = new Set(shown.map(({ _id }) => _id));
+  const itemIds = new Set(shown.flatMap((zib) => Object.keys(zib[ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {})));
+  return ({ _id, parent }) => parentIds.has(parent ?? "") || itemIds.has(_id);
+}
+
+function hasContent(zib: DeletedZib): boolean {
+  const hasDrawing = Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).some((entry) => entry?.i);
+  return hasDrawing || !RichTextStore.empty(zib.key) || !RichTextStore.empty(zib.value);
+}
+
+const textOf = ({ key, value, owner }: DeletedZib) =>
+  [key, value].map((text) => RichTextStore.toString(text, { knowledgeBaseId: owner, excludeImages: true })).join(" ");
