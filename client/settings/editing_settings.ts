@@ -14,6 +14,8 @@ export const editingSettings = {
   doubleSlashCommandTrigger: choice("doubleSlashCommandTrigger"),
   swapRefAndTag: choice("swapRefAndTag"),
   useBracketForCloze: choice("useBracketForCloze"),
+  /** What the editor of a line does with each key is written to the console, with the text of the line. */
+  enableZibDebuggingLogs: choice("enableZibDebuggingLogs"),
   insertEmojisAsReferences: choice("insertEmojisAsReferences"),
 };
 

@@ -1,13 +1,18 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { FastSessionStore } from "#client/storage/documents/settings_stores.ts";
+import { frozen } from "./frozen.ts";
 
 /** One named value of this page. It is neither stored nor shared with other windows. */
 export class SessionVar<T> {
+  readonly defaultValue: T;
+
   constructor(
     readonly key: string,
-    readonly defaultValue: T,
-  ) {}
+    defaultValue: T,
+  ) {
+    this.defaultValue = frozen(defaultValue);
+  }
 
   /** Reactive. */
   get(): T {

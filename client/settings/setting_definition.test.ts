@@ -59,10 +59,12 @@ test("each knowledge base, the account and the device keep values of their own u
   expect([inKnowledgeBase.get(), inKnowledgeBase.get({ owner: "local-b" }), ofAccount.get()]).toEqual([30, 50, 1]);
 });
 
-test("a stored value that fails the check reads as the default", async () => {
+test("a value that fails the check is not written, and reads as the default where another has stored it", async () => {
   const { createSetting } = await openSettings();
   const hour = createSetting<number>({ key: "hour", syncType: "Sync", defaultValue: 4, validateFn: (h) => h < 24 });
   await hour.set(24);
+  expect(hour.getObject()).toBeUndefined();
+  await createSetting<number>({ key: "hour", syncType: "Sync" }).set(24);
   expect(hour.get()).toBe(4);
   expect(hour.get({ default: 5 })).toBe(5);
 });

@@ -5,6 +5,7 @@ import type { DocumentCollection, WriteOptions } from "#client/storage/documents
 import { escapeDottedKey, unescapeDottedKey } from "#client/storage/documents/nested_fields.ts";
 import { getSettingsCollection, type SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_forms.ts";
+import { frozen } from "./frozen.ts";
 import {
   findSettingDocument,
   findSettingDocuments,
@@ -17,7 +18,7 @@ export interface SettingDeclaration<T> {
   key: string;
   syncType: SettingSyncType;
   defaultValue?: T;
-  /** A stored value that fails it reads as the default. */
+  /** A value that fails it is not written; one that another device has stored reads as the default. */
   validateFn?: (value: T) => boolean;
 }
 
@@ -34,6 +35,9 @@ export interface SettingReadOptions<T> extends OwnerOptions {
 export interface SettingWriteOptions extends OwnerOptions {
   collectionMutationOptions?: Pick<WriteOptions, "dontAddToUndoRedo">;
 }
+
+/** For what the program notes by itself: the user has done nothing that could be taken back. */
+export const NOT_FOR_UNDO: SettingWriteOptions = { collectionMutationOptions: { dontAddToUndoRedo: true } };
 
 export function createSetting<T>(declaration: SettingDeclaration<T> & { defaultValue: T }): SettingDefinition<T>;
 export function createSetting<T>(declaration: SettingDeclaration<T>): SettingDefinition<T | undefined>;
@@ -65,8 +69,7 @@ export class SettingDefinition<T> {
   constructor({ key, syncType, defaultValue, validateFn }: SettingDeclaration<T>) {
     this.keyInDb = key;
     this.syncType = syncType;
-    // A default that somebody changes in place would be another one for everybody else.
-    this.defaultValue = Object.freeze(defaultValue) as T;
+    this.defaultValue = frozen(defaultValue as T);
     this.validateFn = validateFn;
   }
 
@@ -88,6 +91,10 @@ export class SettingDefinition<T> {
     const collection = Tracker.nonreactive(() => this.getCollection(options));
     if (isUpdater(next)) await waitUntilLoaded(collection);
     const value = isUpdater(next) ? next(this.getNonReactive({ owner: collection.owner })) : next;
+    if (this.validateFn && !this.validateFn(value)) {
+      console.error(`The setting ${this.keyInDb} cannot be ${JSON.stringify(value)}`);
+      return;
+    }
     const id = this.idIn(collection);
     const beingWritten = { value };
     valuesBeingWritten.set(id, beingWritten);
@@ -151,7 +158,7 @@ export class NestedSettingDefinition<V> extends SettingDefinition<NestedValue<V>
   getNestedDict(options?: OwnerOptions): NestedEntries<V> | undefined {
     const entries = this.get(options);
     if (!entries) return undefined;
-    return Object.fromEntries(Object.entries(entries).map(([key, entry]) => [unescapeDottedKey(key), entry]));
+    return Object.fromEntries(Object.entries(entries).map(([key, entry]) => [unescapeDottedKey(key), { v: entry?.v }]));
   }
 
   /** An update function gets the stored value of the entry, or nothing while there is none. */

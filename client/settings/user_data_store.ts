@@ -3,9 +3,14 @@ import { coreUserSettings } from "./core_user_settings.ts";
 import { editingSettings } from "./editing_settings.ts";
 import { SettingDefinition } from "./setting_definition.ts";
 import { settingsTable } from "./settings_table.ts";
-import { appUsage } from "./usage/record_usage.ts";
+import { getStoredUsageDataItem } from "./usage/record_usage.ts";
 
-export const UserDataStore = { ...coreUserSettings, ...editingSettings, ...settingsTable, appUsage };
+export const UserDataStore = {
+  ...coreUserSettings,
+  ...editingSettings,
+  ...settingsTable,
+  appUsage: getStoredUsageDataItem,
+};
 export const UserDataStoreUtils = storesLoadState;
 
 /** The setting in use that has this stored key: not one that an upgrade has replaced. */

@@ -1,3 +1,6 @@
+import type { ComponentType } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** Where the focused text is edited. */
@@ -5,3 +8,17 @@ export const focusedEditor = service<{
   /** Takes the note's text anew, over what the editor has of its own. */
   refresh(zibId: string): void;
 }>("focusedEditor", { refresh() {} });
+
+/** The window around the screens. */
+export const surroundingWindow = service<{
+  pathForRouteName(name: string): string;
+  /** Without loading the page anew. */
+  goToPath(path: string): void;
+  getLastFocusedPaneComponentFocusId(): FocusId;
+}>("surroundingWindow");
+
+/** Views that features lend to the kit. It does without each of them. */
+export const lentViews = service<{
+  SanitizedMarkdownView?: ComponentType<{ forceInline: boolean; children: string }>;
+  ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject }>;
+}>("lentViews", {});

@@ -15,7 +15,7 @@ afterAll(async () => {
 test("an assistant finds, reads and writes notes, but writes only where the user allows it", async () => {
   const { createZib, getZibCollection, knowledgeBaseId, waitForSearchToFlush } = await openSearch(server);
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
-  const { provideLineTexts } = await import("#client/editor/outline/zib_notes.ts");
+  const { provideLineTexts } = await import("#client/editor/outline/notes/zib_notes.ts");
   const { handleKessaroMcpHttpRequest } = await import("./mcp_requests.ts");
   setCurrentKnowledgeBaseId(knowledgeBaseId);
   provideLineTexts();
@@ -36,6 +36,11 @@ test("an assistant finds, reads and writes notes, but writes only where the user
   await use("change_line", { id: line, text: "Ribosome >> builds proteins" });
   const read = (await use("read_note", { id })).replace(/ <ZibId>.+?<\/ZibId>/g, "");
   expect(read).toBe("- Cells\n    - Ribosome >> builds proteins\n        - many");
+
+  await getZibCollection(knowledgeBaseId).findOne(line)!.setIsPrivate(true);
+  await waitForSearchToFlush(knowledgeBaseId);
+  const told = [use("read_note", { id }), use("read_note", { id: line }), use("search_notes", { query: "many" })];
+  expect((await Promise.all(told)).join()).not.toMatch(/Ribosome|many/);
 
   const { tools } = (await ask("tools/list", {}, false)).result;
   expect(tools.map((tool: { name: string }) => tool.name)).toEqual(["search_notes", "list_documents", "read_note"]);

@@ -1,8 +1,8 @@
 import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
-import { textToLineTree } from "#client/editor/clipboard/text_lines.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
-import { pasteInsertText } from "#client/editor/outline/paste_into_zib.ts";
+import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
@@ -43,7 +43,7 @@ export const noteTools: readonly NoteTool[] = [
     async run({ query }) {
       const hits = await searchRows(query, { numResults: FOUND_AT_ONCE });
       const lines = hits.flatMap((hit) => {
-        if (hit.type !== "zib") return [];
+        if (hit.type !== "zib" || hit.isPrivate) return [];
         const path = hit.path.map((above) => above.text).join(" / ");
         const value = hit.valueText && ` >> ${hit.valueText}`;
         return `- ${hit.text}${value}${path && ` (in ${path})`} ${idTag(hit.zibId)}`;
@@ -61,7 +61,7 @@ export const noteTools: readonly NoteTool[] = [
       const documents = graph.getAlzIvado().filter((note) => note.is_document);
       documents.sort((a, b) => b.updated_at_estimate - a.updated_at_estimate);
       const shown = documents.slice(0, LISTED_DOCUMENTS).map((note) => note.number_id);
-      const zibs = await notes().findManyFromNumberIdsAsync(shown);
+      const zibs = (await notes().findManyFromNumberIdsAsync(shown)).filter(isShared);
       return zibs.map((zib) => `- ${zib.getKeyAsString()} ${idTag(zib._id)}`).join("\n") || "There are no documents.";
     },
   },
@@ -86,7 +86,7 @@ export const noteTools: readonly NoteTool[] = [
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
       const added = await pasteInsertText(given.text, target);
-      return `Added below "${target.getKeyAsString()}": ${(added ?? []).map(idTag).join(" ")}`;
+      return `Added below "${target.getKeyAsString()}": ${added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ")}`;
     },
   },
   {
@@ -124,21 +124,24 @@ const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
 /** As `buildCopyMarkdown` writes it. */
 const idTag = (zibId: string) => `<ZibId>${zibId}</ZibId>`;
 
+/** What the user has made private does not exist for assistants. */
+const isShared = (zib: ZibObject) => !zib.getHasAncestorWithPrivatePowerup();
+
 async function findNote(zibId: string): Promise<ZibObject> {
   const zib = await notes().findOneAsync(zibId);
-  if (!zib) throw new Error(`There is no note with the id "${zibId}".`);
+  await zib?.getTinyGraphAsync();
+  if (!zib || !isShared(zib)) throw new Error(`There is no note with the id "${zibId}".`);
   return zib;
 }
 
 async function readOutline(zib: ZibObject): Promise<string> {
-  await zib.getTinyGraphAsync();
   const count = zib.numDescendants();
   if (count > MOST_LINES) {
-    const parts = (await zib.childrenZibAsync()).slice(0, MOST_LINES);
+    const parts = (await zib.childrenZibAsync()).filter(isShared).slice(0, MOST_LINES);
     const lines = parts.map((part) => `- ${part.getKeyAsString()} ${idTag(part._id)}`);
     return `There are ${count} lines below this note. Read them in parts:\n${lines.join("\n")}`;
   }
   const shown = [zib, ...(await zib.allDescendantsAndZibInDescendantPortalsAsync())];
   await notes().findManyAsync(shown.flatMap((each) => RichTextStore.getZibIdsFromRichText(each.getText())));
-  return zib.portalContext(zib._id).buildCopyMarkdown({ appendZibIdTagToEachBullet: true }).text;
+  return zib.portalContext(zib._id).buildCopyMarkdown({ appendZibIdTagToEachBullet: true, filterZib: isShared }).text;
 }

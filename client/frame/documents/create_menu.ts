@@ -1,3 +1,4 @@
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -9,7 +10,7 @@ export function createMenu(): MenuEntry[] {
     {
       label: translate("New document"),
       artwork: AddDocumentIcon,
-      shortcut: "Mod+N",
+      shortcut: keyHintOf("AddDocument"),
       action: () => void startDocument(),
     },
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },

@@ -8,13 +8,14 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { useCardCounts } from "./card_counts.ts";
 import { documentMenu } from "./document_menu.ts";
+import { practiseDocument } from "./document_practice.ts";
 import { findZib } from "./documents.ts";
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */
 export function DocumentActions(): ReactElement | null {
   const zib = useReactive(
     () => {
-      const pane = panes.panes.get(panes.focusedPaneId ?? "");
+      const pane = panes.focusedPane;
       return pane && findZib(pane.zibId);
     },
     [],
@@ -35,7 +36,7 @@ function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
   const { due } = useCardCounts(zib);
   if (due === 0) return null;
   return (
-    <Button startEnhancer={LayersIcon} onClick={() => zib.practiceWithSRS()}>
+    <Button startEnhancer={LayersIcon} onClick={() => practiseDocument(zib, "due")}>
       {translate("Practise {{count, number}}", { count: due })}
     </Button>
   );

@@ -2,6 +2,7 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { truncateTitle } from "#client/runtime/truncate_title.ts";
 import {
   AddDocumentIcon,
   LayersIcon,
@@ -14,6 +15,7 @@ import {
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import { practiseDocument } from "./document_practice.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
 
 /** What can be done with a document from outside. */
@@ -30,11 +32,12 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
       artwork: AddDocumentIcon,
       action: () => void startDocument({ folder: zib }),
     },
-    { label: translate("Practise all cards"), artwork: LayersIcon, action: () => zib.practiceAll() },
+    { label: translate("Practise all cards"), artwork: LayersIcon, action: () => void practiseDocument(zib, "all") },
     "divider",
     {
       label: isPinned(zib) ? translate("Unpin") : translate("Pin"),
       artwork: isPinned(zib) ? PinOffIcon : PinIcon,
+      hideInSlashMenu: true,
       action: () => void togglePinned(zib),
     },
     "divider",
@@ -44,7 +47,7 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
 
 /** It can be taken back, so nobody is asked. */
 async function deleteDocument(zib: ZibObject): Promise<void> {
-  const title = titleOf(zib);
+  const title = truncateTitle(titleOf(zib));
   for (const { paneId, zibId } of panes.panes.values()) if (zibId === zib._id) panes.close(paneId);
   if (!(await zib.remove(RemoveReason.DeleteDocument))) return;
   toast.info(translate("“{{title}}” is deleted.", { title }), {

@@ -1,15 +1,17 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { Backlinks } from "#client/editor/backlinks/backlinks.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
-import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { focusIdOfOutline, focusIdOfPane, paneOutlines } from "../panes/pane_focus.ts";
-import { DocumentFacts } from "./document_facts.tsx";
+import { focusIdOfOutline, focusIdOfPane, paneControllers } from "../panes/pane_focus.ts";
+import { BlankDocument } from "./blank_document.tsx";
 import { findZib, isWide, openInNewTab } from "./documents.ts";
-import { EmptyDocumentHint } from "./empty_document_hint.tsx";
+import { DocumentHeader } from "./header/document_header.tsx";
+import { useDocumentTitle } from "./header/document_title.ts";
 import { returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 
@@ -19,14 +21,18 @@ export interface DocumentViewProps {
   readOnly?: boolean;
   /** In place of the focused pane. */
   openNote?(zibId: string): void;
+  /** Without the lines of others that name it. */
+  hideReferences?: boolean;
+  /** The document was removed while it was shown. Without this the view stays and says so. */
+  closePane?(): void;
 }
 
 /** A document: its title, where it stands, and its outline. */
 export function DocumentView(props: DocumentViewProps): ReactElement {
-  return useIsMissing(props.zibId) ? <MissingDocument /> : <PresentDocument {...props} />;
+  return useIsMissing(props.zibId, props.closePane) ? <MissingDocument /> : <PresentDocument {...props} />;
 }
 
-function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProps): ReactElement {
+function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: DocumentViewProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
@@ -44,14 +50,16 @@ function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProp
       openZib: (id, event) => (openNote ? openNote(id) : void zoomInto(id, event)),
     });
     setMounted(opened);
-    paneOutlines.set(paneId, opened);
+    paneControllers.set(paneId, opened.controller);
     const notePlace = returnToLeftPlace(opened, { paneId, zibId, scroller: scroller.current! });
     return () => {
       notePlace();
-      if (paneOutlines.getNonReactive(paneId) === opened) paneOutlines.delete(paneId);
+      if (isVoiceTypingActive()) setVoiceTypingActive(false);
+      if (paneControllers.getNonReactive(paneId) === opened.controller) paneControllers.delete(paneId);
       opened.dispose();
     };
   }, [paneId, zibId, readOnly, openNote]);
+  useDocumentTitle(title, { paneId, zibId, controller: mounted?.controller });
 
   return (
     <div
@@ -62,19 +70,19 @@ function PresentDocument({ paneId, zibId, readOnly, openNote }: DocumentViewProp
       {mounted && <FindBarPlace outline={mounted.controller} />}
       {/* A press on its own ground goes on writing, so the room below the lines is part of it. */}
       <div className={`mx-auto min-h-[calc(100cqh-44px)] pb-[40cqh] ${hasWholeWidth ? "" : "max-w-[720px]"}`}>
-        {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
-        <div ref={title} role="heading" aria-level={1} className="outline-title" />
-        <DocumentFacts zibId={zibId} />
+        <DocumentHeader zibId={zibId} titleRef={title} readOnly={readOnly} />
         <div ref={outline} className="outline" />
-        {mounted && !readOnly && <EmptyDocumentHint zibId={zibId} outline={mounted} />}
-        <Backlinks
-          key={zibId}
-          zibId={zibId}
-          focusId={focusIdOfPane(paneId)}
-          scroller={scroller}
-          readOnly={readOnly}
-          openZib={(id, event) => void zoomInto(id, event)}
-        />
+        {mounted && !readOnly && <BlankDocument outline={mounted.controller} />}
+        {!hideReferences && (
+          <Backlinks
+            key={zibId}
+            zibId={zibId}
+            focusId={focusIdOfPane(paneId)}
+            scroller={scroller}
+            readOnly={readOnly}
+            openZib={(id, event) => void zoomInto(id, event)}
+          />
+        )}
       </div>
     </div>
   );

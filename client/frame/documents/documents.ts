@@ -3,6 +3,7 @@ import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -33,15 +34,23 @@ export function openDocument(
 }
 
 export function openInNewTab(zib: ZibObject): void {
-  tabs.switchTo(tabs.create({ windowString: toWindowString(contentOf(zib)) }));
+  tabs.switchToTab(tabs.createTab({ windowString: toWindowString(contentOf(zib)) }));
+}
+
+interface StartOptions {
+  folder?: ZibObject;
+  isFolder?: boolean;
+  inNewPane?: boolean;
 }
 
 /** An empty document, on screen with the caret in its title. */
-export async function startDocument(options?: { folder?: ZibObject; isFolder?: boolean }): Promise<void> {
+export async function startDocument({ inNewPane, ...options }: StartOptions = {}): Promise<void> {
   keepTypedKeys();
   const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
-  const paneId = openDocument(zib);
+  const paneId = openDocument(zib, { inNewPane });
   if (paneId) focusLine(paneId, zib._id, zib._id, 0);
+  // So that the sidebar shows where it is.
+  await options.folder?.update({ [ZibFieldKeys.FOLDER_OPEN]: true }, { dontAddToUndoRedo: true });
 }
 
 /** The page of the day, with the caret at its end. Asking for it makes it. */

@@ -18,3 +18,13 @@ export function DocumentView(props: DocumentViewProps): ReactElement | null {
   const editor = loaded.useHook("editor");
   return editor ? <editor.DocumentView {...props} /> : null;
 }
+
+export function MultipleWindows(): ReactElement | null {
+  const editor = loaded.useHook("editor");
+  return editor ? <editor.MultipleWindows /> : null;
+}
+
+export function DocumentActions(): ReactElement | null {
+  const editor = loaded.useHook("editor");
+  return editor ? <editor.DocumentActions /> : null;
+}

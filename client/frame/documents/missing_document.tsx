@@ -1,24 +1,46 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
 
-/** Whether the note is known to be gone: not while it only has not been read yet. */
-export function useIsMissing(zibId: string): boolean {
+const MERGE_FOLLOWED_MS = 100;
+
+/** Whether the note is known to be gone: not while it only has not been read yet. `onRemoved` hears when it goes. */
+export function useIsMissing(zibId: string, onRemoved?: () => void): boolean {
   const [isMissing, setMissing] = useState(false);
+  const tell = useLatestRef(onRemoved);
   useEffect(() => {
     const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
-    const look = async () => setMissing(!(await collection.findOneAsync(zibId)));
+    let wasThere = false;
+    let isShown = true;
+    const look = async () => {
+      const isThere = (await collection.findOneAsync(zibId)) !== undefined;
+      if (isShown) setMissing(!isThere);
+      const hasGone = wasThere && !isThere;
+      wasThere = isThere;
+      if (!hasGone) return;
+      // A note that was merged away gives its place to the one that remains.
+      await waitUntilFinishedAllWriteGuarantees("useIsMissing");
+      await sleep(MERGE_FOLLOWED_MS);
+      if (isShown && !wasThere) tell.current?.();
+    };
     void look();
     // It may also come back, by an undo.
-    return collection.ReactiveStore.changes.addListener(({ _id, paths }) => {
+    const stopListening = collection.ReactiveStore.changes.addListener(({ _id, paths }) => {
       if (_id === zibId && !paths) void look();
     });
-  }, [zibId]);
+    return () => {
+      isShown = false;
+      stopListening();
+    };
+  }, [zibId, tell]);
   return isMissing;
 }
 

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import type { DocumentChange } from "#client/storage/documents/reactive_store.ts";
+import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";

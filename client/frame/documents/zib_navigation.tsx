@@ -1,20 +1,22 @@
-import { markLineToShow } from "#client/editor/outline/glow.ts";
+import { markLineToShow } from "#client/editor/outline/view/glow.ts";
 import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
 import { focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
+import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
+import { openDocumentPopup } from "./document_popup.tsx";
 import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./documents.ts";
-import { DocumentView } from "./lazy_document_view.tsx";
 
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
@@ -23,7 +25,7 @@ const END_OF_TEXT = 99_999;
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
   provide(zibNavigation, {
-    openSpecialPage: async () => false,
+    openSpecialPage: async (zib) => tryOpenZibOverride(zib),
     showLine,
     showAsPage,
     showLineInSidebar: async ({ document, portalId, zib }) => {
@@ -32,26 +34,13 @@ export function provideZibNavigation(): void {
     },
     showAsPageInSidebar: async (zib) => setSidebarDocument(zib._id),
     showLineInPopup: async ({ document, portalId, zib }) => {
-      showInPopup(document);
+      if (zib !== document) markLineToShow(portalId, zib._id);
+      openDocumentPopup(document);
       focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
     },
-    showAsPageInPopup: async (zib) => showInPopup(zib),
+    showAsPageInPopup: async (zib) => openDocumentPopup(zib),
     showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />, { title: titleOf(zib), size: "sm" }),
   });
-}
-
-function showInPopup(zib: ZibObject): void {
-  const showOther = (zibId: string) => {
-    const other = findZib(zibId);
-    if (other) showInPopup(other);
-  };
-  setPopupContent(
-    <div className="-mx-5 -mb-5 h-[70vh]">
-      <DocumentView paneId={POPUP_PANE} zibId={zib._id} openNote={showOther} />
-    </div>,
-    { "aria-label": titleOf(zib), size: "lg", allowCloseButtonToCancel: true },
-    PopupHostId.DOCUMENT_POPUP,
-  );
 }
 
 /** Panes and tabs that show a note which became part of another one show that. */
@@ -69,7 +58,11 @@ export function followMergedZibs(): void {
 
 async function showLine({ document, portalId, zib }: LineToShow, options: ShowOptions): Promise<void> {
   if (zib !== document) markLineToShow(portalId, zib._id);
-  if (options.openInNewTab) openInNewTab(document);
+  if (options.openInNewTab) {
+    openInNewTab(document);
+    // Until then the panes are those of the tab that is left.
+    await waitOneTick();
+  }
   const paneId = options.openInNewTab
     ? panes.findShowing(document._id)
     : openDocument(document, { inNewPane: options.openInNewPane });
@@ -79,7 +72,7 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
 /** The caret stays in the note that has it: that is the title after zooming in, and a line after zooming out. */
 async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOptions): Promise<void> {
   const caret = caretInOutline();
-  const left = panes.panes.get(panes.focusedPaneId ?? "")?.zibId;
+  const left = panes.focusedPane?.zibId;
   const paneId = openDocument(zib, { inNewPane: openInNewPane, prefix: pathPrefix });
   if (!caret || !paneId) return;
   if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);

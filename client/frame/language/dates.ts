@@ -40,8 +40,28 @@ function withCapital(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
+/** In the largest unit that fits: "13 hours", "2 days". */
+export function durationInWords(milliseconds: number): string {
+  const units = [
+    ["day", DAY_MS],
+    ["hour", HOUR_MS],
+    ["minute", MINUTE_MS],
+  ] as const;
+  const [unit, size] = units.find(([, each]) => milliseconds >= each) ?? units[2];
+  const language = platformLanguageCode(getInterfaceLanguageCode());
+  return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(
+    Math.round(milliseconds / size),
+  );
+}
+
 export function dateAndTime(time: number | undefined): string {
   if (!time) return "";
   const language = platformLanguageCode(getInterfaceLanguageCode());
   return new Intl.DateTimeFormat(language, { dateStyle: "long", timeStyle: "short" }).format(time);
+}
+
+export function dayWithYear(date: Date): string {
+  return new Intl.DateTimeFormat(platformLanguageCode(getInterfaceLanguageCode()), { dateStyle: "medium" }).format(
+    date,
+  );
 }

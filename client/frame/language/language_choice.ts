@@ -1,3 +1,7 @@
+import { readLocalStorage } from "#libs/shared/local_storage.ts";
+
+export const DEVICE_LANGUAGE_KEY = "translation_languagecode";
+
 /** Which language the interface speaks, and since when, in milliseconds; 0 when nobody knows. */
 export interface LanguageSetting {
   languageCode: string;
@@ -7,6 +11,10 @@ export interface LanguageSetting {
 export function isLanguageSetting(value: unknown): value is LanguageSetting {
   const { languageCode, lastChangedAt } = (value ?? {}) as Partial<LanguageSetting>;
   return typeof languageCode === "string" && typeof lastChangedAt === "number";
+}
+
+export function readDeviceLanguage(): LanguageSetting {
+  return parseDeviceLanguage(readLocalStorage(DEVICE_LANGUAGE_KEY));
 }
 
 /** What this device has stored: the setting as JSON, or from older versions the code alone. */

@@ -1,30 +1,47 @@
-import { type MouseEvent, type ReactElement, useMemo } from "react";
+import { type ReactElement, useEffect, useMemo, useRef } from "react";
+import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { isFetchingKnowledgeBase } from "#client/storage/sync/sync_status.ts";
+import { knowledgeBaseLoadingState } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { PlusIcon } from "#client/ui/icons/icons.ts";
+import { ConceptIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
-import { iconOf, openDocument, openInNewTab, startDocument, titleOf } from "../documents/documents.ts";
+import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
-import { moveBetweenRows } from "../screen/row_keys.ts";
+import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
 import { VirtualRows } from "../screen/virtual_rows.tsx";
+import { openRow } from "../sidebar/open_row.ts";
 import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
 
 const ROW_HEIGHT = 44;
+/** Times are known to the minute, and an edit must not look older than it is. */
+const END_OF_MINUTE_MS = 59_999;
 
 /** All notes, the last edited first. */
-export function NotesPage(): ReactElement {
+export function AlzIvado(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
   const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
-  const isFetching = useReactive(() => isFetchingKnowledgeBase(), [], "isFetchingKnowledgeBase");
+  const isFetching = useReactive(() => knowledgeBaseLoadingState().loading, [], "knowledgeBaseLoadingState");
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Who comes here by a key has the focus nowhere.
+    const enterList = (event: KeyboardEvent) => {
+      if (event.key !== "ArrowDown" || event.target !== document.body) return;
+      event.preventDefault();
+      list.current?.querySelector("button")?.focus();
+    };
+    addEventListener("keydown", enterList);
+    return () => removeEventListener("keydown", enterList);
+  }, []);
   if (!listed) return <div />;
   if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
   return (
@@ -32,14 +49,17 @@ export function NotesPage(): ReactElement {
       <div className="mx-auto max-w-[720px] pb-10">
         <h1 className="font-[650] text-3xl">{translate("All notes")}</h1>
         <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
-          <span>
-            {listed.length === 1
-              ? translate("1 document")
-              : translate("{{count, number}} documents", { count: listed.length })}
-          </span>
+          <Counts notes={listed} />
         </p>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div className="overflow-hidden rounded-md border" onKeyDown={moveBetweenRows}>
+        <div
+          ref={list}
+          className="overflow-hidden rounded-md border"
+          onKeyDown={(event) => {
+            moveBetweenRows(event);
+            moveInLongList(event);
+          }}
+        >
           <VirtualRows
             count={listed.length}
             rowHeight={ROW_HEIGHT}
@@ -49,6 +69,29 @@ export function NotesPage(): ReactElement {
       </div>
     </div>
   );
+}
+
+/** Tags, and notes that a reference has made, stand at the top level without being documents. */
+function Counts({ notes }: { notes: NoteSummary[] }): ReactElement {
+  const documents = notes.filter(({ is_document }) => is_document).length;
+  const others = notes.length - documents;
+  return (
+    <>
+      <span>
+        {documents === 1 ? translate("1 document") : translate("{{count, number}} documents", { count: documents })}
+      </span>
+      {others > 0 && (
+        <span>
+          {others === 1 ? translate("1 other note") : translate("{{count, number}} other notes", { count: others })}
+        </span>
+      )}
+    </>
+  );
+}
+
+function iconOfNote({ is_document, is_folder, is_tag }: NoteSummary, zib: ZibObject | undefined): Icon {
+  if (is_document) return iconOf(zib, is_folder);
+  return is_tag ? TagIcon : ConceptIcon;
 }
 
 function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): ReactElement {
@@ -61,26 +104,23 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
     [note.number_id],
     "note",
   );
-  const NoteIcon = iconOf(zib, note.is_folder);
-  const open = (event: MouseEvent) => {
-    if (!zib) return;
-    if (event.ctrlKey || event.metaKey) openInNewTab(zib);
-    else openDocument(zib, { inNewPane: event.shiftKey });
-  };
+  const NoteIcon = iconOfNote(note, zib);
   return (
     <button
       type="button"
       data-row
-      className={`flex w-full items-center gap-2.5 px-3.5 text-left text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
+      className={`flex w-full items-center gap-2.5 px-3.5 text-start text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
       style={{ height: ROW_HEIGHT }}
-      onClick={open}
-      onAuxClick={(event) => event.button === 1 && zib && openInNewTab(zib)}
+      onClick={(event) => openRow(zib, event)}
+      onAuxClick={(event) => openRow(zib, event)}
       onContextMenu={(event) => zib && showContextMenu(event, documentMenu(zib))}
     >
       <NoteIcon size={16} />
       <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOf(zib)}</span>
       <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary">{folder && titleOf(folder)}</span>
-      <span className="w-[150px] text-right text-sm zq-clr-content-tertiary">{editedWhen(note.updated_at)}</span>
+      <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary">
+        {editedWhen(note.updated_at + END_OF_MINUTE_MS)}
+      </span>
     </button>
   );
 }
@@ -98,9 +138,10 @@ function byLastEdit(one: NoteSummary, other: NoteSummary): number {
 function FirstFetch(): ReactElement {
   return (
     <EmptyState
+      className="mt-[8vh]"
       picture={<Spinner className="zq-clr-content-accent" />}
       title={translate("Getting your notes")}
-      action={<NewDocumentButton shortcut="Mod+N" />}
+      action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
     >
       {translate("They appear here as they arrive. You can write meanwhile.")}
     </EmptyState>
@@ -110,9 +151,10 @@ function FirstFetch(): ReactElement {
 function FirstNote(): ReactElement {
   return (
     <EmptyState
+      className="mt-[8vh]"
       picture={<FolderWithCardsIllustration height={190} className="-mb-2" />}
       title={translate("Write your first note")}
-      action={<NewDocumentButton shortcut="Mod+N" />}
+      action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
     >
       {translate("A document is an outline of lines, and every line can become a flashcard.")}
     </EmptyState>

@@ -1,14 +1,11 @@
-import { memo, type PointerEvent, type ReactElement, Suspense, useState } from "react";
+import { type PointerEvent, type ReactElement, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { IconButton } from "#client/ui/controls/button.tsx";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CloseIcon } from "#client/ui/icons/icons.ts";
-import { DocumentView } from "../documents/lazy_document_view.tsx";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { panes } from "../tabs/window_tabs.ts";
+import { PaneDocument } from "./pane_document.tsx";
+import type { PaneDrop } from "./pane_dragging.ts";
 import { SMALLEST_SHARE } from "./pane_layout.ts";
-import { type Area, areasOf, isSplit, type PaneDescriptor, replaceSplit, type Split } from "./window_tree.ts";
+import { type Area, areasOf, isSplit, replaceSplit, type Side, type Split } from "./window_tree.ts";
 
 /**
  * The panes of the current tab, side by side or one above the other. They lie flat in one element, each on its area: a pane
@@ -18,11 +15,18 @@ export function MultipleWindows(): ReactElement | null {
   const { tree, shown } = useReactive(() => ({ tree: panes.tree, shown: panes.panes }), [], "currentWindowTree");
   // While a border is dragged only areas change; the layout takes the new share at the end.
   const [drag, setDrag] = useState<{ index: number; share: number }>();
+  const [paneDrop, setPaneDrop] = useState<PaneDrop>();
+  const pageOrder = useRef<string[]>([]);
   if (tree === undefined) return null;
   const { splits } = areasOf(tree);
   const dragged = drag && splits[drag.index]?.split;
   const shownTree = dragged ? replaceSplit(tree, dragged, { ...dragged, splitPercentage: drag.share }) : tree;
   const shownAreas = areasOf(shownTree);
+  pageOrder.current = inSteadyOrder(
+    pageOrder.current,
+    shownAreas.leaves.map(({ leaf }) => leaf),
+  );
+  const leaves = pageOrder.current.map((paneId) => shownAreas.leaves.find(({ leaf }) => leaf === paneId)!);
   const drop = () => {
     if (dragged) panes.resize(dragged, drag.share);
     setDrag(undefined);
@@ -32,12 +36,19 @@ export function MultipleWindows(): ReactElement | null {
       id="multiple-windows"
       className={`multiple-windows--${isSplit(tree) ? "two-panes" : "one-pane"} relative h-full min-h-0 w-full`}
     >
-      {shownAreas.leaves.map(({ leaf, area }) => {
+      {leaves.map(({ leaf, area }) => {
         const pane = shown.get(leaf);
         return (
           pane && (
             <div key={leaf} className="absolute" style={inPercent(area)}>
-              <Pane pane={pane} isOneOfSeveral={shownAreas.leaves.length > 1} />
+              <PaneDocument
+                paneId={leaf}
+                zibId={pane.zibId}
+                prefix={pane.prefix}
+                isOneOfSeveral={leaves.length > 1}
+                onDragOver={setPaneDrop}
+              />
+              {paneDrop?.paneId === leaf && <DropArea side={paneDrop.side} />}
             </div>
           )
         );
@@ -55,6 +66,12 @@ export function MultipleWindows(): ReactElement | null {
       ))}
     </div>
   );
+}
+
+/** An element that changes its place in the page loses its scroll position and its caret: panes that stay keep their order. */
+function inSteadyOrder(before: string[], onScreen: string[]): string[] {
+  const staying = before.filter((paneId) => onScreen.includes(paneId));
+  return onScreen.map((paneId) => (before.includes(paneId) ? staying.shift()! : paneId));
 }
 
 function inPercent(area: Area): Record<keyof Area, string> {
@@ -93,7 +110,9 @@ function Border({ split, area, onDrag, onDrop, onResize }: BorderProps): ReactEl
         style={{ [isRow ? "left" : "top"]: `${share}%` }}
         onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
         onPointerMove={drag}
-        onPointerUp={onDrop}
+        onLostPointerCapture={onDrop}
+        // The caret stays in its line.
+        onMouseDown={(event) => event.preventDefault()}
         onDoubleClick={() => onResize(50)}
         onKeyDown={({ key }) => {
           const step = { ArrowLeft: -5, ArrowUp: -5, ArrowRight: 5, ArrowDown: 5 }[key];
@@ -104,33 +123,19 @@ function Border({ split, area, onDrag, onDrop, onResize }: BorderProps): ReactEl
   );
 }
 
-const FloatingToolbar = lazyComponent(async () => (await import("../toolbar/floating_toolbar.tsx")).FloatingToolbar);
+const dropAreas: Record<Side | "whole", string> = {
+  whole: "inset-0",
+  left: "inset-y-0 left-0 w-1/2",
+  right: "inset-y-0 right-0 w-1/2",
+  up: "inset-x-0 top-0 h-1/2",
+  down: "inset-x-0 bottom-0 h-1/2",
+};
 
-/** Not drawn again while only its area changes. */
-const Pane = memo(function Pane({ pane, isOneOfSeveral }: { pane: PaneDescriptor; isOneOfSeveral: boolean }) {
-  const { paneId, zibId } = pane;
+/** Where a dragged pane would land. */
+function DropArea({ side }: { side?: Side }): ReactElement {
   return (
-    <section
-      className="group/pane @container relative h-full"
-      onPointerDownCapture={() => panes.focus(paneId)}
-      onFocusCapture={() => panes.focus(paneId)}
-    >
-      {isOneOfSeveral && (
-        <div className="absolute top-2 right-3 z-1 opacity-0 focus-within:opacity-100 group-hover/pane:opacity-100">
-          <IconButton
-            icon={CloseIcon}
-            size="small"
-            label={translate("Close pane")}
-            onClick={() => panes.close(paneId)}
-          />
-        </div>
-      )}
-      <ErrorBoundary key={zibId}>
-        <DocumentView paneId={paneId} zibId={zibId} />
-      </ErrorBoundary>
-      <Suspense>
-        <FloatingToolbar paneId={paneId} />
-      </Suspense>
-    </section>
+    <div
+      className={`pointer-events-none absolute z-3 border-2 zq-clr-border-accent bg-(--content-accent)/10 ${dropAreas[side ?? "whole"]}`}
+    />
   );
-});
+}

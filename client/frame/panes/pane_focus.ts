@@ -1,4 +1,4 @@
-import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
@@ -34,29 +34,29 @@ export function focusLine(paneId: string, portalId: string, zibId: string, offse
 }
 
 /** The outlines on screen, by the panes that show them. */
-export const paneOutlines = new ReactiveMap<string, MountedOutline>("paneOutlines");
+export const paneControllers = new ReactiveMap<string, HierarchyEditorTreeController>("paneControllers");
 
 /** Puts the caret behind the last line, or makes the first one. */
 export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
-  const outline = await outlineOf(paneId, zibId);
+  const outline = await controllerOfPane(paneId, zibId);
   if (!outline) return;
-  await outline.opened;
-  const { edits, focus, tree } = outline.controller;
+  await outline.display?.opened;
+  const { edits, focus, tree } = outline;
   const last = tree.root.childrenNodes.at(-1);
   if (last) focus.focusOn(last);
-  else edits.openLineAtEdge("last");
+  else edits.insertZibAtEnd();
 }
 
 /** Nothing when the pane has gone on to something else before the outline was there. */
-function outlineOf(paneId: string, zibId: string): Promise<MountedOutline | undefined> {
+export function controllerOfPane(paneId: string, zibId: string): Promise<HierarchyEditorTreeController | undefined> {
   return new Promise((resolve) => {
     Tracker.autorun((search) => {
-      const outline = paneOutlines.get(paneId);
-      const isThere = outline?.controller.tree.rootId === zibId;
+      const outline = paneControllers.get(paneId);
+      const isThere = outline?.tree.rootId === zibId;
       const shownId = paneId === SIDE_PANE ? sideDocument.get() : panes.panes.get(paneId)?.zibId;
       if (!isThere && shownId === zibId) return;
       search.stop();
       resolve(isThere ? outline : undefined);
-    }, "outlineOf");
+    }, "controllerOfPane");
   });
 }

@@ -4,6 +4,8 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
 import {
+  evened,
+  isEven,
   leafBeside,
   leavesOf,
   mapLeaves,
@@ -52,6 +54,9 @@ export class PaneLayout {
   private readonly focused = new ReactiveVar<string | undefined>(undefined, undefined, "focusedPaneId");
   private readonly shown = new ReactiveVar<ReadonlyMap<string, PaneDescriptor>>(new Map(), Object.is, "panes");
 
+  /** Of the layout that is on its way through the address, leaf by leaf: two panes may show the same. */
+  private intendedIds: (string | undefined)[] = [];
+
   constructor(private readonly options: PaneLayoutOptions) {}
 
   /** Reactive. A bare pane id for a single pane, nothing while the window shows no documents. */
@@ -70,6 +75,11 @@ export class PaneLayout {
   }
 
   /** Reactive. */
+  get focusedPane(): PaneDescriptor | undefined {
+    return this.panes.get(this.focusedPaneId ?? "");
+  }
+
+  /** Reactive. */
   get openDocumentIds(): string[] {
     return [...this.panes.values()].map(({ zibId }) => zibId);
   }
@@ -81,17 +91,25 @@ export class PaneLayout {
     const target = before.get(options.paneId ?? this.focused.getNonReactive() ?? "");
     const leaf: PaneDescriptor = { ...content, paneId: "" };
     if (!tree || !target) this.show(leaf);
-    else this.show(replaceLeaf(tree, target, options.inNewPane ? beside(target, leaf, options) : leaf));
+    else this.rearrange(replaceLeaf(tree, target, options.inNewPane ? beside(target, leaf, options) : leaf));
     const added = [...this.descriptors.values()].find((pane) => !before.has(pane.paneId));
-    const paneId = added?.paneId ?? this.findShowing(content.zibId, content.prefix);
+    const replaced = this.descriptors.get(target?.paneId ?? "");
+    const isInTarget = replaced?.zibId === content.zibId && replaced.prefix === content.prefix;
+    const paneId = added?.paneId ?? (isInTarget ? replaced.paneId : this.findShowing(content.zibId, content.prefix));
     if (paneId) this.focus(paneId);
     return paneId;
   }
 
+  /** The focus goes to the pane that grows into its place. */
   close(paneId: string): void {
     const tree = this.described();
     const pane = this.descriptors.get(paneId);
-    if (tree && pane) this.show(withoutLeaf(tree, pane));
+    if (!tree || !pane) return;
+    const [around] = splitsAround(tree, pane);
+    const heir =
+      around && (around.turn === "first" ? leavesOf(around.split.second)[0] : leavesOf(around.split.first).at(-1));
+    if (heir && this.focused.getNonReactive() === paneId) this.focus(heir.paneId);
+    this.rearrange(withoutLeaf(tree, pane));
   }
 
   clear(): void {
@@ -146,10 +164,22 @@ export class PaneLayout {
 
   /** The pane and the one on that side change their places. */
   move(paneId: string, side: Side): void {
+    const otherId = this.beside(paneId, side);
+    if (otherId) this.dock(paneId, otherId);
+  }
+
+  /** Puts the pane at a side of another one. Without a side the two change their places. */
+  dock(paneId: string, otherId: string, side?: Side): void {
     const tree = this.described();
-    const pane = this.descriptors.get(paneId);
-    const other = tree && pane && leafBeside(tree, pane, side);
-    if (other) this.show(mapLeaves(tree, (leaf) => (leaf === pane ? other : leaf === other ? pane : leaf)));
+    const [pane, other] = [this.descriptors.get(paneId), this.descriptors.get(otherId)];
+    if (!tree || !pane || !other || pane === other) return;
+    if (!side) {
+      this.show(mapLeaves(tree, (leaf) => (leaf === pane ? other : leaf === other ? pane : leaf)));
+      return;
+    }
+    const direction = side === "left" || side === "right" ? "row" : "column";
+    const split = beside(other, pane, { direction, newPaneIsFirst: side === "left" || side === "up" });
+    this.rearrange(replaceLeaf(withoutLeaf(tree, pane)!, other, split));
   }
 
   /** Moves a border of the pane by some percent of the part of the window that it divides. */
@@ -194,8 +224,19 @@ export class PaneLayout {
     return this.shown.getNonReactive();
   }
 
+  /** Panes share the room evenly as they come and go, until the user moves a border. */
+  private rearrange(tree: WindowTree<PaneContent> | undefined): void {
+    const before = currentTree();
+    this.show(tree && before && isEven(before) ? evened(tree) : tree);
+  }
+
   private show(tree: WindowTree<PaneContent> | undefined, options?: NavigateOptions): void {
-    this.options.navigate(toWindowString(tree), options);
+    this.intendedIds = leavesOf(tree).map((leaf) => (leaf as Partial<PaneDescriptor>).paneId);
+    try {
+      this.options.navigate(toWindowString(tree), options);
+    } finally {
+      this.intendedIds = [];
+    }
   }
 
   private described(): WindowTree<PaneDescriptor> | undefined {
@@ -217,7 +258,8 @@ export class PaneLayout {
     const showing = ({ zibId, prefix }: PaneContent) =>
       [...free.values()].find((pane) => pane.zibId === zibId && pane.prefix === prefix)?.paneId;
     const leaves = leavesOf(tree);
-    const idByLeaf = new Map(leaves.map((leaf) => [leaf, take(showing(leaf))]));
+    const idByLeaf = new Map(leaves.map((leaf, i) => [leaf, take(this.intendedIds[i])]));
+    for (const leaf of leaves) if (!idByLeaf.get(leaf)) idByLeaf.set(leaf, take(showing(leaf)));
     const before = [...this.descriptors.keys()];
     for (const [i, leaf] of leaves.entries()) {
       const samePlace = before.length === leaves.length ? before[i] : undefined;

@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { SettingDefinition } from "#client/settings/setting_definition.ts";
+import { legacyLayoutToWindowString } from "../tabs/legacy_layout.ts";
+import { getPaneToggleAction, runPaneToggleAction } from "./notes_pane.ts";
 import { PaneLayout } from "./pane_layout.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
 import { areasOf, leavesOf, type Split } from "./window_tree.ts";
@@ -60,7 +64,7 @@ test("panes keep their ids while others come and go", () => {
   expect(layout.windowString()).toBe("(r500_a~b)");
   expect(layout.open(doc("c"))).toBe(b);
   layout.open(doc("d"), { paneId: a, inNewPane: true, newPaneIsFirst: true });
-  expect(layout.windowString()).toBe("(r500_(r500_d~a)~c)");
+  expect(layout.windowString()).toBe("(r667_(r500_d~a)~c)");
   layout.close(layout.findShowing("d")!);
   expect(leavesOf(layout.tree)).toEqual([a, b]);
   expect(layout.sibling(a)).toBe(b);
@@ -117,4 +121,56 @@ test("panes find, change places with and take room from those around them", () =
   expect(layout.windowString()).toBe("(r400_a~(c400_b~c))");
   layout.move(c, "left");
   expect([layout.windowString(), leavesOf(layout.tree)]).toEqual(["(r400_c~(c400_b~a))", [c, b, a]]);
+});
+
+test("of two panes with the same document the one that was asked closes, and its neighbour gets the focus", () => {
+  const { layout } = openWindow("(r500_x~(c500_a~a))");
+  const [x, upper, lower] = leavesOf(layout.tree);
+  layout.focus(upper);
+  layout.close(upper);
+  expect([leavesOf(layout.tree), layout.focusedPaneId]).toEqual([[x, lower], lower]);
+  expect(layout.open(doc("a"), { paneId: x })).toBe(x);
+  expect(leavesOf(layout.tree)).toEqual([x, lower]);
+});
+
+test.each([
+  ["left", "(c500_b~(r500_a~c))"],
+  ["down", "(c500_b~(c500_c~a))"],
+  [undefined, "(r400_c~(c500_b~a))"],
+] as const)("a pane is dragged to the side %s of another", (side, expected) => {
+  const { layout } = openWindow("(r400_a~(c500_b~c))");
+  const [a, , c] = leavesOf(layout.tree);
+  layout.dock(a, c, side);
+  expect([layout.windowString(), layout.findShowing("a")]).toEqual([expected, a]);
+});
+
+test.each([
+  ["pdf", "(r500*editor!pdf~pdf)"],
+  ["(r500*editor!pdf~pdf)", "pdf"],
+  ["(r500*pdf~editor!pdf)", "pdf"],
+  ["(r500_notes~pdf)", "pdf"],
+  ["(r500_pdf~notes)", "pdf"],
+  ["editor!pdf", "editor!pdf"],
+  ["notes", "notes"],
+  ["(r500_notes~more)", "(r500_notes~more)"],
+])("toggling the notes of a source in the first pane of %s gives %s", async (before, after) => {
+  vi.spyOn(SettingDefinition.prototype, "getNonReactive").mockReturnValue(undefined);
+  const { layout } = openWindow(before);
+  const findZib = (id: string) => ({ isDrawing: () => false, isLearningSourceFile: () => id === "pdf" }) as ZibObject;
+  const action = getPaneToggleAction(layout, findZib);
+  if (action) await runPaneToggleAction(layout, action);
+  expect(layout.windowString()).toBe(after);
+});
+
+test.each([
+  ['"Cells-a"', "Cells-a"],
+  [
+    '{"direction":"row","splitPercentage":30,"first":"a","second":{"direction":"column","first":"b","second":"c"}}',
+    "(r300_a~(c500_b~c))",
+  ],
+  ['{"direction":"row","first":"a"}', undefined],
+  ['""', undefined],
+  ["{", undefined],
+])("the tab %s of the earlier plugin", (json, windowString) => {
+  expect(legacyLayoutToWindowString(json)).toBe(windowString);
 });

@@ -95,6 +95,27 @@ export function replaceSplit<Leaf>(tree: WindowTree<Leaf>, split: Split<Leaf>, b
   return { ...tree, first: replaceSplit(tree.first, split, by), second: replaceSplit(tree.second, split, by) };
 }
 
+/** With the same room for all panes that stand in a row, or one above the other. */
+export function evened<Leaf>(tree: WindowTree<Leaf>): WindowTree<Leaf> {
+  if (!isSplit(tree)) return tree;
+  return { ...tree, first: evened(tree.first), second: evened(tree.second), splitPercentage: evenShareOf(tree) };
+}
+
+/** Nobody has moved a border. */
+export function isEven<Leaf>(tree: WindowTree<Leaf>): boolean {
+  return !isSplit(tree) || (tree.splitPercentage === evenShareOf(tree) && isEven(tree.first) && isEven(tree.second));
+}
+
+/** To a tenth, as addresses keep it. */
+function evenShareOf<Leaf>({ direction, first, second }: Split<Leaf>): number {
+  const inLine = (part: WindowTree<Leaf>): number => {
+    if (!isSplit(part)) return 1;
+    const [one, other] = [inLine(part.first), inLine(part.second)];
+    return part.direction === direction ? one + other : Math.max(one, other);
+  };
+  return Math.round((1000 * inLine(first)) / (inLine(first) + inLine(second))) / 10;
+}
+
 /** A part of the window, in percent of all of it. */
 export interface Area {
   left: number;

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
 
 interface Screen {
   layout: ComponentType<any>;
@@ -13,7 +14,7 @@ export function mount<P extends object>(layout: ComponentType<P>, props: P): voi
   mounted.set({ layout, props });
 }
 
-export function MountedScreen(): ReactElement | null {
+export function MountedScreen(): ReactElement {
   const screen = mounted.useHook();
-  return screen ? <screen.layout {...screen.props} /> : null;
+  return <ErrorBoundary resetKey={screen}>{screen && <screen.layout {...screen.props} />}</ErrorBoundary>;
 }

@@ -1,6 +1,10 @@
+import { logNavigationHistoryDebug } from "#client/runtime/navigation_history.ts";
 import { Router } from "./router.ts";
 
 const HISTORY_KEY = "pageHistory";
+
+/** Of the link that has opened this window. The first route leads away from its address. */
+export const campaignAtStart = new URLSearchParams(location.search).get("utm_source") ?? undefined;
 
 /** The router of this window. */
 export const router = new Router({
@@ -8,5 +12,8 @@ export const router = new Router({
   startPath: location.pathname.replace(/^\/index\.html$/, "/") + location.search,
   storedHistory: sessionStorage.getItem(HISTORY_KEY),
   storeHistory: (stored) => sessionStorage.setItem(HISTORY_KEY, stored),
-  showPath: (path) => history.replaceState(null, "", path),
+  showPath(path) {
+    logNavigationHistoryDebug("show path", { path });
+    history.replaceState(null, "", path);
+  },
 });

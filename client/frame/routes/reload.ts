@@ -1,8 +1,8 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
-import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
-import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { putAwayChanges } from "../trouble/put_away.ts";
 
 /** Set from the moment on at which the page has begun to leave. */
 export const reloadTriggeredFlag = new WaitableFlag("reloadTriggered");
@@ -13,18 +13,24 @@ export interface ReloadOptions {
   alsoOtherWindows?: boolean;
 }
 
-/** Loads the page anew. What has been written until now is stored first, unless it is forced. */
+/** Loads the page anew. What has been written until now is stored first, or kept for the next page. */
 export function reloadPage(reason: string, { force, alsoOtherWindows }: ReloadOptions = {}): void {
   if (reloadTriggeredFlag.triggered) return;
   reloadTriggeredFlag.set(true);
   addPersistedLog("reload", reason);
   if (alsoOtherWindows) refreshOtherTabs(reason);
-  void putAwayChanges(reason, force)
-    .catch(() => {})
-    .then(() => location.reload());
+  void putAwayChanges(`reload.${reason}`, force).then(() => location.reload());
 }
 
-async function putAwayChanges(reason: string, force: boolean | undefined): Promise<void> {
-  if (hasDatabaseError()) await keepUnstoredChanges();
-  else if (!force) await waitUntilChangesAreStored(`reload.${reason}`);
+/** Leaves this page for another address, once what has been written is stored or kept. */
+export async function navigateWithUnload(address: string, { force }: Pick<ReloadOptions, "force"> = {}): Promise<void> {
+  reloadTriggeredFlag.set(true);
+  await putAwayChanges("navigate", force);
+  location.assign(address);
+}
+
+/** Ends the application with all its windows, and starts it again. */
+export async function restartApp(): Promise<void> {
+  await putAwayChanges("restart");
+  await ipcRestart();
 }

@@ -104,8 +104,19 @@ export class Router {
     return this.history.canStep(1);
   }
 
+  /** An address that was opened without a tab has got one: a reload, and the way back, lead into the same. */
+  setTabOfVisit(tabId: string | undefined): void {
+    const visit = this.history.current;
+    if (visit.tabId !== tabId) this.history.replace({ ...visit, tabId });
+  }
+
   forgetVisits(isGone: (visit: Visit) => boolean): void {
     this.history.forget(isGone);
+  }
+
+  /** The screen of a feature may be missing from a build, or switched off. */
+  has(name: string): boolean {
+    return this.definitionsByName.has(name);
   }
 
   pathFor(name: string, params: RouteParams = {}, query: RouteParams = {}): string {

@@ -1,33 +1,32 @@
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { toast } from "#client/ui/popups/toast.ts";
-import { DocumentActions } from "../documents/document_actions.tsx";
-import { NotesActions, NotesPage } from "../notes/notes_page.tsx";
-import { MultipleWindows } from "../panes/multiple_windows.tsx";
+import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
+import { AlzIvado, NotesActions } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
 import { AppContainer } from "../screen/app_container.tsx";
-import { switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import type { Tab } from "../tabs/tab_store.ts";
-import { panes, pathOfTab, tabs } from "../tabs/window_tabs.ts";
+import { applyAddress, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { featureRoutes } from "./feature_routes.tsx";
+import { flashcardRoutes } from "./flashcard_routes.tsx";
 import { mount } from "./mount.tsx";
+import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
-import { checkRedirects } from "./required_pages.tsx";
+import { clearPathToRedirectToAfterLogin, getPathToRedirectToAfterLogin } from "./path_after_login.ts";
+import { checkRedirects } from "./required/check_redirects.ts";
 import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 const workspaceRoutes = makeRouteDefinitionTable()
-  .route({ name: "Root", path: "/", action: openRoot })
+  .route({ name: "Root", path: "/", action: rootRouteAction })
   .route({
     name: "Notes",
     path: "/notes",
     title: "All notes",
-    action: () => showScreen(<NotesPage />, { actions: <NotesActions /> }),
+    action: () => showScreen(<AlzIvado />, { actions: <NotesActions /> }),
   })
   .route({
     name: "WithTabIdDocumentTree.show",
@@ -38,24 +37,45 @@ const workspaceRoutes = makeRouteDefinitionTable()
     name: "WithoutTabIdDocumentTree.show",
     path: "/d/:knowledgeBaseId/:windowString",
     action: showDocumentTreeRoute,
+  })
+  .route({
+    name: "TryOnboarding",
+    path: "/try_onboarding/:experimentKey",
+    async action({ experimentKey }) {
+      router.redirect("/");
+      (await import("./try_experiment.ts")).tryExperiment(experimentKey);
+    },
+  })
+  // A phone's own screens. Anywhere else their addresses lead to the pages that say the same.
+  .route({ name: "MobileHome", path: "/mobile_home", action: () => redirectTo("Notes") })
+  .route({
+    name: "NativeFlashcardsHome",
+    path: "/native_flashcards_home",
+    action: () => redirectTo(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"),
   });
 
 export function registerRoutes(): void {
-  for (const definition of workspaceRoutes.merge(featureRoutes).defsByPath.values()) {
+  for (const definition of workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes()).defsByPath.values()) {
     if (definition.disabled?.() !== true) router.register(definition);
   }
-  router.setNotFound({ action: () => router.redirect("/") });
+  router.setNotFound({ title: "Missing Page", action: () => router.redirect("/") });
 }
 
-/** At the start of the application: where the user was at the end of the last one. */
-function openRoot(): void {
-  const last = tabs.currentId ? undefined : tabs.lastShown;
-  if (!last) {
-    router.redirect(router.pathFor("Notes"));
-    return;
+/** At the start of the application: where the user wanted to go before signing in, or was at the end of the last time. */
+function rootRouteAction(): void {
+  const wanted = getPathToRedirectToAfterLogin();
+  clearPathToRedirectToAfterLogin();
+  const last = tabs.takeLastShown();
+  if (wanted) router.redirect(router.coerce(wanted));
+  else if (!last) redirectTo("Notes");
+  else {
+    router.redirect(pathOfTab(last), last.id);
+    void makeTodaysPageAfter(last);
   }
-  router.redirect(pathOfTab(last), last.id);
-  void makeTodaysPageAfter(last);
+}
+
+function redirectTo(route: string): void {
+  router.redirect(router.pathFor(route));
 }
 
 /** Who left off at the page of a day finds that of today in the list. */
@@ -67,20 +87,13 @@ async function makeTodaysPageAfter({ windowString }: Tab): Promise<void> {
 
 function showDocumentTreeRoute({ knowledgeBaseId, windowString, tabId }: RouteParams): void {
   if (knowledgeBaseId !== getKnowledgeBaseOrGuestForURL()) {
-    void openInOtherKnowledgeBase(knowledgeBaseId);
+    void switchKBOrShowMissingKBErrorWithLoader(knowledgeBaseId);
     return;
   }
   if (checkRedirects()) return;
-  if (!panes.apply(windowString)) {
-    router.redirect(router.pathFor("Notes"));
+  if (!applyAddress({ windowString, screenPath: undefined }, tabId ?? router.current().tabId)) {
+    redirectTo("Notes");
     return;
   }
-  tabs.arrive(tabId ?? router.current().tabId, { windowString, screenPath: undefined });
-  mount(AppContainer, { main: <MultipleWindows />, actions: <DocumentActions /> });
-}
-
-async function openInOtherKnowledgeBase(id: string): Promise<void> {
-  const { path } = router.current();
-  router.redirect(router.pathFor("Notes"));
-  if (!(await switchKnowledgeBase(id, path))) toast.error(translate("This knowledge base is not on this computer."));
+  mount(AppContainer, { main: <MultipleWindows key={tabs.currentId} />, actions: <DocumentActions /> });
 }

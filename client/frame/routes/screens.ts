@@ -14,3 +14,23 @@ export function screenOf(path: string): { title: string; icon: Icon } {
   const { name = "", title = "" } = router.definitionAt(path) ?? {};
   return { title: translate(title), icon: iconsByRoute[name.split(".")[0]] ?? TextDocumentIcon };
 }
+
+const LEARNING_ROUTES = new Set([
+  "OneByOneTextPracticeExamPDF",
+  "LearnSummary",
+  "LearnMCQ",
+  "Next.quiz",
+  "Next.learningSession",
+]);
+
+/** Reactive. What the tabs of the right sidebar go by when they decide whether they are listed. */
+export function getRightSidebarRouteInfo() {
+  const { name = "", path } = router.current();
+  const kinds = {
+    isDocumentRoute: name.endsWith("TabIdDocumentTree.show"),
+    isFlashcardsRoute: name.split(".")[0] === "Flashcards",
+    isLearningPageRoute: name.startsWith("FlashcardSource"),
+    isAiLearningPageRoute: path.startsWith("/science_of_learning/"),
+  };
+  return { ...kinds, enableAIChatOnRoute: Object.values(kinds).includes(true) || LEARNING_ROUTES.has(name) };
+}

@@ -1,15 +1,14 @@
 import type { ReactNode } from "react";
 import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
-import { panes, tabs } from "../tabs/window_tabs.ts";
+import { applyAddress } from "../tabs/window_tabs.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
-import { checkRedirects } from "./required_pages.tsx";
+import { checkRedirects } from "./required/check_redirects.ts";
 
 /** Shows a screen that has no documents, in the tab in which it was opened. */
 export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
   if (checkRedirects()) return;
   const { tabId, path } = router.current();
-  panes.apply("");
-  tabs.arrive(tabId, { windowString: "", screenPath: path });
+  applyAddress({ windowString: "", screenPath: path }, tabId);
   mount(AppContainer, { main, ...options });
 }

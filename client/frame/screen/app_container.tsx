@@ -1,46 +1,78 @@
 import { type ReactElement, type ReactNode, Suspense } from "react";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
+import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
+import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { ErrorBoundary } from "./error_boundary.tsx";
-import { PageNotices } from "./page_notices.tsx";
 import { TopBar } from "./top_bar.tsx";
 
 export interface AppContainerProps {
-  /** The screen. */
+  /** The screen. It gets all the room there is, and has its own margins and scrolling. */
   main: ReactNode;
   /** What the screen offers at the right end of the top bar. */
   actions?: ReactNode;
   hideLeftSidebar?: boolean;
+  hideRightSidebar?: boolean;
+  /** Without the way back and forward, and without the tabs. */
   hideTopToolbarNavigation?: boolean;
 }
 
+const { leftSidebarCollapsed } = LocalReactiveDataStore.sidebar;
+
+const PageBanners = lazyComponent<object>(async () => (await import("../banners/page_banners.tsx")).PageBanners);
 const RightSidebar = lazyComponent(async () => (await import("../sidebar/right_sidebar.tsx")).RightSidebar);
 
-/** The application's frame around a screen: the sidebar, the bar with the tabs, and the screen below it. */
-export function AppContainer({
-  main,
-  actions,
-  hideLeftSidebar,
-  hideTopToolbarNavigation,
-}: AppContainerProps): ReactElement {
-  const isCollapsed = LocalReactiveDataStore.sidebar.leftSidebarCollapsed.useValue();
-  const visit = useReactive(() => router.current().context, [], "visit");
+/** The application's frame around a screen: the sidebars, the bar with the tabs, and the screen below it. */
+export function AppContainer({ main, actions, ...hidden }: AppContainerProps): ReactElement {
+  const isCollapsed = leftSidebarCollapsed.useValue();
+  const hideTopToolbar = FastSession.hideTopToolbar.useHook();
+  const hasRoomForBoth = useMediaQuery(`(min-width: ${BreakpointWidths.lg})`);
+  const { visit, inLearningSession, isRightOpen } = useReactive(
+    () => ({
+      visit: router.current().context,
+      inLearningSession: learning().isInLearningSession(),
+      isRightOpen: openedRightSidebarTab() !== undefined,
+    }),
+    [],
+    "visit",
+  );
+  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession;
+  // In a small window the left one makes room for as long as the right one is open.
+  const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
+  const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;
+  const showLeftSidebar = () => {
+    leftSidebarCollapsed.set(false);
+    if (makesRoom) closeRightSidebar();
+  };
   return (
     <div className="relative flex h-full overflow-hidden">
-      {!hideLeftSidebar && !isCollapsed && <LeftSidebar />}
+      {isLeftShown && <LeftSidebar />}
       <div className="flex min-w-0 flex-1 flex-col">
-        <TopBar actions={actions} hideNavigation={hideTopToolbarNavigation} hasSidebarToggle={isCollapsed} />
-        <PageNotices />
+        {!hideTopToolbar && (
+          <TopBar
+            actions={actions}
+            hideNavigation={hidden.hideTopToolbarNavigation}
+            onShowSidebar={hasLeftSidebar && !isLeftShown ? showLeftSidebar : undefined}
+            hasRightSidebarToggle={!hidden.hideRightSidebar}
+          />
+        )}
+        <div className="contents print:hidden">
+          <RefusedWritesNotice />
+          <Suspense>
+            <PageBanners />
+          </Suspense>
+        </div>
         <main data-window-region className="min-h-0 flex-1">
           <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
         </main>
       </div>
-      <Suspense>
-        <RightSidebar />
-      </Suspense>
+      <Suspense>{!hidden.hideRightSidebar && <RightSidebar />}</Suspense>
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { getQueueCount } from "#client/queue/queue_count.ts";
+import { readQueueCount } from "#client/queue/queue_count.ts";
 import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
@@ -10,11 +10,11 @@ const enableDueCardsBadge = createSetting({
   defaultValue: true,
 });
 
-/** Shows on the application's icon and in its menu how many cards wait. */
+/** Shows on the application's icon and in its menu how many cards wait. The icon stops asking once the day's goal is reached. */
 export function followDueCards(): void {
   Tracker.autorun(() => {
-    const count = getQueueCount();
-    sendToHost("setDesktopMenuDueCount", count);
-    sendToHost("setDueCardsBadgeCount", enableDueCardsBadge.get() ? count : 0);
+    const { toGoal, remainingToDailyTarget } = readQueueCount();
+    sendToHost("setDesktopMenuDueCount", toGoal);
+    sendToHost("setDueCardsBadgeCount", enableDueCardsBadge.get() ? remainingToDailyTarget : 0);
   }, "dueCardsBadge");
 }

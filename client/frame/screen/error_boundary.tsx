@@ -1,5 +1,4 @@
 import { Component, type ReactNode } from "react";
-import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { ErrorScreen } from "./error_screen.tsx";
 
 interface ErrorBoundaryProps {
@@ -16,12 +15,9 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failure?: { e
     return { failure: { error } };
   }
 
-  override componentDidCatch(error: unknown): void {
-    captureException(error, { tags: { where: "screen" } });
-  }
-
-  override componentDidUpdate(before: ErrorBoundaryProps): void {
-    if (this.state.failure && before.resetKey !== this.props.resetKey) this.setState({ failure: undefined });
+  override componentDidUpdate(before: ErrorBoundaryProps, { failure }: { failure?: object }): void {
+    // Not for a failure that came with this very key.
+    if (failure && before.resetKey !== this.props.resetKey) this.setState({ failure: undefined });
   }
 
   override render(): ReactNode {

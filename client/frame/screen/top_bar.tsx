@@ -1,6 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
@@ -8,16 +7,18 @@ import { router } from "../routes/page_router.ts";
 import { RightSidebarToggle } from "../sidebar/right_sidebar_toggle.tsx";
 import { TabRow } from "../tabs/tab_row.tsx";
 import { keepFocus } from "./keep_focus.ts";
+import { LongJobIndicator } from "./long_job_indicator.tsx";
 import { WriteLockIndicator } from "./write_lock_indicator.tsx";
 
 interface TopBarProps {
   actions?: ReactNode;
   hideNavigation?: boolean;
-  /** The sidebar, which has the button otherwise, is hidden. */
-  hasSidebarToggle: boolean;
+  /** Given while the sidebar, which has the button otherwise, is hidden. */
+  onShowSidebar?(): void;
+  hasRightSidebarToggle: boolean;
 }
 
-export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProps): ReactElement {
+export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebarToggle }: TopBarProps): ReactElement {
   const { canGoBack, canGoForward } = useReactive(
     () => ({ canGoBack: router.canGoBack, canGoForward: router.canGoForward }),
     [],
@@ -28,20 +29,15 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
     <header
       data-window-region
       data-prevent-editor-refocus
-      className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary"
+      className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
       onMouseDown={keepFocus}
     >
-      {hasSidebarToggle && (
-        <IconButton
-          icon={PanelLeftIcon}
-          label={translate("Show sidebar")}
-          onClick={() => LocalReactiveDataStore.sidebar.leftSidebarCollapsed.set(false)}
-        />
-      )}
+      {onShowSidebar && <IconButton icon={PanelLeftIcon} label={translate("Show sidebar")} onClick={onShowSidebar} />}
       {!hideNavigation && (
         <>
           <IconButton
             icon={ChevronLeftIcon}
+            className="rtl:-scale-x-100"
             label={translate("Back")}
             shortcut="Alt+ArrowLeft"
             disabled={!canGoBack}
@@ -49,6 +45,7 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
           />
           <IconButton
             icon={ChevronRightIcon}
+            className="rtl:-scale-x-100"
             label={translate("Forward")}
             shortcut="Alt+ArrowRight"
             disabled={!canGoForward}
@@ -58,9 +55,10 @@ export function TopBar({ actions, hideNavigation, hasSidebarToggle }: TopBarProp
         </>
       )}
       <span className="flex-1" />
+      <LongJobIndicator />
       <WriteLockIndicator />
       {actions}
-      <RightSidebarToggle />
+      {hasRightSidebarToggle && <RightSidebarToggle />}
     </header>
   );
 }

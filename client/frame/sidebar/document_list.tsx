@@ -1,13 +1,15 @@
 import {
-  type MouseEvent,
+  type KeyboardEvent,
   type PointerEvent,
   type ReactElement,
   type ReactNode,
+  type RefObject,
+  useEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
-import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
+import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -17,13 +19,22 @@ import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
-import { iconOf, openDocument, openInNewTab, titleOf, useZib } from "../documents/documents.ts";
+import { iconOf, titleOf, useZib } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
+import { moveInLongList } from "../screen/row_keys.ts";
 import { scrollerAround, VirtualRows } from "../screen/virtual_rows.tsx";
 import { panes } from "../tabs/window_tabs.ts";
-import { type DropPlace, dropPlaceAt, type ListedDocument, rowsOf } from "./document_rows.ts";
+import {
+  type DropPlace,
+  dropPlaceAt,
+  type ListedDocument,
+  placeBeside,
+  type DocumentRow as Row,
+  rowsOf,
+} from "./document_rows.ts";
 import { documentSections } from "./document_sections.ts";
 import { moveDocument } from "./move_document.ts";
+import { openRow } from "./open_row.ts";
 import { rowLook } from "./sidebar_row.tsx";
 
 const ROW_HEIGHT = 32;
@@ -36,6 +47,7 @@ export function DocumentList(): ReactElement {
   const { openIds, currentId } = useReactive(openDocuments, [], "openDocuments");
   const list = useRef<HTMLDivElement>(null);
   const [drop, setDrop] = useState<DropPlace>();
+  useRowInView(list, rows, currentId);
 
   const drag = (press: PointerEvent, zibId: string) => {
     if (press.button !== 0 || press.pointerType !== "mouse") return;
@@ -53,6 +65,10 @@ export function DocumentList(): ReactElement {
       },
     });
   };
+  const moveByKey = (index: number, step: -1 | 1) => {
+    const place = placeBeside(rows, index, step);
+    if (place && sections) void moveDocument((rows[index] as ListedDocument).document.zibId, place, sections);
+  };
   const renderRow = (index: number) => {
     const row = rows[index];
     if ("heading" in row) {
@@ -65,43 +81,61 @@ export function DocumentList(): ReactElement {
     const { zibId } = row.document;
     return (
       <DocumentRow
-        key={`${zibId}.${row.isPinned}`}
+        key={`${zibId}.${row.isPinned}.${row.depth}`}
         {...row}
         isCurrent={zibId === currentId}
         isOpen={openIds.has(zibId)}
         isDropTarget={drop?.isInto === true && drop.row === index}
         onPress={(event) => drag(event, zibId)}
+        onMove={(step) => moveByKey(index, step)}
       />
     );
   };
   return (
-    <div ref={list} className="relative">
+    // biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus
+    <div ref={list} className="relative" onKeyDown={moveInLongList}>
       <VirtualRows count={rows.length} rowHeight={ROW_HEIGHT} renderRow={renderRow} />
       {drop && !drop.isInto && (
         <div
-          className="pointer-events-none absolute right-0 h-0.5 rounded-full bg-(--content-accent)"
-          style={{ top: drop.row * ROW_HEIGHT - 2, left: 8 + drop.depth * INDENT }}
+          className="pointer-events-none absolute end-0 h-0.5 rounded-full bg-(--content-accent)"
+          style={{ top: drop.row * ROW_HEIGHT - 2, insetInlineStart: 8 + drop.depth * INDENT }}
         />
       )}
     </div>
   );
 }
 
+/** Once for each document that the user goes to, as soon as it is listed: after that the list is the user's to scroll. */
+function useRowInView(list: RefObject<HTMLElement | null>, rows: readonly Row[], zibId: string | undefined): void {
+  const shownId = useRef<string>(undefined);
+  useEffect(() => {
+    if (zibId === shownId.current) return;
+    const index = rows.findIndex((row) => "document" in row && row.document.zibId === zibId);
+    if (index < 0) return;
+    shownId.current = zibId;
+    const view = scrollerAround(list.current!);
+    // The user has chosen a row there, perhaps another one of the same document.
+    if (view.matches(":hover, :focus-within")) return;
+    const top = index * ROW_HEIGHT;
+    view.scrollTop = Math.min(top - ROW_HEIGHT, Math.max(view.scrollTop, top + 2 * ROW_HEIGHT - view.clientHeight));
+  }, [list, rows, zibId]);
+}
+
 function openDocuments() {
-  const focused = panes.panes.get(panes.focusedPaneId ?? "");
+  const focused = panes.focusedPane;
   return { openIds: new Set(panes.openDocumentIds), currentId: focused?.zibId };
 }
 
 function Heading({ text, children }: { text: string; children?: ReactNode }): ReactElement {
   return (
-    <div className="group/heading flex h-8 items-end pb-1 pl-2 font-semibold text-xs tracking-[0.02em] zq-clr-content-tertiary">
+    <div className="group/heading flex h-8 items-end pb-1 ps-2 font-semibold text-xs tracking-[0.02em] zq-clr-content-tertiary">
       <span className="flex-1">{translate(text)}</span>
       {children}
     </div>
   );
 }
 
-/** Shows with the pointer on the heading, or the keyboard focus. */
+/** Shows with the pointer on the heading. */
 function CreateMenu(): ReactElement {
   return (
     <Menu options={createMenu}>
@@ -109,7 +143,9 @@ function CreateMenu(): ReactElement {
         icon={PlusIcon}
         size="small"
         label={translate("New document or folder")}
-        className="-mb-1 opacity-0 focus-visible:opacity-100 group-hover/heading:opacity-100 aria-expanded:opacity-100"
+        // The keyboard has the same at the foot of the sidebar.
+        tabIndex={-1}
+        className="-mb-1 opacity-0 group-hover/heading:opacity-100 aria-expanded:opacity-100"
       />
     </Menu>
   );
@@ -122,37 +158,47 @@ interface DocumentRowProps extends ListedDocument {
   isOpen: boolean;
   isDropTarget: boolean;
   onPress(event: PointerEvent): void;
+  /** Before the document above it, or behind the one below. */
+  onMove(step: -1 | 1): void;
 }
 
-function DocumentRow({ document, depth, isCurrent, isOpen, isDropTarget, onPress }: DocumentRowProps): ReactElement {
+function DocumentRow(props: DocumentRowProps): ReactElement {
+  const { document, depth, isCurrent, isOpen, isDropTarget, onPress, onMove } = props;
   const zib = useZib(document.zibId);
   const DocumentIcon = iconOf(zib, document.isFolder);
   const Chevron = document.toggledOpen ? ChevronDownIcon : ChevronRightIcon;
   const toggle = () => void zib?.update({ [ZibFieldKeys.FOLDER_OPEN]: !document.toggledOpen });
-  const open = (event: MouseEvent) => {
-    if (!zib) return;
-    if (event.ctrlKey || event.metaKey) openInNewTab(zib);
-    else openDocument(zib, { inNewPane: event.shiftKey });
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const { altKey, currentTarget, key } = event;
+    const [inward, outward] = currentTarget.matches(":dir(rtl)")
+      ? ["ArrowLeft", "ArrowRight"]
+      : ["ArrowRight", "ArrowLeft"];
+    if (altKey && (key === "ArrowUp" || key === "ArrowDown")) onMove(key === "ArrowUp" ? -1 : 1);
+    else if (altKey) return;
+    else if (document.isFolder && key === (document.toggledOpen ? outward : inward)) toggle();
+    else if (key === outward && depth > 0) rowOf(document.parentDocumentId, currentTarget)?.focus();
+    else return;
+    event.preventDefault();
   };
   return (
     <div className="relative h-8">
       <button
         type="button"
-        data-row
+        data-row={document.zibId}
         aria-current={isCurrent ? "page" : undefined}
         aria-expanded={document.isFolder ? document.toggledOpen : undefined}
         className={`${rowLook(isCurrent, isOpen)} ${isDropTarget ? "outline-(--border-accent) outline-2 -outline-offset-2" : ""}`}
-        style={{ paddingLeft: 8 + depth * INDENT + (document.isFolder ? 22 : 0) }}
+        style={{ paddingInlineStart: 8 + depth * INDENT + (document.isFolder ? 22 : 0) }}
         onPointerDown={onPress}
-        onClick={open}
-        onAuxClick={(event) => event.button === 1 && zib && openInNewTab(zib)}
+        onClick={(event) => openRow(zib, event)}
+        onAuxClick={(event) => openRow(zib, event)}
         onContextMenu={(event) => zib && showContextMenu(event, documentMenu(zib))}
-        onKeyDown={(event) => {
-          if (document.isFolder && event.key === (document.toggledOpen ? "ArrowLeft" : "ArrowRight")) toggle();
-        }}
+        onKeyDown={onKeyDown}
       >
         <DocumentIcon size={16} />
-        <span className="min-w-0 flex-1 truncate">{zib && titleOf(zib)}</span>
+        <span className="min-w-0 flex-1 truncate" title={zib && titleOf(zib)}>
+          {zib && titleOf(zib)}
+        </span>
       </button>
       {document.isFolder && (
         <button
@@ -161,12 +207,16 @@ function DocumentRow({ document, depth, isCurrent, isOpen, isDropTarget, onPress
           tabIndex={-1}
           aria-label={document.toggledOpen ? translate("Close folder") : translate("Open folder")}
           className="absolute top-1 grid size-[22px] place-items-center rounded-xs zq-clr-content-secondary hover:zq-clr-content-primary"
-          style={{ left: 4 + depth * INDENT }}
+          style={{ insetInlineStart: 4 + depth * INDENT }}
           onClick={toggle}
         >
-          <Chevron size={14} />
+          <Chevron size={14} className="rtl:-scale-x-100" />
         </button>
       )}
     </div>
   );
+}
+
+function rowOf(zibId: string | undefined, besideRow: HTMLElement): HTMLElement | null | undefined {
+  return besideRow.closest("aside")?.querySelector<HTMLElement>(`[data-row="${zibId}"]`);
 }

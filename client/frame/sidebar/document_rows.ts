@@ -72,6 +72,19 @@ export function dropPlaceAt(rows: readonly DocumentRow[], draggedId: string, pos
   return { folderId, beforeId, row: index + 1, isInto: false, depth };
 }
 
+/** Where a document stands after changing places with the one before it in its folder, or the one behind it. */
+export function placeBeside(rows: readonly DocumentRow[], index: number, step: -1 | 1): DropPlace | undefined {
+  const row = rows[index];
+  if ("heading" in row || row.isPinned) return undefined;
+  const folderId = row.document.parentDocumentId;
+  const siblings = rows.flatMap((other) =>
+    "heading" in other || other.isPinned || other.document.parentDocumentId !== folderId ? [] : other.document.zibId,
+  );
+  const at = siblings.indexOf(row.document.zibId);
+  if (siblings[at + step] === undefined) return undefined;
+  return { folderId, beforeId: siblings[step < 0 ? at - 1 : at + 2], row: index, isInto: false, depth: row.depth };
+}
+
 function firstBelow(folder: SidebarDocument, draggedId: string): string | undefined {
   return folder.children.find(({ zibId }) => zibId !== draggedId)?.zibId;
 }

@@ -1,56 +1,34 @@
-import { type FormEvent, type PointerEvent, type ReactElement, useState } from "react";
-import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
+import { type FormEvent, type ReactElement, useState } from "react";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { currentKnowledgeBaseId, currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
-import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
-import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { KeyboardV2Icon, MoonIcon, OpenIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
-import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+import { durationInWords } from "../language/dates.ts";
+import { languageMenu } from "../language/language_menu.ts";
+import { messageOf } from "../screen/error_kinds.ts";
+import { makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+import { knowledgeBaseList } from "./knowledge_base_list.ts";
 
-const { knowledgeBasesOrder } = UserDataStore;
-
-// Translations come from the web application.
-let languageMenu: (() => MenuEntry) | undefined;
-if (webAppBaseUrl) void import("../language/language_menu.ts").then((module) => (languageMenu = module.languageMenu));
-
-/** The name of the knowledge base, and behind it the others and how the application looks. */
-export function KnowledgeBaseMenu(): ReactElement {
-  const name = useReactive(() => currentKnowledgeBaseRecord()?.name, [], "knowledgeBaseName") ?? "Kessaro";
-  // The open menu follows.
-  knowledgeBasesOrder.useHook();
-  return (
-    <Menu options={knowledgeBaseEntries}>
-      <button
-        type="button"
-        data-test="knowledge-base-menu"
-        className="-mx-2 flex h-[30px] min-w-0 flex-1 items-center gap-2 rounded-sm px-2 text-left transition-colors hover:zq-clr-background-tertiary"
-      >
-        <Avatar name={name} />
-        <span className="truncate">{name}</span>
-      </button>
-    </Menu>
-  );
+/** The other knowledge bases, and how the application looks. */
+export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): ReactElement {
+  return <MenuPopup options={useReactive(knowledgeBaseEntries, [], "knowledgeBaseMenu")} {...popup} />;
 }
 
 export function knowledgeBaseEntries(): MenuEntry[] {
   const theme = UserDataStore.darkMode.getNonReactive();
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
-    ...inChosenOrder(knownKnowledgeBases()).map(({ _id, name = _id }) => ({
-      label: name,
-      isSelected: _id === currentKnowledgeBaseId(),
-      action: () => void switchKnowledgeBase(_id),
-      onPointerDown: (event: PointerEvent<HTMLElement>) => dragKnowledgeBase(event, _id),
-    })),
+    ...knowledgeBaseList(),
     {
       label: translate("New knowledge base"),
       artwork: PlusIcon,
@@ -69,7 +47,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       options: Object.entries(themes).map(([value, label]) => ({
         label,
         isSelected: value === theme,
-        action: () => void UserDataStore.darkMode.set(value as keyof typeof themes),
+        action: () => void UserDataStore.darkMode.set(value as keyof typeof themes, NOT_FOR_UNDO),
       })),
     },
     {
@@ -84,39 +62,25 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: async () => (await import("../assistant/assistant_settings.tsx")).openAssistantSettings(),
     },
     ...(launchFacts.canUpdate ? [updateCheck()] : []),
-    ...(languageMenu ? [languageMenu()] : []),
+    // Translations come from the web application.
+    ...(webAppBaseUrl ? [languageMenu()] : []),
   ];
+}
+
+function lastUpdatedDesktopAppText(): string {
+  const timestamp = UserDataStore.lastUpdatedDesktopApp.get()?.timestamp;
+  return timestamp
+    ? translate("{{duration}} ago", { duration: durationInWords(currentTimeMs() - timestamp) })
+    : translate("Never");
 }
 
 function updateCheck(): MenuEntry {
   return {
     label: translate("Check for updates"),
+    description: translate("Last updated: {{when}}", { when: lastUpdatedDesktopAppText() }),
     artwork: RefreshIcon,
     action: async () => (await import("../updates/update_check.ts")).checkForDesktopUpdateWithToasts(),
   };
-}
-
-/** New ones come last. */
-function inChosenOrder(records: KnowledgeBaseRecord[]): KnowledgeBaseRecord[] {
-  const order = knowledgeBasesOrder.getNonReactive();
-  const placeOf = ({ _id }: KnowledgeBaseRecord) => (order.includes(_id) ? order.indexOf(_id) : order.length);
-  return records.toSorted((one, other) => placeOf(one) - placeOf(other));
-}
-
-function dragKnowledgeBase(press: PointerEvent<HTMLElement>, id: string): void {
-  const rows = [...press.currentTarget.parentElement!.children].slice(0, knownKnowledgeBases().length);
-  const middles = rows.map((row) => row.getBoundingClientRect()).map(({ top, height }) => top + height / 2);
-  followPointer(press.nativeEvent, press.currentTarget.parentElement!, {
-    begin: () => true,
-    move(_, y) {
-      const ids = inChosenOrder(knownKnowledgeBases()).map(({ _id }) => _id);
-      const at = ids.indexOf(id);
-      const place = middles.filter((middle, i) => i !== at && middle < y).length;
-      if (place !== at) void knowledgeBasesOrder.set(ids.toSpliced(at, 1).toSpliced(place, 0, id));
-      return false;
-    },
-    end() {},
-  });
 }
 
 async function showKeyboardShortcuts(): Promise<void> {
@@ -125,12 +89,19 @@ async function showKeyboardShortcuts(): Promise<void> {
 
 function NewKnowledgeBase(): ReactElement {
   const [name, setName] = useState("");
+  const [isBusy, setBusy] = useState(false);
   const make = async (event: FormEvent) => {
     event.preventDefault();
-    if (!name.trim()) return;
-    const { _id } = await makeKnowledgeBase(name.trim());
-    await closePopup();
-    await switchKnowledgeBase(_id);
+    if (!name.trim() || isBusy) return;
+    setBusy(true);
+    try {
+      const { _id } = await makeKnowledgeBase(name.trim());
+      await closePopup();
+      await switchKnowledgeBase(_id);
+    } catch (error) {
+      toast.error(translate("The knowledge base could not be made: {{reason}}", { reason: messageOf(error) }));
+      setBusy(false);
+    }
   };
   return (
     <form onSubmit={make} className="flex flex-col gap-4">
@@ -141,7 +112,7 @@ function NewKnowledgeBase(): ReactElement {
         onChange={setName}
         autoFocus
       />
-      <Button kind="primary" type="submit" disabled={!name.trim()} className="self-end">
+      <Button kind="primary" type="submit" disabled={!name.trim()} isLoading={isBusy} className="self-end">
         {translate("Create")}
       </Button>
     </form>

@@ -1,51 +1,63 @@
 import type { ReactElement } from "react";
-import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
-import { finderCommands } from "#client/finder/finder_commands.ts";
+import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import { searchFor } from "#client/finder/lazy_screens.ts";
 import { useQueueCount } from "#client/queue/queue_count.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CalendarAltIcon,
+  ChevronUpIcon,
   LayersIcon,
   NotesIcon,
   PanelLeftIcon,
   PlusIcon,
   SidebarSearchIcon,
 } from "#client/ui/icons/icons.ts";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { createMenu } from "../documents/create_menu.ts";
 import { openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { DocumentList } from "./document_list.tsx";
-import { KnowledgeBaseMenu } from "./knowledge_base_menu.tsx";
+import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
 import { SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
+import { useFileDrop } from "./use_file_drop.ts";
 
 /** The way around: what is always there, the pinned documents, and the tree of all. */
 export function LeftSidebar(): ReactElement {
+  const searchKeys = useKeyHint("OpenDocument");
+  const newDocumentKeys = useKeyHint("AddDocument");
   const width = leftSidebarWidth.useValue();
   const { due, toGoal } = useQueueCount();
   const routeName = useReactive(() => router.current().name, [], "routeName");
+  const hasCards = editingSettings.enableFlashcardFeatures.useHook();
+  const fileDrop = useFileDrop();
   return (
     <aside
       data-window-region
       data-prevent-editor-refocus
-      className="relative flex shrink-0 flex-col gap-0.5 border-e zq-clr-background-secondary py-2.5 text-ui"
+      className={`relative flex max-w-[calc(100%-200px)] shrink-0 flex-col gap-0.5 border-e py-2.5 text-ui print:hidden ${fileDrop.isDraggingFilesOverSidebar ? "zq-clr-background-accent" : "zq-clr-background-secondary"}`}
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}
       onMouseDown={keepFocus}
+      {...fileDrop.listeners}
     >
       <div className="flex h-8 shrink-0 items-center gap-2 px-4 font-semibold">
-        <KnowledgeBaseMenu />
+        <KnowledgeBaseButton />
         <SyncDot />
         <IconButton
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}
-          className="-mr-2"
+          className="-me-2"
           onClick={() => LocalReactiveDataStore.sidebar.leftSidebarCollapsed.set(true)}
         />
       </div>
@@ -53,20 +65,22 @@ export function LeftSidebar(): ReactElement {
         <SidebarRow
           icon={SidebarSearchIcon}
           label={translate("Search")}
-          shortcut="Mod+P"
-          onClick={() => void finderCommands.search?.run(new CommandLookup())}
+          shortcut={searchKeys}
+          onClick={() => searchFor()}
         />
         <SidebarRow icon={CalendarAltIcon} label={translate("Today")} onClick={() => void openToday()} />
-        <SidebarRow
-          icon={LayersIcon}
-          label={translate("Flashcards")}
-          count={toGoal}
-          countHint={
-            due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })
-          }
-          isCurrent={routeName?.startsWith("Flashcards")}
-          onClick={() => router.go("Flashcards")}
-        />
+        {hasCards && (
+          <SidebarRow
+            icon={LayersIcon}
+            label={translate("Flashcards")}
+            count={toGoal}
+            countHint={
+              due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })
+            }
+            isCurrent={routeName?.startsWith("Flashcards")}
+            onClick={() => router.go("Flashcards")}
+          />
+        )}
         <SidebarRow
           icon={NotesIcon}
           label={translate("All notes")}
@@ -77,22 +91,31 @@ export function LeftSidebar(): ReactElement {
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-1">
         <DocumentList />
       </div>
-      <div className="flex flex-col gap-0.5 px-2 pt-1">
-        <SidebarRow
-          icon={PlusIcon}
-          dataTest="create-menu"
-          label={translate("New document")}
-          shortcut="Mod+N"
-          onClick={() => void startDocument()}
-        />
+      <div className="flex items-center gap-0.5 px-2 pt-1" data-test="create-menu">
+        <div className="min-w-0 flex-1">
+          <SidebarRow
+            icon={PlusIcon}
+            label={translate("New document")}
+            shortcut={newDocumentKeys}
+            onClick={startFromButton}
+          />
+        </div>
+        <Menu options={createMenu} placement="top-end">
+          <IconButton icon={ChevronUpIcon} label={translate("New document or folder")} tooltipPlacement="top" />
+        </Menu>
       </div>
       <ResizeHandle
         edge="end"
         label={translate("Width of the sidebar")}
-        width={width}
+        width={clampSidebarWidth(width)}
         onResize={(next) => leftSidebarWidth.set(clampSidebarWidth(next))}
         onReset={() => leftSidebarWidth.set(leftSidebarWidth.defaultValue)}
       />
     </aside>
   );
+}
+
+function startFromButton(): void {
+  void startDocument();
+  void recordUsage(Trackables.createDocumentFromButton);
 }

@@ -14,11 +14,11 @@ const STEPS: Record<string, number> = { ArrowLeft: -16, ArrowRight: 16 };
 /** Stands in the sidebar that it makes wider and narrower. */
 export function ResizeHandle({ edge, label, width, onResize, onReset }: ResizeHandleProps): ReactElement {
   const [isDragged, setDragged] = useState(false);
+  const isOnRight = () => (edge === "end") === (document.dir !== "rtl");
   const drag = ({ currentTarget, clientX }: PointerEvent<HTMLElement>) => {
     if (!isDragged) return;
     const { left, right } = currentTarget.parentElement!.getBoundingClientRect();
-    const isOnRight = (edge === "end") === (document.dir !== "rtl");
-    onResize(isOnRight ? clientX - left : right - clientX);
+    onResize(isOnRight() ? clientX - left : right - clientX);
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a bar that can be dragged is no rule in a text
@@ -34,10 +34,12 @@ export function ResizeHandle({ edge, label, width, onResize, onReset }: ResizeHa
         setDragged(true);
       }}
       onPointerMove={drag}
-      onPointerUp={() => setDragged(false)}
+      onLostPointerCapture={() => setDragged(false)}
+      // The caret stays in its line.
+      onMouseDown={(event) => event.preventDefault()}
       onDoubleClick={onReset}
       onKeyDown={({ key }) => {
-        if (STEPS[key]) onResize(width + (edge === "end" ? STEPS[key] : -STEPS[key]));
+        if (STEPS[key]) onResize(width + (isOnRight() ? STEPS[key] : -STEPS[key]));
       }}
     />
   );

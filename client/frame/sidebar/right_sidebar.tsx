@@ -1,36 +1,75 @@
-import type { ReactElement } from "react";
+import { type ReactElement, Suspense } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { IconButton } from "#client/ui/controls/button.tsx";
-import { CloseIcon, ExpandOneIcon } from "#client/ui/icons/icons.ts";
-import { findZib, openDocument } from "../documents/documents.ts";
-import { DocumentView } from "../documents/lazy_document_view.tsx";
-import { SIDE_PANE } from "../panes/pane_focus.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { keepFocus } from "../screen/keep_focus.ts";
 import { ResizeHandle } from "./resize_handle.tsx";
-import { setSidebarDocument, sideDocument } from "./side_document.ts";
+import {
+  closeRightSidebar,
+  listedRightSidebarTabs,
+  openedRightSidebarTab,
+  openRightSidebar,
+  registerRightSidebarTab,
+} from "./right_sidebar_tabs.ts";
+import { sideDocumentTab } from "./side_document_tab.tsx";
 
-const { rightSidebarCollapsed, rightSidebarWidth } = LocalReactiveDataStore.sidebar;
+registerRightSidebarTab(sideDocumentTab);
+
+const { rightSidebarWidth } = LocalReactiveDataStore.sidebar;
 const clampWidth = (width: number) => Math.max(280, Math.min(640, width));
 
+/** Beside any screen. Its tabs show only when there are several. */
 export function RightSidebar(): ReactElement | null {
-  const zibId = sideDocument.useHook();
-  const isCollapsed = rightSidebarCollapsed.useValue();
-  const width = rightSidebarWidth.useValue();
-  if (!zibId || isCollapsed) return null;
-  const openAsPage = () => {
-    const zib = findZib(zibId);
-    sideDocument.set(undefined);
-    if (zib) openDocument(zib);
+  const { listed, opened } = useReactive(
+    () => ({ listed: listedRightSidebarTabs(), opened: openedRightSidebarTab() }),
+    [],
+    "rightSidebar",
+  );
+  const width = clampWidth(rightSidebarWidth.useValue());
+  if (!opened) return null;
+  const close = () => {
+    closeRightSidebar();
+    opened.onClose?.();
   };
   return (
     <aside
       data-window-region
-      aria-label={translate("Document beside")}
-      // In a small window it lies over the screen, which keeps its width.
-      className="relative flex shrink-0 flex-col border-s zq-clr-background-primary max-lg:absolute max-lg:inset-y-0 max-lg:end-0 max-lg:z-10 max-lg:shadow-50"
-      style={{ width: clampWidth(width) }}
+      aria-label={opened.title()}
+      // In a very small window it lies over the screen, which keeps its width.
+      className="relative flex max-w-[calc(100%-48px)] shrink-0 flex-col border-s zq-clr-background-primary max-sm:absolute max-sm:inset-y-0 max-sm:end-0 max-sm:z-10 max-sm:shadow-50 sm:max-w-[45%] print:hidden"
+      style={{ width }}
     >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps its buttons from taking the focus */}
+      <div className="flex h-11 shrink-0 items-center gap-1 border-b px-3" onMouseDown={keepFocus}>
+        <div role="tablist" className="flex min-w-0 flex-1 gap-1 overflow-x-auto [scrollbar-width:none]">
+          {listed.length > 1 &&
+            listed.map(({ id, title }) => (
+              <Button
+                key={id}
+                kind="quiet"
+                role="tab"
+                aria-selected={id === opened.id}
+                className="aria-selected:zq-clr-background-tertiary aria-selected:zq-clr-content-primary"
+                onClick={() => openRightSidebar(id)}
+              >
+                {title()}
+              </Button>
+            ))}
+        </div>
+        {opened.Actions && <opened.Actions />}
+        <IconButton icon={CloseIcon} label={translate("Close")} onClick={close} />
+      </div>
+      <div className="@container min-h-0 flex-1">
+        <ErrorBoundary key={opened.id}>
+          <Suspense fallback={<CenteredSpinner />}>
+            <opened.View />
+          </Suspense>
+        </ErrorBoundary>
+      </div>
       <ResizeHandle
         edge="start"
         label={translate("Width of the sidebar")}
@@ -38,15 +77,6 @@ export function RightSidebar(): ReactElement | null {
         onResize={(next) => rightSidebarWidth.set(clampWidth(next))}
         onReset={() => rightSidebarWidth.set(rightSidebarWidth.defaultValue)}
       />
-      <div className="flex h-11 shrink-0 items-center justify-end gap-1 px-3">
-        <IconButton icon={ExpandOneIcon} label={translate("Open as page")} onClick={openAsPage} />
-        <IconButton icon={CloseIcon} label={translate("Close")} onClick={() => sideDocument.set(undefined)} />
-      </div>
-      <div className="min-h-0 flex-1">
-        <ErrorBoundary key={zibId}>
-          <DocumentView paneId={SIDE_PANE} zibId={zibId} openNote={setSidebarDocument} />
-        </ErrorBoundary>
-      </div>
     </aside>
   );
 }

@@ -2,16 +2,17 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PanelRightIcon } from "#client/ui/icons/icons.ts";
-import { sideDocument } from "./side_document.ts";
+import { listedRightSidebarTabs } from "./right_sidebar_tabs.ts";
 
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
 /** In the top bar, while the sidebar has something to show. */
 export function RightSidebarToggle(): ReactElement | null {
-  const hasDocument = sideDocument.useHook() !== undefined;
+  const hasTabs = useReactive(() => listedRightSidebarTabs().length > 0, [], "hasRightSidebarTabs");
   const isCollapsed = rightSidebarCollapsed.useValue();
-  if (!hasDocument) return null;
+  if (!hasTabs) return null;
   return (
     <IconButton
       icon={PanelRightIcon}

@@ -16,7 +16,6 @@ export interface SidebarRowProps {
   countHint?: ReactNode;
   onClick(event: MouseEvent): void;
   onContextMenu?(event: MouseEvent): void;
-  dataTest?: string;
 }
 
 /** The current row is where the user works; what else is open stands out only a little. */
@@ -24,7 +23,7 @@ export function rowLook(isCurrent = false, isOpen = false): string {
   const color = isCurrent
     ? "zq-clr-background-tertiary zq-clr-content-primary"
     : `${isOpen ? "zq-clr-content-primary" : "zq-clr-content-secondary"} hover:zq-clr-background-tertiary`;
-  return `flex h-[30px] w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left font-medium transition-colors ${color}`;
+  return `flex h-[30px] w-full shrink-0 items-center gap-2 rounded-sm px-2 text-start font-medium transition-colors focus-visible:-outline-offset-2 ${color}`;
 }
 
 export function SidebarRow({
@@ -34,14 +33,12 @@ export function SidebarRow({
   shortcut,
   count = 0,
   countHint,
-  dataTest,
   ...listeners
 }: SidebarRowProps): ReactElement {
   return (
     <button
       type="button"
       data-row
-      data-test={dataTest}
       aria-current={isCurrent ? "page" : undefined}
       className={rowLook(isCurrent)}
       {...listeners}

@@ -1,13 +1,26 @@
-import { parkOrphans } from "#client/model/repairs/orphans.ts";
+import { checkOrphansInBackground } from "#client/model/repairs/orphans.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { FocusContext, type FocusStep } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
+const repairTools = () => import("#client/model/repairs/repair_tools.ts");
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+const noteOrNone = (id?: string) => (id === undefined ? undefined : notes().findOne(id));
+const numberIdsOf = (ids: string[]) => getTinygraphForCurrentKB().zibIdToNumberIdMapper.getPresentNumberIdsAsync(ids);
+
+function focusedOfKind(type: FocusStep["type"]) {
+  const step = FocusManager.getFocusedElementId()?.findLast((each) => each.type === type);
+  return noteOrNone(step && "key" in step ? String(step.key) : undefined);
+}
 
 /** For people who look into a window from its console. */
 export function defineConsoleGlobals(): void {
@@ -15,18 +28,30 @@ export function defineConsoleGlobals(): void {
     Zib: getZibCollection,
     q: (id: string) => notes().findOne(id),
     qa: (id: string) => notes().findOneAsync(id),
+    gn: (id: string) => numberIdsOf([id]),
+    gns: numberIdsOf,
+    currentFocusedZib: () => focusedOfKind(FocusContext.HierarchyEditorTreeZib),
+    currentFocusedPortal: () => focusedOfKind(FocusContext.HierarchyEditorTreePortal),
+    currentFocusedDocument: () => noteOrNone(panes.panes.get(panes.focusedPaneId ?? "")?.zibId),
+    sleep,
     graph: getTinygraphForCurrentKB,
     isTinyGraphLoaded: (knowledgeBaseId?: string) => getTinygraphForCurrentKB(knowledgeBaseId).hasLoaded.triggered,
     async checkTinyGraph() {
       toast.info("Checking in progress...");
       return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
     },
-    checkOrphansInBackground: () => parkOrphans(currentKnowledgeBaseId()),
+    checkOrphansInBackground,
+    checkOrphan: async (skipConfirmation?: boolean) => (await repairTools()).checkOrphan(skipConfirmation),
+    recoverOrphansWhoseParentReturned: async () => (await repairTools()).recoverOrphansWhoseParentReturned(),
+    rewireAllZibsAndCards: async (skip?: boolean) => (await repairTools()).rewireAllZibsAndCards(skip),
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
     async search(...query: Parameters<typeof import("#client/search/search.ts").search>) {
       return (await import("#client/search/search.ts")).search(...query);
     },
+    UserDataStore,
+    UserDataStoreUtils,
+    browserInFocusFlag: browserFocusEvents.flag,
     panes,
     tabs,
     ...Object.fromEntries(upgrades.map((name) => [name, upgradeByHand(name)])),

@@ -7,9 +7,11 @@ declare global {
   }
 }
 
-/** What was pressed before the application could answer happens now, in the same order. */
-export function pressEarlyKeys(): void {
-  letKeysThrough().forEach(pressAgain);
+/** What was pressed before the application could answer happens now, in the same order. Answers whether anything was. */
+export function pressEarlyKeys(): boolean {
+  const pressed = letKeysThrough();
+  pressed.forEach(pressAgain);
+  return pressed.length > 0;
 }
 
 /** Without the application nobody waits for them. */

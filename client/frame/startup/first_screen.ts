@@ -1,9 +1,10 @@
 import { sleep } from "#client/runtime/sleep.ts";
 import { askGraph } from "../documents/use_graph_answer.ts";
+import { loadNotesPage } from "../notes/lazy_notes_page.tsx";
 import { noteSummaries } from "../notes/note_summaries.ts";
-import { paneOutlines } from "../panes/pane_focus.ts";
+import { paneControllers } from "../panes/pane_focus.ts";
 import { router } from "../routes/page_router.ts";
-import { waitUntilNoPageIsRequired } from "../routes/required_pages.tsx";
+import { waitUntilNoPageIsRequired } from "../routes/required/check_redirects.ts";
 import { documentSections } from "../sidebar/document_sections.ts";
 
 /*
@@ -14,15 +15,16 @@ const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLine
 
 /** Before the first screen is drawn. The editor is needed everywhere but on the page of all notes. */
 export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
+  const notesPage = loadNotesPage();
   const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
   if (router.current().name === "Notes") {
     const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
-    await Promise.race([lists, sleep(LONGEST_WAIT_MS.forAllNotes)]);
+    await Promise.all([notesPage, Promise.race([lists, sleep(LONGEST_WAIT_MS.forAllNotes)])]);
   } else await Promise.all([editor, Promise.race([sidebar, sleep(LONGEST_WAIT_MS.forListBesideDocument)])]);
 }
 
 /** Once it is drawn, behind the loader. */
 export async function firstLinesAreThere(): Promise<void> {
-  const opened = paneOutlines.entries().map(([, outline]) => outline.opened);
+  const opened = paneControllers.entries().map(([, outline]) => outline.display?.opened);
   await Promise.race([Promise.all(opened), sleep(LONGEST_WAIT_MS.forLines)]);
 }

@@ -1,14 +1,19 @@
 import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
-import { commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
+import { actionsMeantBy, commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
+import { featureCommands } from "#client/editor/commands/needs.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
-import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
+import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
+import { provide } from "#libs/shared/service.ts";
 import { createMenu } from "../documents/create_menu.ts";
-import { paneOutlines } from "../panes/pane_focus.ts";
+import { goToPane } from "../panes/pane_carets.ts";
+import { paneControllers } from "../panes/pane_focus.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { focusNextRegion } from "../screen/window_regions.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { showMenuAt } from "./window_commands.ts";
+import { listedCommands } from "./listed_commands.ts";
+import { showMenuAt, windowCommands } from "./window_commands.ts";
 
 type KeyAction = [key: ShortcutActionId, run: () => void];
 
@@ -19,16 +24,18 @@ const windowKeys: KeyAction[] = [
   ["CycleTabForward", () => tabs.switchBy(1)],
   ["CycleTabBackward", () => tabs.switchBy(-1)],
   ...Array.from({ length: 10 }, (_, i): KeyAction => {
-    return [`SwitchToTab${i + 1}` as ShortcutActionId, () => tabs.tabs[i] && tabs.switchTo(tabs.tabs[i].id)];
+    return [`SwitchToTab${i + 1}` as ShortcutActionId, () => tabs.tabs[i] && tabs.switchToTab(tabs.tabs[i].id)];
   }),
 ];
 
 /** Keys that work everywhere in the window. What an outline or a field has dealt with does not arrive here. */
 export function listenToGlobalKeys(): void {
+  provide(featureCommands, { actions: windowCommands, listOthers: listedCommands });
   addEventListener("keydown", (event) => {
     if (!event.defaultPrevented && run(event)) event.preventDefault();
   });
   keepBrowserKeysAway();
+  tellHostOfSystemShortcuts();
 }
 
 const WITH_UNDO_OF_THEIR_OWN = "input, textarea, [contenteditable=true], [role=dialog]";
@@ -41,8 +48,10 @@ function undoOrRedo({ altKey, ctrlKey, key, metaKey, shiftKey, target }: Keyboar
   const { focusedPaneId } = panes;
   if (!focusedPaneId) return false;
   // A document whose beginning was taken back has no outline, and comes back by the same keys.
-  const history = paneOutlines.getNonReactive(focusedPaneId)?.controller ?? undoHistory;
-  void (letter === "y" || shiftKey ? history.redo() : history.undo());
+  const history = paneControllers.getNonReactive(focusedPaneId) ?? undoHistory;
+  const isRedo = letter === "y" || shiftKey;
+  void (isRedo ? history.redo() : history.undo());
+  recordShortcutUsage(isRedo ? "Redo" : "Undo");
   return true;
 }
 
@@ -56,8 +65,25 @@ function run(event: KeyboardEvent): boolean {
     focusNextRegion(event.shiftKey ? -1 : 1);
     return true;
   }
-  const windowKey = windowKeys.find(([action]) => matchesShortcutAction(event, action));
+  if (event.key === "F10" && event.shiftKey) {
+    // For keyboards without a key for the menu.
+    event.target?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+    return true;
+  }
+  if (
+    event.key === "ArrowDown" &&
+    event.target === document.body &&
+    panes.focusedPaneId &&
+    !(event.ctrlKey || event.metaKey)
+  ) {
+    void goToPane(panes.focusedPaneId);
+    return true;
+  }
+  const actions = actionsMeantBy(event);
+  if (actions.length === 0) return false;
+  const windowKey = windowKeys.find(([action]) => actions.includes(action));
   if (!windowKey) return commandKeysOfTable.run(event);
   windowKey[1]();
+  recordShortcutUsage(windowKey[0]);
   return true;
 }

@@ -5,7 +5,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { openNewTab } from "../tabs/tab_row.tsx";
+import { openNewTab } from "../tabs/window_tabs.ts";
 import { hasScreenOfItsOwn } from "../trouble/storage_trouble.tsx";
 
 /** What the main process tells the window. Messages from before its first screen have waited. */
@@ -20,6 +20,8 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) openNewTab();
+    if (action === DesktopMenuAction.OPEN_QUICK_ADD)
+      void import("../documents/quick_add.tsx").then((popup) => popup.openQuickAdd());
   });
 }
 

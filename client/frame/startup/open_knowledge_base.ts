@@ -1,6 +1,8 @@
 import { ipcMkdir } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
@@ -10,20 +12,23 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import {
   type KnowledgeBaseId,
+  KnowledgeBaseKind,
   type KnowledgeBaseRecord,
   LOCAL_KNOWLEDGE_BASE_PREFIX,
 } from "#client/storage/ids/knowledge_base_forms.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { navigateWithUnload } from "../routes/reload.ts";
 
 const LAST_KNOWLEDGE_BASE = "lastKnowledgeBaseId";
-const { localKnowledgeBases } = knowledgeBaseListSettings;
+const { knowledgeBases, localKnowledgeBases } = knowledgeBaseListSettings;
 
-/** Makes the knowledge base current that was last in use on this computer. The very first start makes one. */
+/** Makes the knowledge base current that this window had, or that was last in use on this computer. The very first start makes one. */
 export async function openLastKnowledgeBase(): Promise<void> {
-  await UserDataStoreUtils.waitUntilLoaded({ stores: [SettingSyncType.Local] });
+  const { Local, Sync } = SettingSyncType;
+  await UserDataStoreUtils.waitUntilLoaded({ stores: accountKnowledgeBases().length > 0 ? [Local, Sync] : [Local] });
   const known = knownKnowledgeBases();
-  const lastId = readLocalStorage(LAST_KNOWLEDGE_BASE);
+  const lastId = sessionStorage.getItem(LAST_KNOWLEDGE_BASE) ?? readLocalStorage(LAST_KNOWLEDGE_BASE);
   const { _id } = known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
   setCurrentKnowledgeBaseId(_id);
   rememberAsLast(_id);
@@ -33,29 +38,33 @@ export async function openLastKnowledgeBase(): Promise<void> {
 export async function switchKnowledgeBase(id: KnowledgeBaseId, path = "/"): Promise<boolean> {
   if (id === currentKnowledgeBaseId()) return true;
   if (!knownKnowledgeBases().some((record) => record._id === id)) return false;
-  await waitUntilChangesAreStored("switchKnowledgeBase");
-  beginAnewWith(id, path);
+  await beginAnewWith(id, path, { force: false });
   return true;
 }
 
-/** For a window whose present knowledge base cannot be used: there is nothing to be stored. */
-export function beginAnewWith(id: KnowledgeBaseId, path = "/"): void {
-  rememberAsLast(id);
+/** Without waiting for the database: for a window whose present knowledge base cannot be used. */
+export async function beginAnewWith(id: KnowledgeBaseId, path = "/", options = { force: true }): Promise<void> {
+  FastSession.switchingKnowledgebase.set(true);
+  await navigateWithUnload(path, options);
+  // The page lives on until this turn has ended.
   sessionStorage.clear();
-  location.assign(path);
+  rememberAsLast(id);
 }
 
+/** Reactive. The account's own one first. */
 export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
-  return [...accountKnowledgeBases(), ...localKnowledgeBases.getNonReactive()];
+  const own = accountKnowledgeBases();
+  const others = own.length > 0 ? knowledgeBases.get().filter(({ _id }) => _id !== own[0]._id) : [];
+  return [...own, ...others, ...localKnowledgeBases.get()];
 }
 
 /** Its database comes into being when it is first opened, its folder now: later, a missing one means that it was moved. */
 export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseRecord> {
   const _id = LOCAL_KNOWLEDGE_BASE_PREFIX + generateId();
   const directory = getKnowledgeBaseFolderPath(getDatabaseName(_id));
-  const record = { _id, name, type: "local", directory };
+  const record = { _id, name, type: KnowledgeBaseKind.LOCAL_ONLY, directory };
   await ipcMkdir(directory, { recursive: true });
-  await localKnowledgeBases.set((known) => [...known, record]);
+  await localKnowledgeBases.set((known) => [...known, record], NOT_FOR_UNDO);
   // The SQLite server looks the folder up in the stored list.
   await waitUntilChangesAreStored("makeKnowledgeBase");
   return record;
@@ -69,5 +78,6 @@ function makeFirstKnowledgeBase(): Promise<KnowledgeBaseRecord> {
 }
 
 function rememberAsLast(id: KnowledgeBaseId): void {
+  sessionStorage.setItem(LAST_KNOWLEDGE_BASE, id);
   localStorageIfAny()?.setItem(LAST_KNOWLEDGE_BASE, id);
 }

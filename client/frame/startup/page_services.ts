@@ -1,30 +1,31 @@
-import { featureCommands } from "#client/editor/commands/needs.ts";
 import { notices } from "#client/editor/line/needs.ts";
-import { loadFinderAtIdle } from "#client/finder/finder_commands.ts";
+import { loadFinderAtIdle, showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import { openDocuments } from "#client/finder/needs.ts";
 import { callMethodInHeavyWorker } from "#client/model/decks/heavy_worker_methods.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { heavyWorkerMethods } from "#client/model/needs.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { showToastsOfWorker } from "#client/model/window_toasts.ts";
+import { tagChooser } from "#client/queue/needs.ts";
 import { provideQueue } from "#client/queue/provide_queue.ts";
 import { ipcGetPathSync } from "#client/runtime/desktop_host.ts";
 import { listenForRefreshRequests } from "#client/runtime/refresh_other_tabs.ts";
 import { troubledPage } from "#client/storage/jobs/needs.ts";
 import { surroundings } from "#client/storage/locks/needs.ts";
 import { desktopFolders, undoRecorder } from "#client/storage/needs.ts";
+import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { provideUiServices } from "#client/ui/provide_services.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideNoteQuestions } from "../documents/note_questions.tsx";
 import { provideZibNavigation } from "../documents/zib_navigation.tsx";
+import { focusIdOfPane } from "../panes/pane_focus.ts";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { StorageTrouble } from "../trouble/storage_trouble.tsx";
-import { windowCommands } from "./window_commands.ts";
 
 /** What only a window can do for the folders below. */
 export function providePageServices(): void {
@@ -35,14 +36,19 @@ export function providePageServices(): void {
   provide(undoRecorder, undoHistory);
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();
-  provide(featureCommands, { actions: windowCommands });
   provideNoteQuestions();
   provideQueue();
+  provide(tagChooser, { showSetTagPopup });
   provide(heavyWorkerMethods, { call: callMethodInHeavyWorker });
   provide(pages, { open: openPage });
   provide(openDocuments, { ids: openDocumentIds });
   provideZibNavigation();
   provideUiServices();
+  provide(surroundingWindow, {
+    pathForRouteName: (name) => router.pathFor(name),
+    goToPath: (path) => router.goToPath(path),
+    getLastFocusedPaneComponentFocusId: () => (panes.focusedPaneId ? focusIdOfPane(panes.focusedPaneId) : []),
+  });
   showToastsOfWorker();
   listenForRefreshRequests();
 }
@@ -54,6 +60,6 @@ function openPage(route: string, parameters: Record<string, unknown>): void {
 
 /** The one in use first. */
 function openDocumentIds(): string[] {
-  const focused = panes.panes.get(panes.focusedPaneId ?? "");
+  const focused = panes.focusedPane;
   return [...new Set([...(focused ? [focused.zibId] : []), ...panes.openDocumentIds])];
 }

@@ -23,7 +23,7 @@ export function provideSharedServices(): void {
   provide(reportedAccount, { userId: Accounts.userId, isAdministrator });
   provide(reportedState, {
     ...reportedState(),
-    activeJobs: () => debugJobsAsString(getActiveJobs__SLOW__()),
+    activeJobs: () => debugJobsAsString(getActiveJobs__SLOW__(Date.now())),
     isChunkLoadError: (error) => /dynamically imported module|Importing a module script failed/i.test(String(error)),
   });
   provide(device, { getDeviceId });

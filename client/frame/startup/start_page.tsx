@@ -2,19 +2,24 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
+import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
+import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
+import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
 import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
+import { readDeviceLanguage } from "../language/language_choice.ts";
+import { keepCaretOverReloads } from "../panes/caret_over_reloads.ts";
 import { MountedScreen } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
-import { installRequiredPageRedirects } from "../routes/required_pages.tsx";
+import { installRequiredPageRedirects } from "../routes/required/check_redirects.ts";
 import { registerRoutes } from "../routes/routes.tsx";
 import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
 import { followDueCards } from "../screen/due_cards_badge.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
+import { keepSessionFacts } from "../screen/session_facts.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
@@ -26,9 +31,14 @@ import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
 
+const loadLanguage = () => import("../language/interface_language.ts");
+
 /** Brings a window from its empty page to its first screen. */
 export async function startPage(heavyWorkerAddress: string): Promise<void> {
+  performance.mark("heavy-worker:bootstrap-tab-loaded");
   setUpConsole();
+  // Before anything is translated. English costs no time.
+  if (readDeviceLanguage().languageCode !== "en") await (await loadLanguage()).speakDeviceLanguage();
   provideSharedServices();
   providePageServices();
   setUpErrorReports();
@@ -45,8 +55,11 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   registerRoutes();
   installRequiredPageRedirects();
   router.start();
+  requestNativeNavigationHistoryClear("page started");
   await firstScreenIsReady(editor);
   followWindowTitle();
+  keepSessionFacts();
+  startBrowserFocusEvents();
   followMergedZibs();
   (await globalKeys).listenToGlobalKeys();
 
@@ -55,9 +68,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   flushSync(() =>
     root.render(
       <>
-        <ErrorBoundary>
-          <MountedScreen />
-        </ErrorBoundary>
+        <MountedScreen />
         <PopupLayer />
       </>,
     ),
@@ -69,8 +80,10 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   keepQuietWhileTyping();
   followDueCards();
   await editor;
-  pressEarlyKeys();
-  void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored());
-  void import("../language/interface_language.ts").then((language) => language.applyStoredInterfaceLanguage());
-  void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId()));
+  keepCaretOverReloads(pressEarlyKeys());
+  startApp();
 }
+
+onAppStarted(() => void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored()));
+onAppStarted(() => void loadLanguage().then((language) => language.applyStoredInterfaceLanguage()));
+onAppStarted(() => void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId())));

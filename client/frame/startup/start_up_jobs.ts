@@ -1,20 +1,34 @@
 import { recordDeviceNameForGoals } from "#client/cards/goals/device_names.ts";
 import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
 import { watchForFreeStreakDay } from "#client/cards/streaks/free_day.ts";
-import { parkOrphans } from "#client/model/repairs/orphans.ts";
+import { getZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
+import { checkOrphansInBackground } from "#client/model/repairs/orphans.ts";
 import { upgradeKnowledgeBase } from "#client/model/upgrades/upgrade_runner.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { afterFirstTicks } from "#client/runtime/app_start.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { prepSearchCache } from "#client/search/search_cache.ts";
-import { createSetting } from "#client/settings/setting_definition.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { repairNestedActionCounters } from "#client/settings/usage/click_counts.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { runJob } from "#client/storage/jobs/run_job.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
+import { offerApplicationMenu } from "../application_menu/application_menu.ts";
 import { answerAssistants } from "../assistant/answer_assistants.ts";
+import { watchForGamepads } from "../banners/gamepad_notice.ts";
+import { campaignAtStart, router } from "../routes/page_router.ts";
+import { checkRedirectToConsentPage } from "../routes/required/consent_check.ts";
+import { prepareOnboardingRedirects } from "../routes/required/prepare_onboarding.ts";
+import { offerTabMigration } from "../tabs/legacy_tabs.ts";
 import { followUpdates } from "../updates/follow_updates.ts";
+import { recordAcquisitionSource } from "./acquisition_source.ts";
 import { defineConsoleGlobals } from "./console_globals.ts";
 import { makeDailyBackups } from "./daily_backup.ts";
-import { afterFirstTicks } from "./first_ticks.ts";
+import { trackSignUpOrSignIn } from "./sign_in_bookkeeping.ts";
 
 /** Looking for them goes through every note: not while somebody waits for the first page. */
 const ORPHANS_AFTER_MS = 30_000;
@@ -23,11 +37,16 @@ const ORPHANS_AFTER_MS = 30_000;
 export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
   startKnowledgeBase(knowledgeBaseId);
-  void recordDesktopAppVersion();
+  // The runner of jobs has reported a failure.
+  runInitialLoadJobs(knowledgeBaseId).catch(() => {});
+  void runAppStartupJobs();
   void saveTimeZone();
   void recordDeviceNameForGoals();
   watchForFreeStreakDay();
+  watchForGamepads();
+  offerTabMigration().catch(() => {});
   followUpdates();
+  offerApplicationMenu();
   answerAssistants();
   makeDailyBackups(knowledgeBaseId);
 }
@@ -38,9 +57,42 @@ function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
     void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);
     void upgradeKnowledgeBase(knowledgeBaseId).then(() =>
-      setTimeout(() => void parkOrphans(knowledgeBaseId), ORPHANS_AFTER_MS),
+      setTimeout(() => void checkOrphansInBackground(knowledgeBaseId), ORPHANS_AFTER_MS),
     );
   });
+}
+
+const finishedSignUpFirstLoad = createSetting({
+  key: "finishedSignUpFirstLoad",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
+/** A new account needs them at once. On any other start they have most likely been done, and the user goes first. */
+const INITIAL_JOBS_AFTER_MS = 5000;
+
+function runInitialLoadJobs(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  return runJob("initialLoad", "runInitialLoadJobs-noSpinner", { dontSetDatabaseErrors: true }, async () => {
+    // What another device has made must not be made once more.
+    await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+    if (await finishedSignUpFirstLoad.getFromDb()) await sleep(INITIAL_JOBS_AFTER_MS);
+    // Merges those that several devices have made. The first daily document makes a missing one.
+    await getZibForPowerup(BuiltInPowerupCode.DailyDocument, knowledgeBaseId, { onlyFind: true });
+    await finishedSignUpFirstLoad.set(true, NOT_FOR_UNDO);
+  });
+}
+
+/** What concerns the account, whichever knowledge base is open. */
+async function runAppStartupJobs(): Promise<void> {
+  recordAcquisitionSource(campaignAtStart, document.referrer);
+  await UserDataStoreUtils.waitUntilLoaded();
+  await Promise.all([
+    recordDesktopAppVersion(),
+    trackSignUpOrSignIn(),
+    repairNestedActionCounters(),
+    checkRedirectToConsentPage(),
+    prepareOnboardingRedirects(router),
+  ]);
 }
 
 const timeZone = createSetting<string>({ key: "timeZone", syncType: SettingSyncType.Sync });
@@ -49,14 +101,13 @@ const timeZone = createSetting<string>({ key: "timeZone", syncType: SettingSyncT
 async function saveTimeZone(): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded();
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  if (timeZone.getNonReactive() !== here) await timeZone.set(here);
+  if (timeZone.getNonReactive() !== here) await timeZone.set(here, NOT_FOR_UNDO);
 }
 
 /** Remembers since when this version runs here. The first version ever has no such time. */
 async function recordDesktopAppVersion(): Promise<void> {
-  await UserDataStoreUtils.waitUntilLoaded();
   const { lastUpdatedDesktopApp } = UserDataStore;
   const last = lastUpdatedDesktopApp.getNonReactive();
   if (last?.version === AppVersion) return;
-  await lastUpdatedDesktopApp.set({ timestamp: last ? currentTimeMs() : null, version: AppVersion });
+  await lastUpdatedDesktopApp.set({ timestamp: last ? currentTimeMs() : null, version: AppVersion }, NOT_FOR_UNDO);
 }

@@ -1,24 +1,21 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import { finderCommands } from "#client/finder/finder_commands.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { queueCommands } from "#client/queue/queue_commands.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { isWide, openToday, startDocument, togglePinned } from "../documents/documents.ts";
-import { goOnWriting } from "../panes/pane_focus.ts";
+import { findZib, isPinned, isWide, openToday, startDocument, togglePinned } from "../documents/documents.ts";
+import { getPaneToggleAction, runPaneToggleAction } from "../panes/notes_pane.ts";
+import { closePane, goToPane } from "../panes/pane_carets.ts";
 import type { Side } from "../panes/window_tree.ts";
 import { router } from "../routes/page_router.ts";
-import { knowledgeBaseEntries } from "../sidebar/knowledge_base_menu.tsx";
-import { sideDocument } from "../sidebar/side_document.ts";
-import { openNewTab } from "../tabs/tab_row.tsx";
-import { panes, tabs } from "../tabs/window_tabs.ts";
+import { listedRightSidebarTabs } from "../sidebar/right_sidebar_tabs.ts";
+import { openNewTab, panes, tabs } from "../tabs/window_tabs.ts";
 
 const BORDER_STEP = 5;
 
@@ -30,18 +27,24 @@ export const windowCommands: CommandActions = {
   newDocument: { run: () => startDocument() },
   todaysNote: { run: () => openToday() },
   todaysNoteInPane: { run: () => openToday({ inNewPane: true }) },
+  quickAdd: { run: async () => (await import("../documents/quick_add.tsx")).openQuickAdd() },
   allNotes: { run: () => router.go("Notes") },
   goBack: { run: () => router.back() },
   goForward: { run: () => router.forward() },
   toggleSidebar: { run: () => toggle(LocalReactiveDataStore.sidebar.leftSidebarCollapsed) },
   newTab: { run: openNewTab },
-  closeTab: { run: () => tabs.currentId && tabs.close(tabs.currentId) },
-  reopenTab: { run: () => tabs.reopenClosed() },
+  closeTab: { run: () => tabs.currentId && tabs.closeTab(tabs.currentId) },
+  reopenTab: { isOffered: () => tabs.hasClosedTabs, run: () => tabs.reopenClosed() },
   toggleRightSidebar: {
-    isOffered: () => sideDocument.get() !== undefined,
+    isOffered: () => listedRightSidebarTabs().length > 0,
     run: () => toggle(LocalReactiveDataStore.sidebar.rightSidebarCollapsed),
   },
-  switchKnowledgeBase: { run: () => showMenuAt("knowledge-base-menu", knowledgeBaseEntries()) },
+  switchKnowledgeBase: {
+    async run() {
+      const { knowledgeBaseEntries } = await import("../sidebar/knowledge_base_menu.tsx");
+      showMenuAt("knowledge-base-menu", knowledgeBaseEntries());
+    },
+  },
   copyDebugInfo: {
     async run() {
       const { debugDetails } = await import("../screen/debug_details.ts");
@@ -51,25 +54,34 @@ export const windowCommands: CommandActions = {
   },
   reloadSearchCache: { run: () => router.go("ReloadSearchCache") },
   wideLayout: {
-    isOn: ({ document }) => document !== undefined && isWide(document),
-    run: ({ document }) => document?.setFullWidthDocument(!isWide(document)),
+    isOffered: ({ document }) => !!document?.isTaggedAsDocument() && !editingSettings.useFullScreenWidth.get(),
+    isOn: ({ document }) => isWide(document),
+    run: (lookup) => lookup.write("wideLayout", () => lookup.document!.setFullWidthDocument(!isWide(lookup.document))),
   },
   keyboardShortcuts: {
     run: async () => (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts(),
   },
   renameTab: { run: () => FastSession.triggerRenameCurrentTab.set(true) },
-  pinDocument: onPane((paneId) => {
-    const zib = zibIn(paneId);
-    if (zib) void togglePinned(zib);
-  }),
+  pinDocument: {
+    isOffered: ({ document }) => document !== undefined,
+    isOn: ({ document }) => isPinned(document!),
+    run: (lookup) => lookup.write("pinDocument", () => togglePinned(lookup.document!)),
+  },
 
   splitRight: onPane((paneId) => split(paneId, "row")),
   splitDown: onPane((paneId) => split(paneId, "column")),
-  closePane: onPane((paneId) => panes.close(paneId)),
-  focusPaneLeft: onPane((paneId) => goTo(panes.beside(paneId, "left"))),
-  focusPaneRight: onPane((paneId) => goTo(panes.beside(paneId, "right"))),
-  focusPaneUp: onPane((paneId) => goTo(panes.beside(paneId, "up"))),
-  focusPaneDown: onPane((paneId) => goTo(panes.beside(paneId, "down"))),
+  closePane: amongPanes(closePane),
+  toggleNotesPane: {
+    isOffered: () => getPaneToggleAction(panes, findZib) !== undefined,
+    run() {
+      const action = getPaneToggleAction(panes, findZib);
+      return action && runPaneToggleAction(panes, action);
+    },
+  },
+  focusPaneLeft: amongPanes((paneId) => goToPane(panes.beside(paneId, "left"))),
+  focusPaneRight: amongPanes((paneId) => goToPane(panes.beside(paneId, "right"))),
+  focusPaneUp: amongPanes((paneId) => goToPane(panes.beside(paneId, "up"))),
+  focusPaneDown: amongPanes((paneId) => goToPane(panes.beside(paneId, "down"))),
   movePaneLeft: move("left"),
   movePaneRight: move("right"),
   movePaneUp: move("up"),
@@ -88,29 +100,22 @@ function onPane(run: (paneId: string) => void): CommandAction {
   };
 }
 
+/** Offered while there are several. */
+function amongPanes(run: (paneId: string) => void): CommandAction {
+  return { ...onPane(run), isOffered: () => panes.panes.size > 1 };
+}
+
 function move(side: Side): CommandAction {
-  return onPane((paneId) => panes.move(paneId, side));
+  return amongPanes((paneId) => panes.move(paneId, side));
 }
 
 function moveBorder(side: Side): CommandAction {
-  return onPane((paneId) => panes.moveBorder(paneId, side, BORDER_STEP));
+  return amongPanes((paneId) => panes.moveBorder(paneId, side, BORDER_STEP));
 }
 
 function split(paneId: string, direction: "row" | "column"): void {
   const pane = panes.panes.get(paneId);
-  if (pane) panes.open(pane, { paneId, inNewPane: true, direction });
-}
-
-function goTo(paneId: string | undefined): void {
-  const pane = paneId && panes.panes.get(paneId);
-  if (!pane) return;
-  panes.focus(pane.paneId);
-  void goOnWriting(pane.paneId, pane.zibId);
-}
-
-function zibIn(paneId: string): ZibObject | undefined {
-  const { zibId = "" } = panes.panes.get(paneId) ?? {};
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+  if (pane) void goToPane(panes.open(pane, { paneId, inNewPane: true, direction }));
 }
 
 function toggle(flag: DeviceStoredValue<boolean>): void {

@@ -3,8 +3,9 @@ import { delayReactiveValue } from "#client/runtime/delay_reactive_value.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { type SyncTrouble, syncStatusOf } from "#client/storage/sync/sync_status.ts";
-import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { dateAndTime } from "../language/dates.ts";
@@ -20,6 +21,8 @@ const colors: Record<Look, string> = {
   offline: "var(--hue-gray)",
   throttled: "var(--hue-yellow)",
   error: "var(--hue-yellow)",
+  clock: "var(--hue-yellow)",
+  tooLarge: "var(--danger)",
   signIn: "var(--danger)",
   noAccess: "var(--danger)",
   upgrade: "var(--danger)",
@@ -33,7 +36,9 @@ const look = delayReactiveValue(latestLook, SETTLES_MS, "syncIndicator");
 export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const current = look.useHook();
+  const settled = look.useHook();
+  // Beside the open panel, the dot says what the panel says.
+  const current = useReactive(() => (isOpen ? latestLook.get() : undefined), [isOpen], "syncDot") ?? settled;
   return (
     <>
       <button
@@ -60,7 +65,7 @@ export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
 function SyncPanel(): ReactElement {
   const { status, now } = useReactive(() => ({ status: syncStatusOf(), now: lookNow() }), [], "SyncPanel");
   useEffect(() => {
-    void getHeavyWorker().then((worker) => worker.syncAll("SyncButtonInternal").catch(() => {}));
+    inBackground(getDatabaseCache().syncAll(true, "SyncButtonInternal"));
   }, []);
   return (
     <div className="w-[360px] max-w-[92vw] p-3 text-ui" role="status">
@@ -98,7 +103,10 @@ function textOf(current: Look): string {
       return translate("Not connected");
     case "throttled":
     case "error":
+    case "clock":
       return translate("Syncing has to wait");
+    case "tooLarge":
+      return translate("A note is too large to sync");
     case "signIn":
       return translate("Please sign in again");
     case "noAccess":
@@ -117,6 +125,14 @@ function adviceOn(current: Look): string {
     case "throttled":
     case "error":
       return translate("The server does not take anything at the moment. It is asked again soon.");
+    case "clock":
+      return translate(
+        "This computer's clock was set back. Your changes are saved here and sent when it has caught up.",
+      );
+    case "tooLarge":
+      return translate(
+        "Shorten or remove the very large note that you wrote last. Until then, later changes stay on this computer.",
+      );
     default:
       return translate("Your changes are saved on this computer and sent later.");
   }

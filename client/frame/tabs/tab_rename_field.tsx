@@ -15,13 +15,13 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
   const [title, setTitle] = useState(tab.customTitle ?? "");
   const rename = (next: string) => {
     setTitle(next);
-    tabs.rename(tab.id, next);
+    tabs.renameTab(tab.id, next);
   };
   useFocusGivenBack(input);
   // Before the next key arrives.
   useLayoutEffect(() => input.current?.select(), []);
   return (
-    <div className="flex h-[30px] w-[200px] min-w-0 items-center rounded-sm border zq-clr-border-accent pr-1 pl-2.5">
+    <div className="flex h-[30px] w-[200px] min-w-0 items-center rounded-sm border zq-clr-border-accent ps-2.5 pe-1">
       <input
         ref={input}
         aria-label={translate("Title of the tab")}

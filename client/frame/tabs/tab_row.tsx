@@ -1,17 +1,27 @@
-import { type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
-import { followPointer } from "#client/editor/outline/pointer_gesture.ts";
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactElement,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { flushSync } from "react-dom";
+import { keyHintOf, useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { useWindowInnerWidth } from "#client/ui/hooks/window_size.ts";
 import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { lookOfTab } from "./tab_look.ts";
 import { TabRenameField } from "./tab_rename_field.tsx";
 import type { Tab } from "./tab_store.ts";
-import { tabs } from "./window_tabs.ts";
+import { isUnawareOfTabs, openNewTab, tabs } from "./window_tabs.ts";
 
 export function TabRow(): ReactElement {
   const shown = useReactive(() => ({ list: tabs.tabs, currentId: tabs.currentId }), [], "tabs");
@@ -23,6 +33,23 @@ export function TabRow(): ReactElement {
     setRenamedId(tabs.currentId);
   }, [isRenameAsked]);
   const row = useRef<HTMLDivElement>(null);
+  const [hidden, setHidden] = useState({ atLeft: false, atRight: false });
+  const noteHiddenTabs = useCallback(() => {
+    const { left, right } = row.current!.getBoundingClientRect();
+    const boxes = [...row.current!.children].map((tab) => tab.getBoundingClientRect());
+    const [atLeft, atRight] = [boxes.some((box) => box.left < left - 1), boxes.some((box) => box.right > right + 1)];
+    setHidden((before) => (before.atLeft === atLeft && before.atRight === atRight ? before : { atLeft, atRight }));
+  }, []);
+  // The current tab stays in view, whatever takes room from the row.
+  useEffect(() => {
+    const current = row.current!.querySelector(`[data-tab-id="${CSS.escape(shown.currentId ?? "")}"]`);
+    const sizes = new ResizeObserver(() => {
+      current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+      noteHiddenTabs();
+    });
+    for (const element of [row.current, current]) if (element) sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [shown.currentId, noteHiddenTabs]);
   /** The dragged tab stands behind all those whose middle the pointer has passed. */
   const drag = (press: PointerEvent, tabId: string) => {
     followPointer(press.nativeEvent, row.current!, {
@@ -30,7 +57,7 @@ export function TabRow(): ReactElement {
       move(x) {
         const others = [...row.current!.querySelectorAll<HTMLElement>(`[data-tab-id]:not([data-tab-id="${tabId}"])`)];
         const middles = others.map((tab) => tab.getBoundingClientRect()).map(({ left, width }) => left + width / 2);
-        tabs.move(tabId, middles.filter((middle) => middle < x).length);
+        tabs.move(tabId, middles.filter((middle) => middle < x === (document.dir !== "rtl")).length);
         return false;
       },
       end() {},
@@ -41,7 +68,10 @@ export function TabRow(): ReactElement {
       <div
         ref={row}
         role="tablist"
-        className="flex min-w-0 items-center gap-1 overflow-x-auto py-1 [scrollbar-width:none]"
+        className="flex min-w-0 items-center gap-1 overflow-x-auto scroll-px-6 py-1 [scrollbar-width:none]"
+        style={{ maskImage: fadingEdges(hidden) }}
+        onScroll={noteHiddenTabs}
+        onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
       >
         {shown.list.map((tab) =>
           tab.id === renamedId ? (
@@ -58,19 +88,58 @@ export function TabRow(): ReactElement {
           ),
         )}
       </div>
-      <IconButton
-        icon={PlusIcon}
-        label={translate("New tab")}
-        shortcut="Mod+T"
-        data-test="Add tab button"
-        onClick={openNewTab}
-      />
+      <AddTabButton />
     </>
   );
 }
 
-export function openNewTab(): void {
-  tabs.switchTo(tabs.create());
+/** Tells that there are more tabs on that side. */
+function fadingEdges({ atLeft, atRight }: { atLeft: boolean; atRight: boolean }): string | undefined {
+  if (!atLeft && !atRight) return undefined;
+  return `linear-gradient(to right, transparent, #000 ${atLeft ? 24 : 0}px, #000 calc(100% - ${atRight ? 24 : 0}px), transparent)`;
+}
+
+function AddTabButton(): ReactElement {
+  const hasDot = useReactive(isUnawareOfTabs, [], "tabs.showPulsingBlueDot");
+  return (
+    <span className="relative">
+      <IconButton
+        icon={PlusIcon}
+        label={translate("New tab")}
+        shortcut={useKeyHint("AddTabDesktop")}
+        data-test="Add tab button"
+        onClick={openNewTab}
+        onAuxClick={(event) => event.button === 1 && openNewTab()}
+      />
+      {hasDot && (
+        <span className="pointer-events-none absolute end-1 top-1 size-1.5 rounded-full bg-(--content-accent) motion-safe:animate-[pulse_2s_ease-in-out_3]" />
+      )}
+    </span>
+  );
+}
+
+/** The row is one stop for the Tab key. Arrows lead through it and, with Shift, take the tab along. */
+function onTabKey(event: KeyboardEvent<HTMLElement>, tab: Tab, onRename: () => void): void {
+  const { currentTarget, key, shiftKey } = event;
+  if (event.altKey || event.ctrlKey || event.metaKey) return;
+  const row = currentTarget.closest("[role=tablist]")!;
+  const all = () => [...row.querySelectorAll<HTMLElement>("[role=tab]")];
+  const [at, last] = [all().indexOf(currentTarget), all().length - 1];
+  const onward = currentTarget.matches(":dir(rtl)") ? -1 : 1;
+  const goal = { ArrowLeft: at - onward, ArrowRight: at + onward, Home: 0, End: last }[key];
+  const changeAndFocus = (change: () => void, place: number) => {
+    flushSync(() => {
+      change();
+      Tracker.flush();
+    });
+    (all()[place] ?? all().at(-1))?.focus();
+  };
+  if (key === "F2") onRename();
+  else if (key === "Delete") changeAndFocus(() => tabs.closeTab(tab.id), at);
+  else if (goal === undefined || goal < 0 || goal > last) return;
+  else if (shiftKey) changeAndFocus(() => tabs.move(tab.id, goal), goal);
+  else all()[goal].focus();
+  event.preventDefault();
 }
 
 interface TabViewProps {
@@ -85,27 +154,23 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   const { title, icon: TabIcon } = useReactive(() => lookOfTab(tab), [tab], "tabLook");
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
-  const box = useRef<HTMLDivElement>(null);
-  const windowWidth = useWindowInnerWidth();
-  useEffect(() => {
-    if (isCurrent && windowWidth) box.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [isCurrent, windowWidth]);
   return (
     <div
-      ref={box}
       data-tab-id={tab.id}
-      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-9 max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[104px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
     >
       <button
         type="button"
         role="tab"
         aria-selected={isCurrent}
+        tabIndex={isCurrent ? 0 : -1}
         title={shownTitle}
         className="flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm px-2.5 font-medium focus-visible:-outline-offset-2"
         onPointerDown={(event) => event.button === 0 && onPress(event)}
-        onClick={() => tabs.switchTo(tab.id)}
+        onClick={() => tabs.switchToTab(tab.id)}
         onDoubleClick={onRename}
-        onAuxClick={(event) => event.button === 1 && tabs.close(tab.id)}
+        onKeyDown={(event) => onTabKey(event, tab, onRename)}
+        onAuxClick={(event) => event.button === 1 && tabs.closeTab(tab.id)}
         onContextMenu={(event) => showContextMenu(event, menuOf(tab, onRename))}
       >
         <TabIcon size={15} />
@@ -116,8 +181,9 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         <button
           type="button"
           aria-label={translate("Close tab")}
-          className="absolute right-1 grid size-[22px] place-items-center rounded-xs zq-clr-background-tertiary opacity-0 hover:zq-clr-content-primary focus-visible:opacity-100 group-hover/tab:opacity-100"
-          onClick={() => tabs.close(tab.id)}
+          tabIndex={-1}
+          className="absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-background-tertiary opacity-0 hover:zq-clr-content-primary group-hover/tab:opacity-100"
+          onClick={() => tabs.closeTab(tab.id)}
         >
           <CloseIcon size={12} />
         </button>
@@ -132,11 +198,11 @@ function menuOf(tab: Tab, onRename: () => void): MenuEntry[] {
     {
       label: tab.isLocked ? translate("Unlock") : translate("Lock"),
       description: tab.isLocked ? undefined : translate("What is opened from it gets a tab of its own"),
-      action: () => tabs.setLocked(tab.id, !tab.isLocked),
+      action: () => tabs.lockTab(tab.id, !tab.isLocked),
     },
     "divider",
-    { label: translate("Close"), shortcut: "Mod+W", action: () => tabs.close(tab.id) },
-    { label: translate("Close others"), action: () => tabs.closeOthers(tab.id) },
-    { label: translate("Close to the right"), action: () => tabs.closeToTheRight(tab.id) },
+    { label: translate("Close"), shortcut: keyHintOf("CloseTabDesktop"), action: () => tabs.closeTab(tab.id) },
+    { label: translate("Close others"), action: () => tabs.closeOtherTabs(tab.id) },
+    { label: translate("Close to the right"), action: () => tabs.closeRightTabs(tab.id) },
   ];
 }

@@ -11,13 +11,14 @@ function openWindow(from?: string): TabStore {
     knowledgeBaseId: () => "kb",
     emptyTab: { windowString: "", screenPath: "/notes" },
     navigate: (tab) => store.arrive(tab.id, { windowString: tab.windowString, screenPath: tab.screenPath }),
-    closed: (ids) => closed.push(...ids),
+    forgetVisits: (ids) => closed.push(...ids),
     save: (text) => {
       stored = text;
     },
   });
   store.restore(from);
-  if (store.lastShown) store.switchTo(store.lastShown.id);
+  const last = store.takeLastShown();
+  if (last) store.switchToTab(last.id);
   return store;
 }
 
@@ -34,26 +35,26 @@ beforeEach(() => {
   closed = [];
   store = openWindow();
   show(store, "a");
-  for (const windowString of ["b", "c"]) store.switchTo(store.create({ windowString }));
+  for (const windowString of ["b", "c"]) store.switchToTab(store.createTab({ windowString }));
 });
 
 test("what is opened appears in the current tab, and beside it when that is locked", () => {
   expect(row(store)).toBe("a b [c]");
-  store.switchTo(store.tabs[0].id);
+  store.switchToTab(store.tabs[0].id);
   show(store, "a2");
   expect(row(store)).toBe("[a2] b c");
-  store.setLocked(store.currentId!, true);
+  store.lockTab(store.currentId!);
   show(store, "d");
   expect(row(store)).toBe("a2 [d] b c");
 });
 
 test("the neighbour takes over from a closed tab; the last one leaves an empty tab", () => {
   const [a, b, c] = store.tabs.map(({ id }) => id);
-  store.switchTo(b);
-  store.close(b);
+  store.switchToTab(b);
+  store.closeTab(b);
   expect(row(store)).toBe("a [c]");
-  store.close(c);
-  store.close(a);
+  store.closeTab(c);
+  store.closeTab(a);
   expect(row(store)).toBe("[/notes]");
   expect(closed).toEqual([b, c, a]);
   store.reopenClosed();
@@ -64,20 +65,21 @@ test("the neighbour takes over from a closed tab; the last one leaves an empty t
 
 test("locked tabs stay when others are closed", () => {
   const [a, , c] = store.tabs.map(({ id }) => id);
-  store.setLocked(c, true);
-  store.closeToTheRight(a);
+  store.lockTab(c);
+  store.closeRightTabs(a);
   expect(row(store)).toBe("a [c]");
-  store.closeOthers(a);
+  store.closeOtherTabs(a);
   expect(row(store)).toBe("a [c]");
 });
 
 test("the next start shows the same tabs, but none of another knowledge base", () => {
-  store.rename(store.tabs[1].id, "Mine");
-  store.switchTo(store.tabs[1].id);
+  store.renameTab(store.tabs[1].id, "Mine");
+  store.switchToTab(store.tabs[1].id);
   const again = openWindow(stored);
   expect([row(again), again.current?.customTitle]).toEqual(["a [b] c", "Mine"]);
   expect(openWindow(stored.replaceAll('"kb"', '"other"')).tabs).toEqual([]);
-  expect(openWindow("{").tabs).toEqual([]);
+  for (const damaged of ["{", "null", "undefined", "{}", '{"tabs":[null]}'])
+    expect(openWindow(damaged).tabs).toEqual([]);
 });
 
 test("tabs change their places, and a step after the last leads to the first", () => {

@@ -24,8 +24,8 @@ interface TabStoreOptions {
   knowledgeBaseId(): string;
   /** Brings the window to what the tab shows. The answer is a call of `arrive`, at once. */
   navigate(tab: Tab): void;
-  /** Tabs that were closed: going back must not lead there. */
-  closed?(ids: ReadonlySet<string>): void;
+  /** Going back must not lead to what these tabs showed earlier: they are closed, or locked. */
+  forgetVisits?(ids: ReadonlySet<string>): void;
   /** What a tab shows that was opened without anything. */
   emptyTab: TabContent;
   /** Called on every change, with what `restore` can read again. */
@@ -42,8 +42,7 @@ interface StoredTabs {
 /** The tabs of a window, from left to right. From the first screen on there is always one. */
 export class TabStore {
   private readonly list = new ReactiveVar<readonly Tab[]>([], Object.is, "tabs");
-  /** Was on screen when the tabs were stored that `restore` has read. */
-  lastShown: Tab | undefined;
+  private lastShown: Tab | undefined;
   private readonly closedTabs: { tab: Tab; index: number }[] = [];
 
   constructor(private readonly options: TabStoreOptions) {}
@@ -55,6 +54,13 @@ export class TabStore {
     const kept = tabs.filter((tab) => tab.kbId === this.options.knowledgeBaseId());
     this.list.set(kept);
     this.lastShown = kept.find((tab) => tab.id === currentId) ?? kept[0];
+  }
+
+  /** The tab that was on screen when the tabs were stored. Only once, and only before the window has come to any. */
+  takeLastShown(): Tab | undefined {
+    const tab = this.currentId ? undefined : this.lastShown;
+    this.lastShown = undefined;
+    return tab;
   }
 
   /** Reactive. */
@@ -88,13 +94,13 @@ export class TabStore {
   }
 
   /** At the end of the row, without going there. */
-  create(content: TabContent = this.options.emptyTab): string {
+  createTab(content: TabContent = this.options.emptyTab): string {
     const tab = this.newTab(content);
     this.insert(tab, this.list.getNonReactive().length);
     return tab.id;
   }
 
-  switchTo(id: string): void {
+  switchToTab(id: string): void {
     const tab = this.find(id);
     if (tab && id !== this.currentId) this.options.navigate(tab);
   }
@@ -103,35 +109,40 @@ export class TabStore {
   switchBy(offset: -1 | 1): void {
     const tabs = this.list.getNonReactive();
     const next = tabs.at((this.indexOf(this.currentId) + offset) % tabs.length);
-    if (next) this.switchTo(next.id);
+    if (next) this.switchToTab(next.id);
   }
 
-  close(id: string): void {
+  closeTab(id: string): void {
     this.closeAll((tab) => tab.id === id);
   }
 
-  closeOthers(id: string): void {
+  closeOtherTabs(id: string): void {
     this.closeAll((tab) => tab.id !== id && !tab.isLocked);
   }
 
-  closeToTheRight(id: string): void {
+  closeRightTabs(id: string): void {
     const index = this.indexOf(id);
     this.closeAll((tab, i) => i > index && !tab.isLocked);
+  }
+
+  get hasClosedTabs(): boolean {
+    return this.closedTabs.length > 0;
   }
 
   reopenClosed(): void {
     const closed = this.closedTabs.pop();
     if (!closed) return;
     this.insert(closed.tab, closed.index);
-    this.switchTo(closed.tab.id);
+    this.switchToTab(closed.tab.id);
   }
 
-  setLocked(id: string, isLocked: boolean): void {
+  lockTab(id: string, isLocked = true): void {
     this.change(id, { isLocked });
+    if (isLocked) this.options.forgetVisits?.(new Set([id]));
   }
 
   /** Without a title it has that of what it shows again. */
-  rename(id: string, customTitle: string | undefined): void {
+  renameTab(id: string, customTitle: string | undefined): void {
     this.change(id, { customTitle: customTitle || undefined });
   }
 
@@ -170,7 +181,7 @@ export class TabStore {
     const remaining = next ? kept : [this.newTab(this.options.emptyTab)];
     this.set(remaining);
     if (isCurrentClosed) this.options.navigate(next ?? remaining[0]);
-    this.options.closed?.(new Set(closed.map(({ id }) => id)));
+    this.options.forgetVisits?.(new Set(closed.map(({ id }) => id)));
   }
 
   private newTab(content: TabContent): Tab {
@@ -201,7 +212,8 @@ export class TabStore {
 
 function parse(stored: string | null | undefined): StoredTabs {
   try {
-    return JSON.parse(stored ?? "") as StoredTabs;
+    const { tabs, currentId } = JSON.parse(stored ?? "") as StoredTabs;
+    return { tabs: tabs.filter((tab) => tab.id && (tab.windowString || tab.screenPath)), currentId };
   } catch {
     // Nothing stored, or by another version.
     return { tabs: [] };

@@ -1,12 +1,12 @@
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { PaneLayout } from "../panes/pane_layout.ts";
 import { router } from "../routes/page_router.ts";
-import { type Tab, TabStore } from "./tab_store.ts";
+import { type Tab, type TabContent, TabStore } from "./tab_store.ts";
 
-/** Of this window, over its reloads. */
-const WINDOW_KEY = "tabs";
-/** Of the window that was opened first, until the next start. */
+/** In the session storage for this window over its reloads; in the local storage for the next start. */
 const storedKey = () => `tabs.${currentKnowledgeBaseId()}`;
 let isFirstWindow = false;
 
@@ -24,18 +24,34 @@ export const tabs: TabStore = new TabStore({
   knowledgeBaseId: currentKnowledgeBaseId,
   emptyTab: { windowString: "", screenPath: "/notes" },
   navigate: (tab) => router.goToPath(pathOfTab(tab), tab.id),
-  closed: (ids) => router.forgetVisits(({ tabId }) => tabId !== undefined && ids.has(tabId)),
+  forgetVisits: (ids) => router.forgetVisits(({ tabId }) => tabId !== undefined && ids.has(tabId)),
   save(stored) {
-    sessionStorage.setItem(WINDOW_KEY, stored);
+    sessionStorage.setItem(storedKey(), stored);
     if (isFirstWindow) localStorageIfAny()?.setItem(storedKey(), stored);
   },
 });
 router.tabForNextVisit = tabs.idForNextVisit;
 
+/** Of tabs in the background: which of their panes had the focus, counted from the first. */
+const focusedPaneByTab = new Map<string | undefined, number>();
+
+/** Makes tab and panes say what the address says. False, and nothing has changed, when it holds no layout. */
+export function applyAddress(content: TabContent, tabId: string | undefined): boolean {
+  const before = tabs.currentId;
+  const focused = [...panes.panes.keys()].indexOf(panes.focusedPaneId ?? "");
+  if (!panes.apply(content.windowString)) return false;
+  tabs.arrive(tabId, content);
+  router.setTabOfVisit(tabs.currentId);
+  if (tabs.currentId === before) return true;
+  focusedPaneByTab.set(before, focused);
+  panes.focus([...panes.panes.keys()][focusedPaneByTab.get(tabs.currentId) ?? 0]);
+  return true;
+}
+
 /** Brings back the tabs of this window, or those of the last start. */
 export async function restoreTabs(): Promise<void> {
   isFirstWindow = await becomeFirstWindow();
-  const stored = sessionStorage.getItem(WINDOW_KEY) ?? (isFirstWindow ? readLocalStorage(storedKey()) : null);
+  const stored = sessionStorage.getItem(storedKey()) ?? (isFirstWindow ? readLocalStorage(storedKey()) : null);
   tabs.restore(stored);
 }
 
@@ -62,4 +78,22 @@ function becomeFirstWindow(): Promise<boolean> {
     };
     void navigator.locks.request(storedKey(), { ifAvailable: true }, hold);
   });
+}
+
+const hasEverAddedNewTab = createSetting({
+  key: "tabs.hasEverAddedNewTab",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
+export function openNewTab(): void {
+  tabs.switchToTab(tabs.createTab());
+  void hasEverAddedNewTab.set(true, NOT_FOR_UNDO);
+}
+
+/** Reactive. */
+export function isUnawareOfTabs(): boolean {
+  return (
+    hasEverAddedNewTab.getCollection().hasLoadedReactiveStore() && !hasEverAddedNewTab.get() && tabs.tabs.length < 2
+  );
 }

@@ -1,23 +1,41 @@
-import { type MouseEvent, type ReactElement, useMemo } from "react";
+import type { ReactElement } from "react";
 import { iconOfCommand } from "#client/editor/commands/command_icons.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
-import { actionOfCommand } from "#client/editor/commands/slash_command_controller.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronDownIcon, PlusIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
-import { focusIdOfOutline, paneOutlines } from "../panes/pane_focus.ts";
+import {
+  ChevronDownIcon,
+  IndentMobileIcon,
+  ListIcon,
+  ListOrderedIcon,
+  PlusIcon,
+  SidebarMoreIcon,
+  TwoColumnsIcon,
+  UndoIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { focusIdOfOutline, paneControllers } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { type InsertAction, insertActions } from "./insert_actions.ts";
+import { floatingToolbarInsertActions, type InsertAction } from "./insert_actions.ts";
 import { floatingToolbarCollapsed, useIsToolbarCollapsed } from "./toolbar_collapsed.ts";
+
+interface OutlineProps {
+  outline: HierarchyEditorTreeController;
+}
 
 /** At the foot of the pane that has the caret: what can be put below the line, for the pointer. It keeps out of the way of typing. */
 export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | null {
@@ -28,19 +46,19 @@ export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | 
     <div
       role="toolbar"
       aria-label={translate("Insert")}
-      className="absolute inset-x-0 bottom-4 z-2 mx-auto flex w-max max-w-[calc(100%-32px)] animate-appear items-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
+      className="absolute inset-x-0 bottom-4 z-2 mx-auto flex w-max max-w-[calc(100%-16px)] animate-appear flex-wrap items-center justify-center gap-0.5 rounded-md zq-clr-background-elevated p-1 shadow-50 print:hidden"
       // The caret stays in its line.
       onMouseDown={(event) => event.preventDefault()}
     >
-      {isCollapsed ? (
-        <IconButton
-          icon={PlusIcon}
-          label={translate("Expand floating toolbar")}
-          onClick={() => floatingToolbarCollapsed.set(false)}
-        />
-      ) : (
-        <Buttons outline={outline} />
-      )}
+      {!isCollapsed && <Buttons outline={outline} />}
+      <IconButton
+        icon={isCollapsed ? PlusIcon : ChevronDownIcon}
+        label={isCollapsed ? translate("Expand floating toolbar") : translate("Collapse floating toolbar")}
+        tooltipPlacement="top"
+        data-floating-toolbar-button="collapse"
+        data-test={`Floating Toolbar ${isCollapsed ? "Expand" : "Collapse"} Button`}
+        onClick={() => void floatingToolbarCollapsed.set(!isCollapsed, NOT_FOR_UNDO)}
+      />
     </div>
   );
 }
@@ -48,72 +66,110 @@ export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | 
 /** The outline of the pane, while the user is in it and has a hand on the pointer. */
 function writtenOutline(paneId: string): HierarchyEditorTreeController | undefined {
   if (!FastSession.showUI.get() || panes.focusedPaneId !== paneId) return undefined;
-  FocusManager.getFocusedElementId();
-  const controller = paneOutlines.get(paneId)?.controller;
-  const isWritten = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId)) && !controller?.readOnly;
+  // Not every move of the caret from line to line: the toolbar would be drawn anew before each new line is.
+  const path = focusIdOfOutline(paneId);
+  FocusManager.getReactOnWindowFocusId(path);
+  const controller = paneControllers.get(paneId);
+  const isWritten = Tracker.nonreactive(() => FocusManager.isInFocusOrHasChildInFocus(path)) && !controller?.readOnly;
   return isWritten ? controller : undefined;
 }
 
-const MOST_IN_NARROW_PANE = 3;
-
-function Buttons({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
-  const canUndo = undoHistory.canUndo.useHook("floatingToolbarUndo");
-  const actions = useMemo(() => insertActions().filter(({ command }) => actionOfCommand(command)), []);
+function Buttons({ outline }: OutlineProps): ReactElement {
+  const actions = useReactive(floatingToolbarInsertActions, [], "floatingToolbarInsertActions");
+  const buttonsOf = (...groups: InsertAction["group"][]) =>
+    actions
+      .filter(({ group }) => groups.includes(group))
+      .map((action) => <FloatingToolbarButton key={action.id} action={action} outline={outline} />);
+  const cards = buttonsOf("card");
   return (
     <>
-      <IconButton
-        icon={UndoIcon}
-        label={translate("Undo")}
-        shortcut="Mod+Z"
-        disabled={!canUndo}
-        onClick={() => void outline.undo()}
-      />
-      <Gap />
-      {actions.map((action, i) => (
-        <span key={action.command} className={i < MOST_IN_NARROW_PANE ? "contents" : "contents @max-[340px]:hidden"}>
-          <InsertButton action={action} outline={outline} />
-        </span>
-      ))}
+      <span className="contents @max-[290px]:hidden">
+        <FloatingToolbarUndoButton outline={outline} />
+        <Gap />
+      </span>
+      {cards}
+      {/* In a narrow pane they are among the commands only. */}
+      <span className={cards.length > 0 ? "contents @max-[420px]:hidden" : "contents"}>
+        {cards.length > 0 && <Gap />}
+        {buttonsOf("list", "table")}
+      </span>
       <Gap />
       <IconButton
         icon={SidebarMoreIcon}
         label={translate("All commands")}
         shortcut={keyHintOf("OpenOmnibarSlashCommands")}
+        tooltipPlacement="top"
         onClick={() => openCommandPalette(new CommandLookup(outline))}
-      />
-      <IconButton
-        icon={ChevronDownIcon}
-        label={translate("Collapse floating toolbar")}
-        onClick={() => floatingToolbarCollapsed.set(true)}
       />
     </>
   );
 }
 
-function InsertButton({ action, outline }: { action: InsertAction; outline: HierarchyEditorTreeController }) {
-  const run = (event: MouseEvent) => {
-    event.stopPropagation();
-    void action.insert(outline);
+function FloatingToolbarUndoButton({ outline }: OutlineProps): ReactElement {
+  const canUndo = undoHistory.canUndo.useHook("floatingToolbarUndo");
+  const keys = (hint: string) => ({ keycode: () => <KeyHint keys={hint} isOnButton /> });
+  const explanation = (
+    <span className="flex flex-col gap-0.5 font-normal">
+      <b className="font-semibold">{translate("Undo")}</b>
+      <span>{translate("Press <keycode></keycode> to undo.", keys("Mod+Z"))}</span>
+      <span>{translate("Press <keycode></keycode> to redo.", keys("Mod+Shift+Z"))}</span>
+    </span>
+  );
+  const undo = () => {
+    void outline.undo();
+    void recordUsage(Trackables.FloatingToolbarUndo);
   };
-  const ActionIcon = iconOf(action.command);
   return (
-    <Tooltip label={action.title} shortcut={keysOf(action.command)}>
+    <Tooltip label={explanation} placement="top">
       <button
         type="button"
-        aria-label={action.title}
-        className="flex h-[30px] shrink-0 items-center gap-1.5 rounded-sm px-[7px] text-sm font-medium transition-colors zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary"
-        onClick={run}
+        aria-label={translate("Undo")}
+        data-test="floating-toolbar-undo"
+        disabled={!canUndo}
+        className={buttonLook}
+        onClick={undo}
       >
-        <ActionIcon size={16} />
-        {/* In narrow panes the icons must do. */}
-        <span className="hidden @min-[640px]:inline">{action.title}</span>
+        <UndoIcon size={16} />
       </button>
     </Tooltip>
   );
 }
 
-function iconOf(id: CommandId) {
-  return iconOfCommand({ id, category: commandTable[id].category }) ?? PlusIcon;
+const buttonLook =
+  "flex h-[30px] shrink-0 items-center gap-1.5 rounded-sm px-[7px] text-sm font-medium transition-colors zq-clr-content-secondary enabled:hover:zq-clr-background-tertiary enabled:hover:zq-clr-content-primary disabled:opacity-50";
+
+function FloatingToolbarButton({ action, outline }: OutlineProps & { action: InsertAction }): ReactElement {
+  const { command, group, title } = action;
+  const ActionIcon = iconOf(action);
+  return (
+    <Tooltip label={title} shortcut={command && keysOf(command)} placement="top" openDelay={0}>
+      <button
+        type="button"
+        aria-label={title}
+        data-test={`Floating Toolbar ${title} Button`}
+        className={buttonLook}
+        onClick={(event) => {
+          event.stopPropagation();
+          void action.insert(outline);
+        }}
+      >
+        <ActionIcon size={16} />
+        {/* Lists and tables are known by their pictures; in narrow panes those must do for all. */}
+        {group === "card" && <span className="hidden @min-[720px]:inline">{title}</span>}
+      </button>
+    </Tooltip>
+  );
+}
+
+const iconsOfLists: Record<string, Icon | undefined> = {
+  "create-list-item": ListIcon,
+  "inser-numbered-list": ListOrderedIcon,
+  "insert-nested-list": IndentMobileIcon,
+};
+
+function iconOf({ id, command }: InsertAction): Icon {
+  const icon = command ? iconOfCommand({ id: command, category: commandTable[command].category }) : iconsOfLists[id];
+  return icon ?? TwoColumnsIcon;
 }
 
 function keysOf(id: CommandId): string | undefined {

@@ -1,13 +1,13 @@
-import { flushAllTextCaches, hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
-import { hasUnwrittenEdits, whenEditsAreWritten } from "#client/editor/outline/write_queue.ts";
+import { hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
+import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { ipcClose } from "#client/runtime/desktop_host.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
-import { hasUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { reloadTriggeredFlag } from "../routes/reload.ts";
+import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts";
 
 let mayLeave = false;
 let isStoring = false;
@@ -15,8 +15,8 @@ let isStoring = false;
 /** A window that is closed while words are on their way to the disk stays until they are there, and then closes itself. */
 export function stayUntilStored(): void {
   addEventListener("beforeunload", (event) => {
-    // A reload of our own has stored everything, and a failed store takes nothing any more.
-    if (mayLeave || reloadTriggeredFlag.triggered || hasDatabaseError()) return;
+    // A failed store takes nothing any more: the screen that tells of it keeps what is left.
+    if (mayLeave || isReadyToReload || hasDatabaseError()) return;
     if (!hasUnwrittenText() && !hasUnwrittenEdits() && !hasUnstoredChanges()) return;
     event.preventDefault();
     void storeAndClose();
@@ -26,7 +26,11 @@ export function stayUntilStored(): void {
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
-  mayLeave = (await storeUnlessRefused()) || (await askToLoseChanges());
+  const isStored = await storeUnlessRefused();
+  // With a failed store the window stays, and says so.
+  mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
+  // The browser's folder may lie on another disk.
+  if (mayLeave && !isStored) await keepEverything().catch(() => {});
   isStoring = false;
   if (mayLeave) await ipcClose();
 }
@@ -37,11 +41,7 @@ async function storeUnlessRefused(): Promise<boolean> {
   const isRefused = new Promise<false>((refuse) => {
     watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
   });
-  const isStored = flushAllTextCaches()
-    .then(whenEditsAreWritten)
-    .then(() => waitUntilChangesAreStored("close"))
-    .then(() => true);
-  return Promise.race([isStored, isRefused]).finally(() => watch?.stop());
+  return Promise.race([storeEverything("close"), isRefused]).finally(() => watch?.stop());
 }
 
 function askToLoseChanges(): Promise<boolean> {

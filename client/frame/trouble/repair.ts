@@ -1,12 +1,18 @@
 import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import {
+  DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY,
+  reopenKeyValueStore,
+  setIndexedDBKeyValue,
+} from "#client/storage/local_store/device_key_value_store.ts";
 import { serverSync } from "#client/storage/needs.ts";
 import { moveDatabaseAside, rebuildIndexes } from "#client/storage/sqlite/damaged_database.ts";
-import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
+import { removeFirstSyncMarker } from "#client/storage/sync/first_sync_marker.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
@@ -29,8 +35,11 @@ export function isCurrentKnowledgeBaseSynced(): boolean {
 export async function repairLocalDatabase(): Promise<boolean> {
   const lastRepair = Number(readLocalStorage(LAST_REPAIR) ?? 0);
   localStorage.setItem(LAST_REPAIR, String(Date.now()));
+  // A database that came as a whole may be what is damaged.
+  reopenKeyValueStore();
+  await setIndexedDBKeyValue(DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY, "true").catch(console.error);
   try {
-    if (Date.now() - lastRepair > HOUR) {
+    if (Math.abs(Date.now() - lastRepair) > HOUR) {
       console.log("Attempting repair");
       await rebuildIndexes(getDatabaseName(currentKnowledgeBaseId()));
       reloadPage("repairLocalDatabase", { force: true, alsoOtherWindows: true });
@@ -38,7 +47,7 @@ export async function repairLocalDatabase(): Promise<boolean> {
     }
     if (isCurrentKnowledgeBaseSynced() && !(await mayHaveUnsentChanges())) {
       console.log("Deleting local database");
-      await startWithoutDatabase();
+      await restartWithoutDatabase(await putDatabaseAside());
       return true;
     }
   } catch (error) {
@@ -48,9 +57,14 @@ export async function repairLocalDatabase(): Promise<boolean> {
   return false;
 }
 
-/** Puts the database aside, tells where it is and starts the application again. A failure leaves everything as it was. */
-export async function startWithoutDatabase(): Promise<void> {
+/** Answers where it lies now. A failure leaves everything as it was. */
+export async function putDatabaseAside(): Promise<string> {
   const file = await moveDatabaseAside(getDatabaseName(currentKnowledgeBaseId()));
+  removeFirstSyncMarker(currentKnowledgeBaseId());
+  return file;
+}
+
+export async function restartWithoutDatabase(file: string): Promise<void> {
   await confirmUser(translate("The old database was not erased. It is here now: {{file}}", { file }), {
     title: translate("Kessaro starts again"),
     acceptButtonLabel: translate("Restart"),
@@ -60,7 +74,11 @@ export async function startWithoutDatabase(): Promise<void> {
 
 /** A database in trouble may not tell. Then it counts as the only place of what was written last. */
 export async function mayHaveUnsentChanges(): Promise<boolean> {
-  const ask = async () => (await getHeavyWorker()).haveUnsyncedInformation(currentKnowledgeBaseId());
-  const answer = await Promise.race([ask().catch(() => true), sleep(LONGEST_QUESTION_MS)]);
+  const asking = getOrCreateDatabaseForOwner(currentKnowledgeBaseId()).haveUnsyncedInformationAsync();
+  const answer = await Promise.race([asking.catch(() => true), sleep(LONGEST_QUESTION_MS)]);
   return answer !== false;
+}
+
+export function showFailure(error: unknown): void {
+  toast.error(String(error instanceof Error ? error.message : error));
 }

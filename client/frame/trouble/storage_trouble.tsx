@@ -1,8 +1,6 @@
 import { type ReactElement, Suspense, useEffect, useState } from "react";
-import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseErrorText } from "#client/storage/jobs/database_error.ts";
-import { keepUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
@@ -10,23 +8,30 @@ import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { FullWindow } from "../screen/full_window.tsx";
 import { MissingFolder } from "./missing_folder.tsx";
+import { keepEverything } from "./put_away.ts";
 
-const TroubleSteps = lazyComponent<object>(async () => (await import("./trouble_steps.tsx")).TroubleSteps);
+const TroubleSteps = lazyComponent<object>(async () => (await import("./trouble_steps.tsx")).LocalDatabaseTroubleSteps);
 
-const LONGEST_WRITE_MS = 2000;
-
-/** The words that were being typed, too. A write that was under way when the store failed may never end. */
-async function keepEverything(): Promise<void> {
-  const { flushAllTextCaches } = await import("#client/editor/line/zib_text_cache.ts");
-  await Promise.race([flushAllTextCaches(), sleep(LONGEST_WRITE_MS)]).catch(() => {});
-  await keepUnstoredChanges();
-}
+/** What has become of the changes that the store has not taken. */
+type LatestChanges = "keeping" | "kept" | "lost";
 
 /** After the local store has failed: nothing is written any more until the page loads again. */
 export function StorageTrouble(): ReactElement {
-  const [, missingFolder] = getDatabaseErrorText().split(FOLDER_MISSING);
+  const [latest, setLatest] = useState<LatestChanges>("keeping");
+  useEffect(() => {
+    keepEverything().then(
+      () => setLatest("kept"),
+      (error) => {
+        console.error("The latest changes could not be kept", error);
+        setLatest("lost");
+      },
+    );
+  }, []);
+  const errorText = getDatabaseErrorText();
+  const [, missingFolder] = errorText.split(FOLDER_MISSING);
   if (missingFolder) return <MissingFolder folder={missingFolder.split('"')[1]} />;
-  return DAMAGE.test(getDatabaseErrorText()) ? <DamagedFile /> : <FailedStore />;
+  if (OF_NEWER_VERSION.test(errorText)) return <NewerVersionNotice />;
+  return DAMAGE.test(errorText) ? <DamagedFile /> : <FailedStore latest={latest} />;
 }
 
 /** Such an error needs no other words. */
@@ -36,6 +41,9 @@ export function hasScreenOfItsOwn(errorText: string): boolean {
 
 /** The engine's words for a file that is cut, overwritten or not one of its own. */
 const DAMAGE = /disk image is malformed|file is not a database/;
+
+/** The browser's words for a store whose form is newer than this program. */
+const OF_NEWER_VERSION = /is less than the existing version/;
 
 /** Reloading would only lead back here. */
 function DamagedFile(): ReactElement {
@@ -52,22 +60,24 @@ function DamagedFile(): ReactElement {
   );
 }
 
-function FailedStore(): ReactElement {
-  const [isKeeping, setKeeping] = useState(true);
-  const [isLost, setLost] = useState(false);
+function NewerVersionNotice(): ReactElement {
+  return (
+    <FullWindow title={translate("Please update Kessaro")}>
+      <p>
+        {translate("You were recently using a newer version of the app, but tried to switch back to an older version.")}
+      </p>
+      <p className="mt-2">{translate("Please install the latest version of the app. Your notes are safe.")}</p>
+      <ErrorDetails />
+    </FullWindow>
+  );
+}
+
+function FailedStore({ latest }: { latest: LatestChanges }): ReactElement {
   const [showsSteps, setShowsSteps] = useState(false);
-  useEffect(() => {
-    keepEverything()
-      .catch((error) => {
-        console.error("The latest changes could not be kept", error);
-        setLost(true);
-      })
-      .finally(() => setKeeping(false));
-  }, []);
   return (
     <FullWindow title={translate("Your notes cannot be saved right now")}>
       <p>
-        {isLost
+        {latest === "lost"
           ? translate("What was saved until now is safe, but your very latest changes could not be kept.")
           : translate("Everything that you have written is safe. Reload to go on.")}
       </p>
@@ -75,7 +85,7 @@ function FailedStore(): ReactElement {
         kind="primary"
         startEnhancer={RefreshIcon}
         className="mt-6"
-        isLoading={isKeeping}
+        isLoading={latest === "keeping"}
         onClick={() => reloadPage("storageTrouble", { force: true })}
       >
         {translate("Reload")}

@@ -4,6 +4,7 @@ import { Accounts } from "#client/settings/account/accounts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
+import { installDesktopUpdate } from "./update_check.ts";
 
 /** Says whose application this is and from which channel its updates come, and offers each update that is ready. */
 export function followUpdates(): void {
@@ -11,6 +12,9 @@ export function followUpdates(): void {
   sendToHost("reportSignedInUser", _id, createdAt?.getTime());
   if (!launchFacts.canUpdate) return;
   listenToHost("ipcListenOnUpdateAvailable", offerUpdate);
+  // What nobody listens to is kept, and would pass for the answer to the first check that the person asks for.
+  for (const outcome of ["ipcListenOnUpdateNotAvailable", "ipcListenOnUpdateError"] as const)
+    listenToHost(outcome, () => {});
   const [betaSwitch, channel] = ["desktopAppBetaChannel", "desktopAppChannel"].map((key) => readLocalStorage(key));
   sendToHost("applyDesktopAppChannel", betaSwitch ?? undefined, channel ?? undefined, false, _id, createdAt?.getTime());
 }
@@ -20,6 +24,6 @@ function offerUpdate(): void {
   toast.info(translate("A new version of Kessaro is ready."), {
     id: "updateAvailable",
     autoClose: false,
-    action: { label: translate("Update now"), run: () => sendToHost("requestQuitAndInstall") },
+    action: { label: translate("Update now"), run: installDesktopUpdate },
   });
 }

@@ -25,6 +25,23 @@ function awaitDesktopUpdateCheck(): Promise<UpdateOutcome> {
   });
 }
 
+/** The application restarts, or its windows reload. When neither can happen the person is told. */
+export function installDesktopUpdate(): void {
+  stopAwaitingFailure?.();
+  stopAwaitingFailure = listenToHost("ipcListenOnUpdateError", () => {
+    stopAwaitingFailure?.();
+    toast.error(translate("The update could not be installed. Please try again."));
+  });
+  sendToHost("requestQuitAndInstall");
+}
+
+let stopAwaitingFailure: (() => void) | undefined;
+
+/** For when the application has been asked to take an update: nobody is asked in turn. */
+export async function runRequestedClientUpdate(): Promise<void> {
+  if ((await awaitDesktopUpdateCheck()) === "update-available") installDesktopUpdate();
+}
+
 const CHECKING = "checkingForUpdates";
 let lastRun = 0;
 

@@ -42,6 +42,11 @@ export function isAdministrator(): boolean {
   return Accounts.user()?.rights.some((right) => right.startsWith("ADMIN_")) ?? false;
 }
 
+/** Of other accounts nothing is known here. */
+export function isStaffAccount(userId = Accounts.userId()): boolean {
+  return userId === Accounts.userId() && isAdministrator();
+}
+
 /** The first start makes a knowledge base and stores the list that names it. */
 function timeOfFirstStart(): Date | undefined {
   const list = knowledgeBaseListSettings.localKnowledgeBases.getObject();

@@ -1,7 +1,8 @@
 import { Tracker } from "#client/runtime/tracker.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import { Accounts, isAdministrator } from "../account/accounts.ts";
+import { Accounts, isStaffAccount } from "../account/accounts.ts";
 import type { ExperimentKey } from "./experiment_keys.ts";
 
 const STORED_BEFORE_KEY = "devOverrideExperiment.";
@@ -10,10 +11,15 @@ const RANDOM_ACCOUNT_EXPERIMENT_USER_ID = "randomAccountExperimentUserId";
 
 export const experimentOverridesDependency = new Tracker.Dependency();
 
+/** While it is set, an override also turns on an experiment that has ended or not yet begun. */
+export const forceShowExperimentsFlag = new WaitableFlag("forceShowExperimentsInDevFlag_DUPE_1");
+
+const tryOutAccountId = readLocalStorage(RANDOM_ACCOUNT_EXPERIMENT_USER_ID);
 const storedByKey = new Map<ExperimentKey, boolean | undefined>();
 
-/** Puts this device into an experiment or takes it out, where `canUseExperimentOverrides` says so. */
+/** Puts this device into an experiment or takes it out. It counts for staff, and for the account of a try-out. */
 export function setExperimentOverride(key: ExperimentKey, value: boolean): void {
+  if (isUnderTest()) forceShowExperimentsFlag.set(true);
   localStorageIfAny()?.setItem(STORED_BEFORE_KEY + key, String(value));
   storedByKey.set(key, value);
   experimentOverridesDependency.changed();
@@ -24,17 +30,18 @@ export function getExperimentOverride(key: ExperimentKey, userId = Accounts.user
   if (Env.isWorker) return undefined;
   experimentOverridesDependency.depend();
   const stored = readStored(key);
-  // Tests and the gallery must not depend on who is in which experiment.
-  if (Env.app.isAutomatedRun || Env.app.isComponentGallery) return stored === true;
-  return userId && userId === Accounts.userId() && canUseExperimentOverrides() ? stored : undefined;
+  if (isUnderTest()) return stored === true;
+  if (!userId || userId !== Accounts.userId()) return undefined;
+  return canUseExperimentOverrides(userId) || userId === tryOutAccountId ? stored : undefined;
 }
 
-export function canUseExperimentOverrides(): boolean {
-  return (
-    Env.deploy.isDevelopment ||
-    isAdministrator() ||
-    readLocalStorage(RANDOM_ACCOUNT_EXPERIMENT_USER_ID) === Accounts.userId()
-  );
+export function canUseExperimentOverrides(userId = Accounts.userId()): boolean {
+  return Env.deploy.isDevelopment || isStaffAccount(userId);
+}
+
+/** Tests and the gallery must not depend on who is in which experiment. */
+function isUnderTest(): boolean {
+  return Env.app.isAutomatedRun || Env.app.isComponentGallery;
 }
 
 function readStored(key: ExperimentKey): boolean | undefined {

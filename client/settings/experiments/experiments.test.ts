@@ -2,10 +2,15 @@ import { afterEach, expect, test, vi } from "vitest";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
 import { Accounts } from "../account/accounts.ts";
+import { getExperimentRolloutFraction } from "./ab_tests.ts";
 import { ExperimentKeys } from "./experiment_keys.ts";
-import { setExperimentOverride } from "./experiment_overrides.ts";
-import { getExperimentRolloutFraction, isInExperiment } from "./experiments.ts";
-import { isUserInBeautifulQueueExperiment, isUserInInteractiveLearnExperiment } from "./feature_switches.ts";
+import { forceShowExperimentsFlag, setExperimentOverride } from "./experiment_overrides.ts";
+import { getTestExperimentForUser, isInExperiment } from "./experiments.ts";
+import {
+  isUserInBeautifulQueueExperiment,
+  isUserInInteractiveLearnExperiment,
+  isUserInMobileInteractiveLearn,
+} from "./feature_switches.ts";
 
 const { Nov2026GoogleOneTap, Oct2026AITutorAndBeautifulQueue, Oct2026BeautifulQueueRollout } = ExperimentKeys;
 
@@ -34,6 +39,30 @@ test("an override counts for developers and administrators, only for their own a
 test("one group can belong to some bundles and not to others", () => {
   signIn({ experiments: [Oct2026AITutorAndBeautifulQueue] });
   expect([isUserInBeautifulQueueExperiment(), isUserInInteractiveLearnExperiment()]).toEqual([true, false]);
+});
+
+test("on a phone an experiment for computers counts only where the device is not asked about", () => {
+  vi.spyOn(Env.mobile, "isPhoneOrTablet", "get").mockReturnValue(true);
+  signIn({ experiments: [Oct2026AITutorAndBeautifulQueue] });
+  expect([isUserInBeautifulQueueExperiment(), isUserInMobileInteractiveLearn()]).toEqual([false, true]);
+});
+
+test("an experiment that has ended is off, even with an override, until it is forced", () => {
+  const key = ExperimentKeys.OldHomePageAug2023;
+  signIn({ rights: ["ADMIN_STATS"] });
+  setExperimentOverride(key, true);
+  expect(isInExperiment(key)).toBe(false);
+  forceShowExperimentsFlag.set(true);
+  expect(isInExperiment(key)).toBe(true);
+});
+
+test("the arm of a local test is the device's, whatever the account says, and an override moves it", () => {
+  const key = ExperimentKeys.MarketingLawPage;
+  signIn({ rights: ["ADMIN_STATS"], experiments: [key] });
+  expect(isInExperiment(key)).toBe(getTestExperimentForUser("marketingLawPage") === key);
+  setExperimentOverride(key, true);
+  expect(getTestExperimentForUser("marketingLawPage")).toBe(key);
+  expect(getTestExperimentForUser("learnSidebarOrder")).toBeUndefined();
 });
 
 test("a staged release reaches accounts evenly, and others first in each experiment", () => {

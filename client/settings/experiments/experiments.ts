@@ -1,14 +1,27 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { Env } from "#libs/shared/env.ts";
 import { Accounts } from "../account/accounts.ts";
+import { AB_N_TESTS, getLocalExperimentVisitorId, getLocalTestGroup } from "./ab_tests.ts";
+import { EXPERIMENTS, ExperimentStorageKind } from "./experiment_definitions.ts";
 import type { ExperimentKey } from "./experiment_keys.ts";
-import { getExperimentOverride } from "./experiment_overrides.ts";
+import { forceShowExperimentsFlag, getExperimentOverride } from "./experiment_overrides.ts";
 
-/** Reactive. A backend tells with the account which experiments it is in. */
-export function isInExperiment(key: ExperimentKey, userId = Accounts.userId()): boolean {
+export interface MembershipOptions {
+  /** Also on another kind of device than it was made for. */
+  anyDevice?: boolean;
+}
+
+/** Reactive. */
+export function isInExperiment(key: ExperimentKey, userId = Accounts.userId(), options?: MembershipOptions): boolean {
+  const { enabled, type, activeFrom = 0, activeUntil = Number.POSITIVE_INFINITY, isForComputers } = EXPERIMENTS[key];
+  const now = currentTimeMs();
+  const isActive = activeFrom <= now && now < activeUntil;
   const override = getExperimentOverride(key, userId);
-  if (override !== undefined) return override;
-  const user = Accounts.user();
-  return user !== undefined && user._id === userId && user.experiments.includes(key);
+  if (override !== undefined) return override && (isActive || forceShowExperimentsFlag.getReactive());
+  if (!enabled || !isActive) return false;
+  if (isForComputers && Env.mobile.isPhoneOrTablet && !options?.anyDevice) return false;
+  return type === ExperimentStorageKind.Local ? isArmOfDevice(key) : isAssignedToAccount(key, userId);
 }
 
 /** In a view component, for the signed-in account. */
@@ -16,15 +29,23 @@ export function useIsInExperiment(key: ExperimentKey): boolean {
   return useTrackerReactive(() => isInExperiment(key), [key], `useIsInExperiment.${key}`);
 }
 
-/**
- * Where an account stands in a staged release, from 0 up to 1: the same on every device, spread evenly over accounts and
- * different for each experiment.
- */
-export function getExperimentRolloutFraction(key: ExperimentKey, userId: string): number {
-  let hash = 0x811c9dc5;
-  for (const character of `${key}:${userId}`) hash = Math.imul(hash ^ character.codePointAt(0)!, 0x01000193);
-  // The last characters reach only the lower bits so far, and ids often differ in nothing else.
-  hash = Math.imul(hash ^ (hash >>> 16), 0x85ebca6b);
-  hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
-  return ((hash ^ (hash >>> 16)) >>> 0) / 2 ** 32;
+/** Reactive. Nothing for somebody who is not in the test. */
+export function getTestExperimentForUser(testName: string, userId = Accounts.userId()): ExperimentKey | undefined {
+  const { type, arms } = AB_N_TESTS[testName];
+  const overridden = arms.find((arm) => getExperimentOverride(arm, userId));
+  if (overridden) return overridden;
+  if (type === ExperimentStorageKind.Local) return getLocalTestGroup(testName, getLocalExperimentVisitorId());
+  return arms.find((arm) => isInExperiment(arm, userId));
+}
+
+function isArmOfDevice(key: ExperimentKey): boolean {
+  return Object.entries(AB_N_TESTS).some(
+    ([name, { arms }]) => arms.includes(key) && getLocalTestGroup(name, getLocalExperimentVisitorId()) === key,
+  );
+}
+
+/** A backend tells with the account which experiments it is in. */
+function isAssignedToAccount(key: ExperimentKey, userId: string | undefined): boolean {
+  const user = Accounts.user();
+  return user !== undefined && user._id === userId && user.experiments.includes(key);
 }

@@ -1,6 +1,7 @@
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { Env } from "#libs/shared/env.ts";
 import { type ExperimentKey, ExperimentKeys } from "./experiment_keys.ts";
-import { isInExperiment } from "./experiments.ts";
+import { isInExperiment, type MembershipOptions } from "./experiments.ts";
 
 const INTERACTIVE_LEARN: ExperimentKey[] = [
   ExperimentKeys.Sep2026InteractiveLearn,
@@ -41,14 +42,40 @@ export function isInteractiveLearnOn(): boolean {
   return true;
 }
 
+export function useInteractiveLearnOn(): boolean {
+  return useTrackerReactive(isInteractiveLearnOn, [], "useInteractiveLearnOn");
+}
+
 // All that follows is reactive and asks for the signed-in account, unless it is given another one.
 
 export function isUserInInteractiveLearnExperiment(userId?: string): boolean {
   return isInAny(INTERACTIVE_LEARN, userId);
 }
 
+/** In a view component. */
+export function useIsInInteractiveLearnExperiment(): boolean {
+  return useTrackerReactive(() => isUserInInteractiveLearnExperiment(), [], "isInInteractiveLearnExperiment");
+}
+
 export function isUserInMobileInteractiveLearn(userId?: string): boolean {
-  return isInAny([...INTERACTIVE_LEARN_AND_TUTOR, ExperimentKeys.Aug2026MobileInteractiveLearnSlides2], userId);
+  return (
+    isInAny(INTERACTIVE_LEARN_AND_TUTOR, userId, { anyDevice: true }) ||
+    isInExperiment(ExperimentKeys.Aug2026MobileInteractiveLearnSlides2, userId)
+  );
+}
+
+/** On a phone the tools for learning have a screen of their own, in place of the right sidebar. */
+export function isMobileLearnScreenOn(): boolean {
+  return Env.mobile.mode.isPhone && isUserInMobileInteractiveLearn();
+}
+
+export function useMobileInteractiveLearnOn(): boolean {
+  return useTrackerReactive(isMobileLearnScreenOn, [], "useMobileInteractiveLearnOn");
+}
+
+/** Whether what is published for a class can be found by everybody, not only by who has the link. */
+export function shareClassContentPublicly(): boolean {
+  return isInAny(INTERACTIVE_LEARN_AND_TUTOR);
 }
 
 export function isUserInBeautifulQueueExperiment(userId?: string): boolean {
@@ -68,11 +95,10 @@ export function isInNewOnboardingExperiments(): boolean {
   return isInAny(NEW_ONBOARDING);
 }
 
-/** Any of the functions above, in a view component. */
-export function useFeatureSwitch(isOn: () => boolean): boolean {
-  return useTrackerReactive(isOn, [isOn], isOn.name);
+export function inShortenedOnboardingBundle(): boolean {
+  return isInExperiment(ExperimentKeys.Dec2025OnboardingExperiment1Shortened);
 }
 
-function isInAny(keys: ExperimentKey[], userId?: string): boolean {
-  return keys.some((key) => isInExperiment(key, userId));
+function isInAny(keys: ExperimentKey[], userId?: string, options?: MembershipOptions): boolean {
+  return keys.some((key) => isInExperiment(key, userId, options));
 }

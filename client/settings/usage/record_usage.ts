@@ -1,6 +1,9 @@
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { createSetting, type SettingDefinition } from "../setting_definition.ts";
+import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "../setting_definition.ts";
 
 export interface UsageItem {
   count: number;
@@ -8,8 +11,11 @@ export interface UsageItem {
   lastUsed?: number;
 }
 
+/** How it came about, such as `{ triggeredBy: "shortcut" }`. Never the text of a note. */
+export type UsageData = Record<string, string | number | boolean | undefined>;
+
 /** How often the user has done something, on all devices. Tips and tutorials go by it. */
-export function appUsage(event: string): SettingDefinition<UsageItem> {
+export function getStoredUsageDataItem(event: string): SettingDefinition<UsageItem> {
   return createSetting<UsageItem>({
     key: `usage.${event}`,
     syncType: SettingSyncType.Sync,
@@ -17,13 +23,47 @@ export function appUsage(event: string): SettingDefinition<UsageItem> {
   });
 }
 
-/** Counts one more use. Nobody needs to wait for it, and no failure of it reaches the caller. */
-export async function recordUsage(event: string, options: { onlyRecordOnce?: boolean } = {}): Promise<void> {
-  const countOne = (usage: UsageItem): UsageItem =>
-    options.onlyRecordOnce && usage.count > 0 ? usage : { count: usage.count + 1, lastUsed: currentTimeMs() };
+/** Counts one more use, in a window or in the heavy worker. Nobody needs to wait for it, and no failure reaches the caller. */
+export async function recordUsage(
+  event: string,
+  data?: UsageData,
+  { onlyRecordOnce = false }: { onlyRecordOnce?: boolean } = {},
+): Promise<void> {
+  const countOne = (usage: UsageItem): UsageItem => {
+    if (onlyRecordOnce && usage.count > 0) return usage;
+    pushRecentTrackable(event);
+    if (data) addInMemoryLog("usage", event, data);
+    return { count: usage.count + 1, lastUsed: currentTimeMs() };
+  };
   try {
-    await appUsage(event).set(countOne, { collectionMutationOptions: { dontAddToUndoRedo: true } });
+    await getStoredUsageDataItem(event).set(countOne, NOT_FOR_UNDO);
   } catch (error) {
     console.error(`Failed to record the use of ${event}`, error);
   }
+}
+
+/** Reactive. */
+export function getTaskCount(event: string): number {
+  return getStoredUsageDataItem(event).get()?.count ?? 0;
+}
+
+/** Reactive. Whether the user has ever done it. */
+export function isTaskCompleted(event: string): boolean {
+  return getTaskCount(event) > 0;
+}
+
+export function useIsTaskCompleted(event: string): boolean {
+  return useTrackerReactive(() => isTaskCompleted(event), [event], "useIsTaskCompleted");
+}
+
+const RECENT_EVENTS = 100;
+const recentTrackables = new ReactiveVar<readonly string[]>([], Object.is, "recentTrackables");
+
+/** Reactive. What was counted lately in this page, the oldest first. */
+export function getRecentTrackables(): readonly string[] {
+  return recentTrackables.get();
+}
+
+function pushRecentTrackable(event: string): void {
+  if (event) recentTrackables.set([...recentTrackables.getNonReactive().slice(1 - RECENT_EVENTS), event]);
 }

@@ -26,3 +26,25 @@ export function Avatar({
     </span>
   );
 }
+
+/** Several people in little room; those beyond `most` are only counted. */
+export function AvatarGroup({
+  people,
+  most = 4,
+  size = 24,
+}: {
+  people: readonly { id: string; name: string; pictureUrl?: string }[];
+  most?: number;
+  size?: number;
+}): ReactElement {
+  return (
+    <span role="img" aria-label={people.map(({ name }) => name).join(", ")} className="inline-flex items-center">
+      <span className="flex -space-x-1 *:ring-(--background-primary) *:ring-2">
+        {people.slice(0, most).map(({ id, ...person }) => (
+          <Avatar key={id} size={size} {...person} />
+        ))}
+      </span>
+      {people.length > most && <span className="ms-1.5 text-sm zq-clr-content-tertiary">+{people.length - most}</span>}
+    </span>
+  );
+}

@@ -48,12 +48,20 @@ export function Banner({
       {BannerIcon && <BannerIcon size={16} className={iconColors[theme]} />}
       <span className="min-w-0">{text}</span>
       {action}
-      {onClose && <IconButton icon={CloseIcon} label={translate("Close")} size="small" onClick={onClose} />}
+      {onClose && (
+        <IconButton
+          icon={CloseIcon}
+          label={translate("Close")}
+          size="small"
+          data-test={dataTest && `${dataTest}-close`}
+          onClick={onClose}
+        />
+      )}
     </div>
   );
 }
 
-export interface CalloutProps {
+export interface CalloutBoxProps {
   theme?: NoticeKind;
   /** Above the text, in strong letters. */
   label?: ReactNode;
@@ -63,13 +71,13 @@ export interface CalloutProps {
 }
 
 /** A notice among other content. */
-export function Callout({
+export function CalloutBox({
   theme = "neutral",
   label,
   icon: CalloutIcon,
   className = "",
   children,
-}: CalloutProps): ReactElement {
+}: CalloutBoxProps): ReactElement {
   return (
     <div className={`flex gap-2.5 rounded-md px-3.5 py-3 text-ui ${looks[theme]} ${className}`}>
       {CalloutIcon && <CalloutIcon size={16} className={`mt-px ${iconColors[theme]}`} />}

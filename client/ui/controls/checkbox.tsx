@@ -31,7 +31,7 @@ export function Checkbox({
           checked={checked}
           disabled={disabled}
           onChange={(event) => onChange(event.target.checked)}
-          className="peer absolute inset-0 cursor-[inherit] appearance-none rounded-[5px] border-[1.5px] zq-clr-border-strong zq-clr-background-primary transition-colors checked:border-transparent checked:bg-(--content-accent)"
+          className="peer absolute inset-0 cursor-[inherit] appearance-none rounded-[5px] border-[1.5px] border-(--border-control) zq-clr-background-primary transition-colors checked:border-transparent checked:bg-(--content-accent)"
           {...rest}
         />
         <CheckMark className="pointer-events-none relative hidden zq-clr-content-on-accent peer-checked:block" />

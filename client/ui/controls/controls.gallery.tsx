@@ -64,11 +64,11 @@ export default {
     {
       name: "Keys, tooltip and spinners",
       show: () => (
-        <div className="flex items-center gap-4 pb-8">
+        <div className="flex items-center gap-4">
           <KeyHint keys="Mod+P" />
           <KeyHint keys="Space" />
-          <Tooltip visible label="Search" shortcut="Mod+P">
-            <SidebarSearchIcon size={16} />
+          <Tooltip label="Search" shortcut="Mod+P">
+            <Button startEnhancer={SidebarSearchIcon}>Rest here</Button>
           </Tooltip>
           <Spinner size="small" />
           <Spinner />
@@ -126,7 +126,7 @@ function Fields() {
 function Choices() {
   const [isOn, setOn] = useState(true);
   return (
-    <div className="flex items-start gap-8 text-ui">
+    <div className="flex flex-wrap items-start gap-x-8 gap-y-3 text-ui">
       <Checkbox checked={isOn} onChange={setOn} label="Show answers at once" hint="Also on new cards" />
       <Checkbox checked={!isOn} onChange={(checked) => setOn(!checked)} label="Shuffle" />
       <Checkbox checked disabled onChange={() => {}} label="Always on" />

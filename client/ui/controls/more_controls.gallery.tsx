@@ -1,18 +1,18 @@
 import { useState } from "react";
+import { HorizontalDivider, LabeledDivider } from "../display/divider.tsx";
+import { Table } from "../display/table.tsx";
 import type { GalleryPage } from "../gallery/sample.ts";
 import { AlertTriangleIcon, MoonIcon, OfflineIcon, SunIcon } from "../icons/icons.ts";
 import { Avatar } from "./avatar.tsx";
-import { Banner, Callout } from "./banner.tsx";
+import { Banner, CalloutBox } from "./banner.tsx";
 import { Button } from "./button.tsx";
-import { HorizontalDivider, LabeledDivider } from "./divider.tsx";
-import { ProgressBar, TimedProgressBar } from "./progress_bar.tsx";
+import { ProgressBar, TenSecondProgressBar } from "./progress_bar.tsx";
 import { OptionCard, RadioGroup, RoundCheckIndicator } from "./radio.tsx";
 import { Select } from "./select.tsx";
 import { SettingGroup, SettingRow } from "./setting_row.tsx";
 import { SkeletonBar } from "./skeleton.tsx";
 import { Slider } from "./slider.tsx";
 import { Switch } from "./switch.tsx";
-import { Table } from "./table.tsx";
 
 export default {
   title: "Settings and notices",
@@ -30,19 +30,19 @@ export default {
             text="The clock of this computer is 14 hours off."
             action={<Button size="small">Check</Button>}
           />
-          <Callout theme="error" icon={AlertTriangleIcon} label="This file could not be read">
+          <CalloutBox theme="error" icon={AlertTriangleIcon} label="This file could not be read">
             It may have been moved. The notes that you wrote about it are safe.
-          </Callout>
-          <Callout theme="success">All 42 cards are up to date.</Callout>
+          </CalloutBox>
+          <CalloutBox theme="success">All 42 cards are up to date.</CalloutBox>
         </div>
       ),
     },
     {
       name: "Progress and placeholders",
       show: () => (
-        <div className="grid grid-cols-3 items-center gap-6">
+        <div className="grid grid-cols-2 items-center gap-6 lg:grid-cols-3">
           <ProgressBar aria-label="Goal" percentage={62} color="success" />
-          <TimedProgressBar aria-label="Import" seconds={4} />
+          <TenSecondProgressBar aria-label="Import" seconds={4} />
           <div className="flex flex-col gap-2">
             <SkeletonBar width="70%" />
             <SkeletonBar />
@@ -63,18 +63,18 @@ export default {
       name: "Table",
       show: () => (
         <Table>
-          <thead>
-            <tr>
+          <Table.Header>
+            <Table.Row>
               <Table.HeaderCell>Day</Table.HeaderCell>
               <Table.HeaderCell>Cards</Table.HeaderCell>
-            </tr>
-          </thead>
-          <tbody>
-            <tr>
+            </Table.Row>
+          </Table.Header>
+          <Table.Body>
+            <Table.Row>
               <Table.Cell>Monday</Table.Cell>
               <Table.Cell>42</Table.Cell>
-            </tr>
-          </tbody>
+            </Table.Row>
+          </Table.Body>
         </Table>
       ),
     },

@@ -30,16 +30,19 @@ export function ProgressBar({ percentage, color = "accent", className = "", ...r
   );
 }
 
-interface TimedProgressBarProps extends Omit<ProgressBarProps, "percentage"> {
+interface TenSecondProgressBarProps extends Omit<ProgressBarProps, "percentage"> {
   /** How long the work takes as a rule. */
-  seconds: number;
+  seconds?: number;
+  /** The bare bar, as wide as its place. */
+  noWrapper?: boolean;
 }
 
 /** Fills with time, for work that cannot tell how far it is. Past its end it says that it goes on. */
-export function TimedProgressBar({ seconds, ...bar }: TimedProgressBarProps): ReactElement {
-  const [startedAt] = useState(() => performance.now());
-  const read = () => Math.min(100, ((performance.now() - startedAt) / (seconds * 1000)) * 100);
+export function TenSecondProgressBar({ seconds = 10, noWrapper, ...bar }: TenSecondProgressBarProps): ReactElement {
+  const [{ startedAt, durationMs }] = useState(() => ({ startedAt: performance.now(), durationMs: seconds * 1000 }));
+  const read = () => Math.min(100, ((performance.now() - startedAt) / durationMs) * 100);
   const percentage = usePolling(read, 100, !Env.app.isAutomatedRun) ?? 0;
+  if (noWrapper) return <ProgressBar percentage={percentage} {...bar} />;
   return (
     <div className="flex w-[200px] flex-col items-center gap-1">
       <ProgressBar percentage={percentage} {...bar} />

@@ -53,7 +53,7 @@ export function RadioButton({
 }: RadioButtonProps): ReactElement {
   const group = useContext(GroupContext);
   const isChecked = checked ?? (group !== undefined && group.value === value);
-  const look = `size-4 shrink-0 rounded-full border-[1.5px] zq-clr-background-primary ${isChecked ? "border-[5px] border-(--content-accent)" : "zq-clr-border-strong"}`;
+  const look = `size-4 shrink-0 rounded-full border-[1.5px] zq-clr-background-primary ${isChecked ? "border-[5px] border-(--content-accent)" : "border-(--border-control)"}`;
   if (readOnly) return <span aria-hidden className={`${look} ${className}`} />;
   return (
     <label
@@ -115,7 +115,7 @@ export function OptionCard({
         <span className="font-medium">{title}</span>
         {subtitle && <span className="text-sm zq-clr-content-secondary">{subtitle}</span>}
       </span>
-      {rightSideInfo && <span className="ml-auto text-sm zq-clr-content-tertiary">{rightSideInfo}</span>}
+      {rightSideInfo && <span className="ml-auto shrink-0 text-sm zq-clr-content-tertiary">{rightSideInfo}</span>}
     </button>
   );
 }
@@ -123,7 +123,7 @@ export function OptionCard({
 export function RoundCheckIndicator({ selected }: { selected: boolean }): ReactElement {
   return (
     <span
-      className={`grid size-[22px] shrink-0 place-items-center rounded-full ${selected ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-[1.5px] zq-clr-border-strong zq-clr-background-primary"}`}
+      className={`grid size-[22px] shrink-0 place-items-center rounded-full ${selected ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-[1.5px] border-(--border-control) zq-clr-background-primary"}`}
     >
       {selected && <CheckMark size={14} />}
     </span>

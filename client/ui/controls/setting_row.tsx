@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useId } from "react";
+import { SectionHeading } from "../display/text.tsx";
 
 export interface SettingRowProps {
   title: ReactNode;
@@ -32,8 +33,4 @@ export function SettingGroup({ title, children }: { title?: ReactNode; children:
       <div className="mt-2 rounded-md border">{children}</div>
     </section>
   );
-}
-
-export function SectionHeading({ children }: { children: ReactNode }): ReactElement {
-  return <h3 className="font-semibold text-md">{children}</h3>;
 }

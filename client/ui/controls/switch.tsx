@@ -19,7 +19,7 @@ export function Switch({ checked, onChange, ...rest }: SwitchProps): ReactElemen
       role="switch"
       aria-checked={checked}
       onClick={() => onChange(!checked)}
-      className={`inline-flex h-5 w-[34px] shrink-0 items-center rounded-full px-0.5 transition-colors disabled:opacity-50 ${checked ? "bg-(--content-accent)" : "bg-[color-mix(in_srgb,var(--content-tertiary)_80%,var(--background-primary))]"}`}
+      className={`inline-flex h-5 w-[34px] shrink-0 items-center rounded-full px-0.5 transition-colors disabled:opacity-50 ${checked ? "bg-(--content-accent)" : "bg-(--border-control)"}`}
       {...rest}
     >
       <span

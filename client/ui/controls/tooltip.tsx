@@ -23,6 +23,8 @@ export interface TooltipProps {
 
 /** How soon after one tooltip the next one shows at once: the person is reading a row of buttons. */
 const READING_ON_MS = 400;
+/** For the way across the gap, into a tooltip that can be entered. */
+const WAY_IN_MS = 200;
 let lastClosedAt = Number.NEGATIVE_INFINITY;
 
 export function Tooltip({ openDelay = 350, disabled, visible, children, ...bubble }: TooltipProps): ReactElement {
@@ -52,14 +54,19 @@ export function Tooltip({ openDelay = 350, disabled, visible, children, ...bubbl
         if (event.pointerType === "touch") return;
         openAfter(performance.now() - lastClosedAt < READING_ON_MS ? 0 : openDelay);
       }}
-      onPointerLeave={close}
-      onPointerDownCapture={close}
+      onPointerLeave={() => {
+        clearTimeout(timer.current);
+        if (bubble.interactive) timer.current = setTimeout(close, WAY_IN_MS);
+        else close();
+      }}
+      // Not for a press in the tooltip itself: its link would go before the click.
+      onPointerDownCapture={({ target }) => carrier.current?.contains(target as Node) && close()}
       onKeyDownCapture={close}
       onFocus={({ target }) => {
         // A menu that was opened from here also tells its focus, through the component tree.
         if (carrier.current?.contains(target) && target.matches(":focus-visible")) openAfter(openDelay);
       }}
-      onBlur={close}
+      onBlur={({ relatedTarget }) => relatedTarget?.closest("[role=tooltip]") || close()}
     >
       {children}
       {isShown && <Bubble {...bubble} carrier={carrier} />}

@@ -32,7 +32,9 @@ function listen(signal: AbortSignal): void {
     (event) => {
       // Only the browser can paste, so its key goes on, and the event that follows waits.
       const isPaste = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "v";
-      if (event.isTrusted && !isPaste && holdEvent(event)) waiting.push(() => pressAgain(event));
+      if (!event.isTrusted || isPaste || !holdEvent(event)) return;
+      // A key that is held down stops acting when it is let go, however slowly the steps go.
+      if (!event.repeat || waiting.length === 0) waiting.push(() => pressAgain(event));
     },
     options,
   );

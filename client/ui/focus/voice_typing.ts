@@ -1,5 +1,6 @@
 import { FocusContext } from "#client/records/focus_id.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { focusedEditor } from "../needs.ts";
 import { FocusManager } from "./focus_manager.ts";
 
@@ -18,3 +19,17 @@ export function setVoiceTypingActive(value: boolean): void {
   if (line?.key) focusedEditor().refresh(line.key);
   isActive.set(value);
 }
+
+/** When dictation ends without a word, or the caret goes where nothing can be dictated. */
+export function hideVoiceTypingCursor(): void {
+  voiceTypingCursor()?.style.setProperty("display", "none");
+}
+
+function voiceTypingCursor(): HTMLElement | null {
+  return globalThis.document?.querySelector(".voice-typing-cursor-container");
+}
+
+Tracker.autorun(() => {
+  const isSilent = !isUserSpeaking.get();
+  voiceTypingCursor()?.classList.toggle("voice-typing-animation-disabled", isSilent);
+}, "isUserSpeakingTracker");

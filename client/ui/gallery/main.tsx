@@ -25,7 +25,7 @@ function Gallery(): ReactElement {
   const isDark = useIsDarkMode();
   const page = pages.find((each) => each.title === title) ?? pages[0];
   return (
-    <div className="grid h-full grid-cols-[200px_1fr]">
+    <div className="grid h-full grid-cols-[180px_minmax(0,1fr)]">
       <nav className="flex flex-col gap-0.5 border-r zq-clr-background-secondary px-2 py-3 text-ui">
         {pages.map((each) => (
           <a

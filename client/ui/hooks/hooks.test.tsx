@@ -1,7 +1,11 @@
-import { act, type ReactNode } from "react";
+import { act, Component, type ReactNode, Suspense } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { lazyComponent } from "../controls/lazy_component.ts";
+import { KeyedRegistry, useKeyedRegistration } from "../registries/keyed_registry.ts";
+import { getOrderedRowsHeight, OrderedRowRegistry, useOrderedRow } from "../registries/status_rows.tsx";
 import { stubDocument } from "./fake_document.ts";
+import { useQueryOncePerMount } from "./use_app_query.ts";
 import { useAsync, useAsyncAction, useAsyncWithLoader } from "./use_async.ts";
 import { useCurrentDate } from "./use_current_date.ts";
 import { useKeyedRefMap } from "./use_keyed_ref_map.ts";
@@ -155,4 +159,75 @@ test("the date changes at midnight, every day", async () => {
     "2026-03-02T00:00",
     "2026-03-03T00:00",
   ]);
+});
+
+test("a component that loads at once shows at once, and only a slow one gets the fallback", async () => {
+  const [Quick, Slow] = [10, 1000].map((ms) => lazyComponent<object>(() => after(ms, () => "there")));
+  const within = (content: ReactNode) => show(<Suspense fallback="wait">{content}</Suspense>);
+  await within(<Quick />);
+  expect(container.textContent).toBe("");
+  await pass(10);
+  expect(container.textContent).toBe("there");
+  await within(<Slow />);
+  await pass(500);
+  expect(container.textContent).toBe("wait");
+  await pass(1000);
+  expect(container.textContent).toBe("there");
+});
+
+test("a component that cannot be loaded fails into the nearest boundary", async () => {
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  const Missing = lazyComponent<object>(() => Promise.reject(new Error("no such file")), "wait");
+  await show(
+    <Boundary>
+      <Missing />
+    </Boundary>,
+  );
+  expect(container.textContent).toBe("no such file");
+});
+
+class Boundary extends Component<{ children: ReactNode }, { error?: Error }> {
+  override state: { error?: Error } = {};
+  static getDerivedStateFromError = (error: Error) => ({ error });
+  override render() {
+    return this.state.error?.message ?? this.props.children;
+  }
+}
+
+test("a registration follows its key and its switch", async () => {
+  const registry = new KeyedRegistry<string[]>();
+  const use = (key: string, isEnabled: boolean) => () => useKeyedRegistration(registry, key, [key, "x"], isEnabled);
+  const probe = await run(use("a", true));
+  await probe.rerender(use("b", true));
+  expect(registry.values()).toEqual(["b", "x"]);
+  await probe.rerender(use("b", false));
+  expect(registry.values()).toEqual([]);
+});
+
+test("status rows stand by their order, then by their age, while they are shown", async () => {
+  await run(() => {
+    useOrderedRow({ order: 5, row: "older" });
+    useOrderedRow({ row: "first" });
+    useOrderedRow({ order: 5, row: "younger" });
+    useOrderedRow({ order: 1 });
+  });
+  expect(OrderedRowRegistry.get().map(({ row }) => row)).toEqual(["first", "older", "younger"]);
+  expect([getOrderedRowsHeight(false), getOrderedRowsHeight(true)]).toEqual([96, 24]);
+  await show(null);
+  expect(OrderedRowRegistry.get()).toEqual([]);
+});
+
+test("a query for one showing is asked anew the next time, and tells of its failure", async () => {
+  const queryFn = vi.fn().mockResolvedValueOnce("first").mockRejectedValueOnce(new Error("gone"));
+  const onError = vi.fn();
+  const answers = [];
+  for (let i = 0; i < 2; i++) {
+    const probe = await run(() => useQueryOncePerMount({ queryKey: ["owner"], queryFn, onError }).data);
+    await pass(10);
+    answers.push(probe.result);
+    await show(null);
+    await pass(10);
+  }
+  expect(answers).toEqual(["first", undefined]);
+  expect(onError.mock.calls).toEqual([[new Error("gone")]]);
 });

@@ -1,7 +1,8 @@
-import { useSyncExternalStore } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { Env } from "#libs/shared/env.ts";
 import { animationFrameDebounce } from "./animation_frame_debounce.ts";
+import { useLatestRef } from "./use_latest_ref.ts";
 
 const hasWindow = typeof window !== "undefined" && "innerWidth" in window;
 
@@ -11,10 +12,18 @@ export const windowSize = { windowInnerWidth: 1, windowInnerHeight: 1 };
 /** Told at most once a frame when the window has another size or the screen was turned; `windowSize` is new by then. */
 export const windowResizeHub = new EventHub("windowResizeHub");
 
+/** Told of every single resize event, for what must not be a frame late. */
+export const windowResizeEvents = new EventHub("windowResizeEvents");
+
 export function refreshWindowSize(): void {
   if (!hasWindow) return;
   windowSize.windowInnerWidth = window.innerWidth;
   windowSize.windowInnerHeight = window.innerHeight;
+}
+
+export function useWindowResize(listener: () => void): void {
+  const latest = useLatestRef(listener);
+  useEffect(() => subscribe(() => latest.current()), [latest]);
 }
 
 export function useWindowInnerWidth(): number {
@@ -53,5 +62,6 @@ if (hasWindow) {
     windowResizeHub.dispatchEvent();
   });
   window.addEventListener("resize", onResize);
+  window.addEventListener("resize", () => windowResizeEvents.dispatchEvent());
   screen.orientation?.addEventListener("change", onResize);
 }

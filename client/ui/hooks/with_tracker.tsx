@@ -5,10 +5,12 @@ import { useReactive } from "./use_reactive.ts";
 export function withTracker<Props extends object, Computed extends object>(
   compute: (props: Props) => Computed | undefined,
   name: string,
+  onRender?: (props: Props) => void,
 ): (component: ComponentType<Props & Computed>) => MemoExoticComponent<(props: Props) => ReactElement> {
   return (Component) =>
     memo(function WithTracker(props: Props) {
       const computed = useReactive(() => compute(props), undefined, name);
+      onRender?.(props);
       return <Component {...props} {...(computed as Computed)} />;
     });
 }

@@ -1,26 +1,47 @@
-import { type ReactElement, type ReactNode, useId, useRef } from "react";
+import { type CSSProperties, type ReactElement, type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "../controls/button.tsx";
-import { CloseIcon } from "../icons/icons.ts";
+import { ArrowLeftIcon, CloseIcon } from "../icons/icons.ts";
 import { useEscapeHandler } from "./escape_handlers.ts";
 import { layerEvents, useFocusInLayer, useInertSurroundings } from "./layer_focus.ts";
 
-export type DialogSize = "sm" | "md" | "lg" | "page";
+/** "content": as large as what stands in it. */
+export type DialogSize = "sm" | "md" | "lg" | "page" | "fullScreen" | "content";
 
-export interface DialogProps {
-  /** Escape, a click beside the dialog or its close button. */
-  onClose(): void;
+/** What a dialog looks like, whoever opens it. */
+export interface DialogLook extends Pick<CSSProperties, "width" | "height" | "maxWidth"> {
   title?: ReactNode;
   /** For a dialog without a title. */
   "aria-label"?: string;
   size?: DialogSize;
   /** Buttons, at the lower right. */
   footer?: ReactNode;
+  /** Its upper edge stays where it is while the content grows and shrinks. */
+  alignTop?: boolean;
+  noOverlay?: boolean;
+  noShadow?: boolean;
+  noRadius?: boolean;
+  /** The keyboard focus stays where it is, and the page in reach of the keys. */
+  dontBlur?: boolean;
+  /** An arrow before the title takes the place of the close button. */
+  showBackButton?: boolean;
+  /** What these two buttons do, where that is not closing. */
+  onCloseButtonPress?(): void;
+  /** In place of the whole title bar. */
+  header?(): ReactNode;
+  className?: string;
+  /** In place of the margins around the content. */
+  contentClassName?: string;
+  contentStyle?: CSSProperties;
+  "data-test"?: string;
+}
+
+export interface DialogProps extends DialogLook {
+  /** Escape, a click beside the dialog or its close button. */
+  onClose(): void;
   hasCloseButton?: boolean;
   closesOnPressOutside?: boolean;
-  className?: string;
-  "data-test"?: string;
   children?: ReactNode;
 }
 
@@ -29,6 +50,8 @@ const widths: Record<DialogSize, string> = {
   md: "w-[560px]",
   lg: "w-[800px]",
   page: "h-full w-full max-w-[1200px]",
+  fullScreen: "h-full w-full",
+  content: "",
 };
 
 /** An open dialog; the caller renders it while it is open. Everything around it is out of reach meanwhile. */
@@ -36,18 +59,23 @@ export function Dialog({
   onClose,
   title,
   size = "md",
-  footer,
+  width,
+  height,
+  maxWidth,
   hasCloseButton = Boolean(title),
   closesOnPressOutside = true,
+  onCloseButtonPress = onClose,
   className = "",
+  contentClassName = "px-5 pt-1 pb-5",
   children,
-  ...rest
+  ...look
 }: DialogProps): ReactElement {
   const veil = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  useInertSurroundings(veil);
-  useFocusInLayer(veil, true);
+  useInertSurroundings(veil, !look.dontBlur);
+  useFocusInLayer(veil, !look.dontBlur);
   useEscapeHandler(onClose);
+  const isFullScreen = size === "fullScreen";
 
   return createPortal(
     <div
@@ -56,29 +84,43 @@ export function Dialog({
       onPointerDown={(event) => {
         if (closesOnPressOutside && event.target === event.currentTarget) onClose();
       }}
-      className="fixed inset-0 z-50 flex animate-appear items-center justify-center bg-(--veil) p-6"
+      className={`fixed inset-0 z-50 flex animate-appear justify-center ${look.alignTop ? "items-start pt-[12vh]" : "items-center"} ${look.noOverlay ? "" : "bg-(--veil)"} ${isFullScreen ? "" : "p-6"}`}
     >
       <div
         role="dialog"
-        aria-modal
-        aria-labelledby={title ? titleId : undefined}
+        aria-modal={!look.dontBlur}
+        aria-label={look["aria-label"]}
+        aria-labelledby={title && !look.header ? titleId : undefined}
+        data-test={look["data-test"]}
         tabIndex={-1}
         {...layerEvents}
-        className={`flex max-h-full min-h-0 max-w-full flex-col overflow-hidden rounded-lg zq-clr-background-elevated zq-clr-content-primary shadow-50 ${widths[size]} ${className}`}
-        {...rest}
+        style={{ width, height, maxWidth }}
+        className={`flex max-h-full min-h-0 min-w-0 flex-col overflow-hidden zq-clr-background-elevated zq-clr-content-primary ${look.noRadius || isFullScreen ? "" : "rounded-lg"} ${look.noShadow ? "" : "shadow-50"} ${widths[size]} ${className}`}
       >
-        {(title || hasCloseButton) && (
-          <header className="flex items-start gap-3 pt-4 pr-3.5 pb-1 pl-5">
-            <h2 id={titleId} className="min-w-0 flex-1 pt-0.5 font-semibold text-base">
-              {title}
-            </h2>
-            {hasCloseButton && <IconButton icon={CloseIcon} label={translate("Close")} onClick={onClose} />}
-          </header>
-        )}
-        <div className="min-h-0 flex-1 overflow-auto px-5 pt-1 pb-5">{children}</div>
-        {footer && <footer className="flex flex-wrap justify-end gap-2 px-5 pb-5">{footer}</footer>}
+        {look.header?.() ??
+          ((title || hasCloseButton || look.showBackButton) && (
+            <header className={`flex items-start gap-2 pt-4 pr-3.5 pb-1 ${look.showBackButton ? "pl-3.5" : "pl-5"}`}>
+              {look.showBackButton && (
+                <IconButton icon={ArrowLeftIcon} label={translate("Back")} onClick={() => onCloseButtonPress()} />
+              )}
+              <h2 id={titleId} className="min-w-0 flex-1 pt-0.5 font-semibold text-base [overflow-wrap:anywhere]">
+                {title}
+              </h2>
+              {hasCloseButton && !look.showBackButton && (
+                <IconButton icon={CloseIcon} label={translate("Close")} onClick={() => onCloseButtonPress()} />
+              )}
+            </header>
+          ))}
+        <div className={`min-h-0 flex-1 overflow-auto ${contentClassName}`} style={look.contentStyle}>
+          {children}
+        </div>
+        {look.footer && <DialogFooter>{look.footer}</DialogFooter>}
       </div>
     </div>,
     document.body,
   );
+}
+
+export function DialogFooter({ children }: { children: ReactNode }): ReactElement {
+  return <footer className="flex flex-wrap justify-end gap-2 px-5 pb-5">{children}</footer>;
 }

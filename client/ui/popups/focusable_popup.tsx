@@ -1,21 +1,34 @@
 import type { ReactElement } from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
-import { useIsInFocusOrHasChildInFocus } from "../focus/use_focus.ts";
-import { Popup, type PopupProps } from "./popup.tsx";
+import { FocusableComponentContainer, type FocusableProps } from "../focus/focusable_component.tsx";
+import { PopupWithTrigger, type PopupWithTriggerProps } from "./popup_with_trigger.tsx";
 
-interface FocusablePopupProps extends Omit<PopupProps, "onClose"> {
+interface FocusablePopupProps extends Omit<PopupWithTriggerProps, "isOpen" | "onOpen" | "onClose"> {
   focusId: FocusId;
   /** What gets the focus when the popup closes; by default the element that the path stands in. */
   closesTo?: FocusId;
+  /** Its trigger doesn't open it: only who focuses the path does. */
+  preventTakeFocus?: boolean;
 }
 
 /** Open exactly while its path holds the focus: focusing the path opens it, moving the focus away closes it. */
-export function FocusablePopup({
+export const FocusablePopup = FocusableComponentContainer<FocusablePopupProps>(Inner, "FocusablePopupInner");
+
+function Inner({
   focusId,
   closesTo = focusId.slice(0, -1),
+  preventTakeFocus,
+  isInFocusOrHasChildInFocus,
+  takeFocus,
   ...popup
-}: FocusablePopupProps): ReactElement | null {
-  const isOpen = useIsInFocusOrHasChildInFocus(focusId);
-  return isOpen ? <Popup {...popup} onClose={() => FocusManager.setFocusedElementId(closesTo)} /> : null;
+}: FocusablePopupProps & FocusableProps): ReactElement {
+  return (
+    <PopupWithTrigger
+      {...popup}
+      isOpen={isInFocusOrHasChildInFocus}
+      onOpen={preventTakeFocus ? undefined : takeFocus}
+      onClose={() => FocusManager.setFocusedElementId(closesTo)}
+    />
+  );
 }

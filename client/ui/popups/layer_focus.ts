@@ -101,10 +101,10 @@ export function useOutsidePress(onPress: (event: PointerEvent) => void): () => v
 }
 
 /** Everything around a dialog is out of reach while it is open: for the pointer, the keyboard and screen readers. */
-export function useInertSurroundings(layer: RefObject<HTMLElement | null>): void {
+export function useInertSurroundings(layer: RefObject<HTMLElement | null>, isEnabled = true): void {
   useLayoutEffect(() => {
     const element = layer.current;
-    if (!element) return;
+    if (!isEnabled || !element) return;
     const others = [...document.body.children].filter(
       (child): child is HTMLElement =>
         child instanceof HTMLElement && !child.contains(element) && !("staysReachable" in child.dataset),
@@ -113,7 +113,7 @@ export function useInertSurroundings(layer: RefObject<HTMLElement | null>): void
     return () => {
       for (const other of others) block(other, -1);
     };
-  }, [layer]);
+  }, [layer, isEnabled]);
 }
 
 /** Dialogs may close in any order: an element is in reach again when the last one lets go of it. */

@@ -15,7 +15,8 @@ import type { PopupAnchor } from "./placement.ts";
 import { Popup, type PopupProps } from "./popup.tsx";
 
 export interface MenuOption extends RowTexts {
-  action?(event: MouseEvent): void;
+  /** Without an event where it is run as a command. */
+  action?(event?: MouseEvent): void;
   disabled?: boolean;
   /** For an option that explains why it cannot be used. The menu stays open. */
   runActionIfDisabled?: boolean;
@@ -25,8 +26,12 @@ export interface MenuOption extends RowTexts {
   preventTriggerCloseOnClick?: boolean;
   /** For options that are dragged to another place. */
   onPointerDown?(event: PointerEvent<HTMLElement>): void;
+  /** Before the menu acts on the key. */
+  onKeyDown?(event: KeyboardEvent<HTMLElement>): void;
   /** Opens a further menu beside this one. */
   options?: readonly MenuEntry[];
+  /** For a menu whose options are offered as commands too: this one has a command already. */
+  hideInSlashMenu?: boolean;
   dataTest?: string;
 }
 
@@ -35,6 +40,8 @@ export type MenuEntry = MenuOption | { heading: ReactNode } | "divider";
 export interface MenuProps extends Pick<PopupProps, "placement" | "matchesAnchorWidth"> {
   options: readonly MenuEntry[] | (() => readonly MenuEntry[]);
   onOpen?(): void;
+  /** No choice closes it. */
+  dontCloseOnClick?: boolean;
   /** The button that opens the menu. */
   children: ReactNode;
 }
@@ -88,12 +95,19 @@ export interface MenuPopupProps extends Pick<PopupProps, "placement" | "matchesA
   onClose(): void;
   /** Closes this menu and those that it was opened from. */
   onCloseAll?(): void;
+  dontCloseOnClick?: boolean;
 }
 
 const SUBMENU_HOVER_MS = 120;
 
 /** An open menu. Arrow keys, Home, End and typed letters move through it; Enter and Space choose. */
-export function MenuPopup({ options, onClose, onCloseAll = onClose, ...popup }: MenuPopupProps): ReactElement {
+export function MenuPopup({
+  options,
+  onClose,
+  onCloseAll = onClose,
+  dontCloseOnClick,
+  ...popup
+}: MenuPopupProps): ReactElement {
   const list = useRef<HTMLDivElement>(null);
   const typed = useRef({ text: "", at: 0 });
   const hoverTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -119,13 +133,13 @@ export function MenuPopup({ options, onClose, onCloseAll = onClose, ...popup }: 
     event.stopPropagation();
   };
 
-  const choose = (option: MenuOption, event: MouseEvent) => {
+  const handleMenuItemClick = (option: MenuOption, event: MouseEvent) => {
     if (option.options && !option.disabled) {
       setOpenSubmenu({ option, anchor: event.currentTarget as Element });
       return;
     }
     if (!option.disabled || option.runActionIfDisabled) option.action?.(event);
-    if (!option.disabled && !option.preventTriggerCloseOnClick) onCloseAll();
+    if (!option.disabled && !option.preventTriggerCloseOnClick && !dontCloseOnClick) onCloseAll();
   };
 
   return (
@@ -141,7 +155,7 @@ export function MenuPopup({ options, onClose, onCloseAll = onClose, ...popup }: 
               option={entry}
               hasPictureColumn={hasPictures}
               isExpanded={entry.options && openSubmenu?.option === entry}
-              onChoose={(event) => choose(entry, event)}
+              onChoose={(event) => handleMenuItemClick(entry, event)}
               onHover={(row) => {
                 row.focus({ preventScroll: true });
                 clearTimeout(hoverTimer.current);
@@ -163,6 +177,7 @@ export function MenuPopup({ options, onClose, onCloseAll = onClose, ...popup }: 
           options={openSubmenu.option.options}
           onClose={() => setOpenSubmenu(undefined)}
           onCloseAll={onCloseAll}
+          dontCloseOnClick={dontCloseOnClick}
         />
       )}
     </Popup>
@@ -193,6 +208,7 @@ function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: Me
         if (document.activeElement !== event.currentTarget) onHover(event.currentTarget);
       }}
       onPointerDown={option.onPointerDown}
+      onKeyDown={option.onKeyDown}
       onClick={onChoose}
       className={`w-full aria-disabled:cursor-default aria-disabled:opacity-50 ${rowLook} ${isDangerous ? "zq-clr-content-danger focus:zq-clr-background-danger" : "focus:zq-clr-background-accent focus:zq-clr-content-accent aria-expanded:zq-clr-background-accent"}`}
     >

@@ -2,9 +2,11 @@ import { isValidElement, type ReactNode } from "react";
 import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { Env } from "#libs/shared/env.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
+import type { BottomSheetProps } from "../sheets/bottom_sheet.tsx";
 import { confirmUser } from "./confirm_user.tsx";
-import type { DialogSize } from "./dialog.tsx";
+import type { DialogLook } from "./dialog.tsx";
 
 /** Several hosts can be open at once; each shows one content. */
 export const PopupHostId = {
@@ -16,16 +18,12 @@ export const PopupHostId = {
 } as const;
 export type PopupHostId = (typeof PopupHostId)[keyof typeof PopupHostId];
 
-export interface PopupOptions {
-  title?: ReactNode;
-  size?: DialogSize;
-  /** Its buttons, at the lower right. */
-  footer?: ReactNode;
+export interface PopupOptions extends DialogLook {
   allowClickOutsideToCancel?: boolean;
   allowCloseButtonToCancel?: boolean;
-  className?: string;
-  "aria-label"?: string;
-  "data-test"?: string;
+  /** A dialog also where popups are bottom sheets. */
+  forcePopup?: boolean;
+  bottomSheetProps?: Omit<BottomSheetProps, "open" | "onClose" | "children">;
   /** Called once, whichever way the popup goes. */
   onClose?(how: { closedWithCancel: boolean }): void;
   /** Called once, before `onClose`. */
@@ -39,13 +37,19 @@ export interface OpenPopup {
   options: PopupOptions;
   preOpenWindowId?: FocusId;
   preOpenWindowProps?: FocusProps;
+  isInBottomSheet: boolean;
   /** Asked before the popup closes: there is something to lose. */
   closeQuestion?: string;
 }
 
 export const openPopups = new ReactiveMap<PopupHostId, OpenPopup>();
 
-/** Shows `content` in a dialog. What the host showed before is cancelled. */
+/** On phones a sheet from below takes the place of dialogs. */
+export function isBottomSheetMode(): boolean {
+  return Env.mobile.mode.isPhone;
+}
+
+/** Shows `content` in a dialog or a bottom sheet. What the host showed before is cancelled. */
 export function setPopupContent(
   content: ReactNode,
   options: PopupOptions = {},
@@ -56,6 +60,7 @@ export function setPopupContent(
     const opened = {
       content,
       options,
+      isInBottomSheet: isBottomSheetMode() && !options.forcePopup,
       preOpenWindowId: options.preOpenWindowId ?? replaced?.preOpenWindowId ?? FocusManager.getFocusedElementId(),
       preOpenWindowProps: replaced ? replaced.preOpenWindowProps : FocusManager.getFocusProps(),
     };
@@ -89,6 +94,8 @@ export async function closePopup(
       FocusManager.setFocusedElementProps(open.preOpenWindowProps);
       FocusManager.setFocusedElementId(open.preOpenWindowId);
     }
+    // The next key is meant for what stands behind it.
+    Tracker.flush();
   }
 }
 

@@ -1,4 +1,5 @@
 import { type ReactElement, Suspense } from "react";
+import { lazyComponent } from "../controls/lazy_component.ts";
 import { CenteredSpinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { OpenQuestions } from "./confirm_user.tsx";
@@ -7,6 +8,8 @@ import { Dialog } from "./dialog.tsx";
 import { RunningTasks } from "./loading_popup.tsx";
 import { closePopup, openPopups, type PopupHostId } from "./popup_hosts.ts";
 import { Toasts } from "./toasts.tsx";
+
+const BottomSheetHost = lazyComponent(async () => (await import("../sheets/bottom_sheet.tsx")).BottomSheetHost, null);
 
 /** Everything that opens above the page without a place in a screen. The page has it once, beside its screens. */
 export function PopupLayer(): ReactElement {
@@ -27,20 +30,21 @@ export function PopupLayer(): ReactElement {
 function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
   const open = useReactive(() => openPopups.get(hostId), [hostId], "PopupHost");
   if (!open) return null;
-  const { title, size, footer, className, allowClickOutsideToCancel, allowCloseButtonToCancel } = open.options;
-  return (
+  const { allowClickOutsideToCancel, allowCloseButtonToCancel, ...look } = open.options;
+  const content = <Suspense fallback={<CenteredSpinner />}>{open.content}</Suspense>;
+  const cancel = () => closePopup(true, true, hostId);
+  return open.isInBottomSheet ? (
+    <BottomSheetHost options={open.options} onClose={cancel}>
+      {content}
+    </BottomSheetHost>
+  ) : (
     <Dialog
-      title={title}
-      size={size}
-      footer={footer}
-      className={className}
-      aria-label={open.options["aria-label"]}
-      data-test={open.options["data-test"]}
+      {...look}
       hasCloseButton={allowCloseButtonToCancel}
       closesOnPressOutside={allowClickOutsideToCancel}
-      onClose={() => closePopup(true, true, hostId)}
+      onClose={cancel}
     >
-      <Suspense fallback={<CenteredSpinner />}>{open.content}</Suspense>
+      {content}
     </Dialog>
   );
 }

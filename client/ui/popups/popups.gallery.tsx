@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button, IconButton } from "../controls/button.tsx";
 import { TextField } from "../controls/text_field.tsx";
+import { FocusContext } from "../focus/focus_id.ts";
 import type { GalleryPage } from "../gallery/sample.ts";
 import {
   Heading1Icon,
@@ -13,9 +14,12 @@ import {
 } from "../icons/icons.ts";
 import { confirmUser } from "./confirm_user.tsx";
 import { showContextMenu } from "./context_menu.tsx";
+import { FocusablePopup } from "./focusable_popup.tsx";
+import { HoverPopup } from "./hover_popup.tsx";
 import { runWithLoadingSpinnerPopup } from "./loading_popup.tsx";
 import { Menu, type MenuEntry } from "./menu.tsx";
 import { closePopup, setPopupContent } from "./popup_hosts.ts";
+import { PopupWithTrigger } from "./popup_with_trigger.tsx";
 import { SuggestionList } from "./suggestion_list.tsx";
 import { toast } from "./toast.ts";
 
@@ -60,6 +64,22 @@ export default {
           >
             Right click
           </button>
+        </div>
+      ),
+    },
+    {
+      name: "Beside a trigger",
+      show: () => (
+        <div className="flex gap-3">
+          <PopupWithTrigger className="p-3" aria-label="Folder" renderContent={() => <NewFolder />}>
+            <Button>On a click</Button>
+          </PopupWithTrigger>
+          <HoverPopup className="p-3" renderContent={() => "Six cards, two of them due"}>
+            <Button>On resting</Button>
+          </HoverPopup>
+          <FocusablePopup focusId={[{ type: FocusContext.Popup }]} className="p-3" renderContent={() => <NewFolder />}>
+            <Button>On the focus</Button>
+          </FocusablePopup>
         </div>
       ),
     },

@@ -30,8 +30,8 @@ export function Toasts(): ReactElement {
       data-stays-reachable
       onPointerEnter={keepToasts}
       onPointerLeave={letToastsGo}
-      // Above what screens have at their foot.
-      className="pointer-events-none fixed right-4 bottom-16 z-60 flex w-[340px] max-w-[calc(100vw-32px)] flex-col gap-2"
+      // Above what screens have at their foot; under a dialog, below its buttons.
+      className="pointer-events-none fixed right-4 bottom-16 z-60 flex w-[340px] max-w-[calc(100vw-32px)] flex-col gap-2 [#root[inert]~&]:bottom-2"
     >
       {toasts.map((each) => (
         <ToastCard key={each.id} toast={each} />

@@ -1,0 +1,24 @@
+import type { ReactElement } from "react";
+import { NoticesProvider } from "#client/ui/controls/notices.tsx";
+import { ClockMovedBackBanner, DateOverrideBanner, SyncClockBanner } from "./clock_banners.tsx";
+import { FsrsUpgradeBanner } from "./fsrs_upgrade.tsx";
+import { MissingKnowledgeBaseBanner } from "./missing_knowledge_base_banner.tsx";
+import { GlobalMessageBanner, QuestionBankInvitation, UpdateBanner } from "./news_banners.tsx";
+
+/** Strips above the screen for what concerns all of it. Trouble always shows; news take their turns. */
+export function PageBanners(): ReactElement {
+  return (
+    <>
+      <MissingKnowledgeBaseBanner />
+      <SyncClockBanner />
+      <ClockMovedBackBanner />
+      <DateOverrideBanner />
+      <GlobalMessageBanner />
+      <NoticesProvider>
+        <FsrsUpgradeBanner />
+        <UpdateBanner />
+        <QuestionBankInvitation />
+      </NoticesProvider>
+    </>
+  );
+}

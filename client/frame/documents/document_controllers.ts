@@ -1,0 +1,63 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { controllerOfPane, focusIdOfPane, focusLine, paneControllers } from "../panes/pane_focus.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { openDocument } from "./documents.ts";
+
+/** The way to the outline of a document, for features that know the document and no pane. */
+
+/** A first opening loads code. */
+const LONGEST_OPENING_MS = 10_000;
+
+/** In a pane, else beside the page or in a popup. Reactive. */
+export function getControllerForDocument(documentId: string | undefined): HierarchyEditorTreeController | undefined {
+  if (!documentId) return undefined;
+  const inPane = paneControllers.get(panes.findShowing(documentId) ?? "");
+  return [inPane, ...paneControllers.entries().map(([, each]) => each)].find(
+    (controller) => controller?.tree.rootId === documentId,
+  );
+}
+
+/** Opens it beside what the user sees unless it is shown. Resolves when its first lines are there. */
+export async function getOrOpenControllerForDocument(
+  documentId: string,
+): Promise<HierarchyEditorTreeController | undefined> {
+  let controller = Tracker.nonreactive(() => getControllerForDocument(documentId));
+  if (!controller) {
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(documentId);
+    const paneId = zib && (panes.findShowing(documentId) ?? openDocument(zib, { inNewPane: true }));
+    controller = paneId ? await controllerOfPane(paneId, documentId) : undefined;
+  }
+  await controller?.display?.opened;
+  return controller;
+}
+
+/** Of the pane that shows the document, else of the one in use. */
+export function paneFocusIdForDocument(documentId: string): FocusId {
+  return focusIdOfPane(paneFor(documentId));
+}
+
+export function focusZibInDocumentPane(documentId: string, zibId: string): void {
+  focusLine(paneFor(documentId), documentId, zibId, 0);
+}
+
+/** Makes the first lines of a document of what was copied elsewhere, before the user's eyes. */
+export async function magicCopyPasteOntoDocument(documentId: string, html: string): Promise<void> {
+  const controller = await Promise.race([getOrOpenControllerForDocument(documentId), sleep(LONGEST_OPENING_MS)]);
+  if (!controller || controller.readOnly) {
+    toast.error(translate("The text could not be pasted into the document."));
+    return;
+  }
+  const { htmlToLineTree } = await import("#client/editor/clipboard/html/html_lines.ts");
+  controller.clipboard.insertAt(controller.tree.root, await htmlToLineTree(html));
+}
+
+function paneFor(documentId: string): string {
+  return panes.findShowing(documentId) ?? Tracker.nonreactive(() => panes.focusedPaneId) ?? "";
+}

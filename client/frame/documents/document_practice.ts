@@ -1,0 +1,45 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { CardCounts } from "./card_counts.ts";
+
+/** The ways to practise the cards of a document. */
+export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntry[] {
+  return [
+    {
+      label: translate("Practice {{dueCards, number}} due with spaced repetition", { dueCards: due }),
+      dataTest: "practice-due-flashcards",
+      disabled: due === 0,
+      action: () => void practiseDocument(zib, "due"),
+    },
+    {
+      label:
+        all === 1
+          ? translate("Practice its 1 flashcard")
+          : translate("Practice all {{totalCards, number}} flashcards", { totalCards: all }),
+      dataTest: "practice-all-flashcards",
+      action: () => void practiseDocument(zib, "all"),
+    },
+  ];
+}
+
+export async function practiseDocument(zib: ZibObject, cards: "due" | "all"): Promise<void> {
+  const { allow, paused } = await practiceGate(zib);
+  if (!allow) return;
+  void recordUsage(Trackables.documentSubQueuePractice);
+  if (cards === "due") zib.practiceWithSRS(paused);
+  else zib.practiceAll(paused);
+}
+
+/** Without its paused cards a paused document would have nothing to ask. */
+async function practiceGate(zib: ZibObject): Promise<{ allow: boolean; paused: boolean }> {
+  if (zib.getDeckActiveStatusRecursiveSlow() !== DeckActiveStatus.OnlyInPaused) return { allow: true, paused: false };
+  const allow = await confirmUser(translate("These cards are paused. Practise them all the same?"), {
+    acceptButtonLabel: translate("Practise"),
+  });
+  return { allow, paused: true };
+}

@@ -1,0 +1,109 @@
+import type { MouseEvent, ReactElement, ReactNode } from "react";
+import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
+import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
+import { contextOf } from "#client/editor/note_views/note_texts.ts";
+import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import { useCardCounts } from "../card_counts.ts";
+import { practiceMenu } from "../document_practice.ts";
+import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
+
+/** The quiet line under the title: where the document stands, and who refers to it. */
+export function DocumentFacts({ zibId, readOnly }: { zibId: string; readOnly?: boolean }): ReactElement {
+  return (
+    <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
+      <PlacesAbove zibId={zibId} />
+      <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
+      <References zibId={zibId} />
+      <CardFact zibId={zibId} />
+    </div>
+  );
+}
+
+function PlacesAbove({ zibId }: { zibId: string }): ReactElement | null {
+  const places = useReactive(
+    () => {
+      const zib = findZib(zibId);
+      return zib ? contextOf(zib) : [];
+    },
+    [zibId],
+    "placesAbove",
+  );
+  if (places.length === 0) return null;
+  return (
+    <nav aria-label={translate("Where it stands")} className="flex min-w-0 items-center gap-1">
+      {places.map((zib, i) => (
+        <span key={zib._id} className="flex min-w-0 items-center gap-1">
+          {i > 0 && <ChevronRightIcon size={12} />}
+          <Fact icon={i === 0 ? iconOf(zib) : undefined} onClick={() => openDocument(zib)}>
+            {titleOf(zib)}
+          </Fact>
+        </span>
+      ))}
+    </nav>
+  );
+}
+
+/** The other names of the document. */
+function DocumentHeaderAliasPill({ zibId, readOnly }: { zibId: string; readOnly?: boolean }): ReactElement | null {
+  const names = useReactive(() => (findZib(zibId)?.getAliases() ?? []).map(nameOf).join(", "), [zibId], "aliases");
+  const zib = useZib(zibId);
+  if (!names || !zib) return null;
+  return (
+    <button
+      type="button"
+      title={translate("Aliases")}
+      disabled={readOnly}
+      className="max-w-64 truncate rounded-full border px-2 text-sm transition-colors enabled:hover:zq-clr-content-primary"
+      onClick={({ currentTarget }) => editAliases(zib, currentTarget)}
+    >
+      {names}
+    </button>
+  );
+}
+
+function References({ zibId }: { zibId: string }): ReactElement | null {
+  const count = useReactive(() => backlinkIds(findZib(zibId)).length, [zibId], "references");
+  if (count === 0) return null;
+  return (
+    <Fact icon={LinkSourceIcon} onClick={({ currentTarget }) => showBacklinks(currentTarget)}>
+      {count === 1 ? translate("1 reference") : translate("{{count, number}} references", { count })}
+    </Fact>
+  );
+}
+
+function CardFact({ zibId }: { zibId: string }): ReactElement | null {
+  const zib = useZib(zibId);
+  const counts = useCardCounts(zib);
+  const { all, due } = counts;
+  if (!zib || all === 0) return null;
+  const count = all === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: all });
+  return (
+    <Fact icon={LayersIcon} onClick={({ currentTarget }) => showMenu(currentTarget, practiceMenu(zib, counts))}>
+      {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
+    </Fact>
+  );
+}
+
+interface FactProps {
+  icon?: Icon;
+  onClick(event: MouseEvent<HTMLElement>): void;
+  children: ReactNode;
+}
+
+function Fact({ icon: FactIcon, onClick, children }: FactProps): ReactElement {
+  return (
+    <button
+      type="button"
+      className="flex min-w-0 items-center gap-1.5 rounded-xs transition-colors hover:zq-clr-content-primary"
+      onClick={onClick}
+    >
+      {FactIcon && <FactIcon size={14} />}
+      <span className="truncate">{children}</span>
+    </button>
+  );
+}

@@ -1,0 +1,141 @@
+import type { ReactElement, ReactNode } from "react";
+import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { getQueueGoalDisplay } from "#client/queue/goal/queue_goal.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { useCardCounts } from "../card_counts.ts";
+import { practiceMenu, practiseDocument } from "../document_practice.ts";
+import { useZib } from "../documents.ts";
+import { examScreens } from "../needs.ts";
+
+interface ExamEntry {
+  exam: ZibObject;
+  date: Date;
+  isFolderLevelExam: boolean;
+}
+
+/** What a folder is being learnt for: its own exam and those in it, or none in particular. */
+export function FolderStatusBars({ folder }: { folder: ZibObject }): ReactNode {
+  const { exams, isStudied } = useReactive(
+    () => {
+      if (!editingSettings.enableFlashcardFeatures.get()) return { exams: [], isStudied: false };
+      return { exams: examsOf(folder), isStudied: folder.getDeckStatus() === DeckStatus.Active };
+    },
+    [folder],
+    "FolderStatusBars",
+  );
+  if (exams.length > 0)
+    return exams.map((entry) => <FolderScheduledExamStatusBar key={entry.exam._id} entry={entry} />);
+  return (
+    isStudied && (
+      <StatusBar deck={folder}>
+        <CurrentlyStudyingStatus folder={folder} />
+      </StatusBar>
+    )
+  );
+}
+
+/** The earliest first. */
+function examsOf(folder: ZibObject): ExamEntry[] {
+  return [folder, ...folder.childrenZibLazy()]
+    .flatMap((exam) => {
+      const date = exam.getExamDate();
+      return date ? { exam, date, isFolderLevelExam: exam === folder } : [];
+    })
+    .sort((one, other) => one.date.getTime() - other.date.getTime());
+}
+
+function FolderScheduledExamStatusBar({ entry }: { entry: ExamEntry }): ReactElement {
+  return (
+    <StatusBar deck={entry.exam}>
+      <ExamOverviewButton entry={entry} />
+    </StatusBar>
+  );
+}
+
+function ExamOverviewButton({ entry: { exam, date, isFolderLevelExam } }: { entry: ExamEntry }): ReactElement {
+  const title = useZib(exam._id)?.getKeyAsString().trim();
+  const examName = (!isFolderLevelExam && title) || translate("Exam");
+  const dayCount = getDaysFromToday(date);
+  const { openExam } = examScreens();
+  return (
+    <button
+      type="button"
+      disabled={!openExam}
+      className="flex min-w-0 items-center gap-2 font-semibold enabled:hover:zq-clr-content-accent"
+      onClick={() => openExam?.(exam)}
+    >
+      <ExamPadFilledIcon size={20} />
+      <span className="truncate">
+        {dayCount <= 0
+          ? translate("{{examName}} today", { examName })
+          : dayCount === 1
+            ? translate("{{examName}} tomorrow", { examName })
+            : translate("{{examName}} in {{dayCount, number}} days", { examName, dayCount })}
+      </span>
+    </button>
+  );
+}
+
+function CurrentlyStudyingStatus({ folder }: { folder: ZibObject }): ReactElement {
+  const { openCreateChildExamDeckPopup } = examScreens();
+  return (
+    <div className="flex items-center gap-2">
+      <CheckCircleActiveIcon size={20} />
+      <div>
+        <div className="font-semibold">{translate("Currently Studying")}</div>
+        {openCreateChildExamDeckPopup && (
+          <button
+            type="button"
+            className="text-sm zq-clr-content-accent"
+            onClick={() => openCreateChildExamDeckPopup(folder)}
+          >
+            {translate("Add Exam Date")}
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function StatusBar({ deck, children }: { deck: ZibObject; children: ReactNode }): ReactElement {
+  const counts = useCardCounts(deck);
+  // An exam has its share of the day's goal.
+  const displayCount = useReactive(
+    () => {
+      const queue = { knowledgeBaseId: deck.owner, numberOfCards: counts.due, subQueueId: deck._id };
+      return deck.getExamDate() ? getQueueGoalDisplay(queue).displayCount : counts.due;
+    },
+    [deck, counts.due],
+    "StatusBar",
+  );
+  const options = (): MenuEntry[] => [
+    ...practiceMenu(deck, counts),
+    { label: translate("Practise in order"), action: () => deck.practiceAllInOrder() },
+    {
+      label: translate("Learn new cards"),
+      action: () => void deck.practiceAllNewCards({ includeNeedToLearnCards: true }),
+    },
+  ];
+  return (
+    <div className="flex min-h-16 max-w-[802px] flex-wrap items-center justify-between gap-3 rounded-md border px-4 py-3 text-ui">
+      {children}
+      <div className="flex items-center gap-2">
+        {displayCount > 0 && (
+          <Button kind="primary" startEnhancer={LayersIcon} onClick={() => practiseDocument(deck, "due")}>
+            {translate("Practise {{count, number}}", { count: displayCount })}
+          </Button>
+        )}
+        <Menu options={options} placement="bottom-end">
+          <IconButton icon={SidebarMoreIcon} label={translate("Study options")} className="border" />
+        </Menu>
+      </div>
+    </div>
+  );
+}

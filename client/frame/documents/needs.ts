@@ -1,0 +1,8 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** The screens that plan exams. A folder offers only the ways that are there. */
+export const examScreens = service<{
+  openExam?(exam: ZibObject): void;
+  openCreateChildExamDeckPopup?(folder: ZibObject): void;
+}>("examScreens", {});

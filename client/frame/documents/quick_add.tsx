@@ -1,0 +1,58 @@
+import { type ReactElement, useState } from "react";
+import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { closePopup, isComponentShownInPopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { openToday } from "./documents.ts";
+
+/** Takes a thought down in today's document, without leaving what is on screen. */
+export function openQuickAdd(): void {
+  if (!isComponentShownInPopup(QuickAdd)) setPopupContent(<QuickAdd />, { title: translate("Quick Add"), size: "md" });
+}
+
+/** What was typed is still there when the popup was closed by mistake. */
+let draft = "";
+
+function QuickAdd(): ReactElement {
+  const [text, setText] = useState(draft);
+  const [isAdding, setAdding] = useState(false);
+  const mayAdd = text.trim() !== "" && !isAdding;
+  const add = async () => {
+    if (!mayAdd) return;
+    setAdding(true);
+    const today = await getTodaysDocument();
+    const added = today && (await pasteInsertText(text, today));
+    setAdding(false);
+    if (!added) return void toast.error(translate("This could not be added to today's document."));
+    draft = "";
+    await closePopup();
+    toast.success(translate("Added to today's document"), {
+      action: { label: translate("Show"), run: () => void openToday() },
+    });
+  };
+  return (
+    <div className="flex flex-col gap-4">
+      <TextArea
+        aria-label={translate("Quick Add")}
+        hint={translate("Goes to the end of today's document. Shift+Enter begins a new line.")}
+        value={text}
+        onChange={(typed) => {
+          draft = typed;
+          setText(typed);
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void add();
+        }}
+        autoFocus
+      />
+      <Button kind="primary" disabled={!mayAdd} onClick={() => void add()} className="self-end">
+        {translate("Add")}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/*
+ * What the frame asks of features that a build may be without. `startup/page_services.ts` fills these slots. A feature's
+ * screens need none: the frame leads to them by the names of their routes, where `router.has` them.
+ */
+
+/** Learning from a source, such as a PDF file or a drawing. All readers are reactive. */
+export const learning = service<{
+  /** The source that is being learnt from in the current view. */
+  currentSourceId(): string | undefined;
+  setViewState(sourceId: string, state: { conversationOpen: boolean; mode?: "summary" }): void;
+  /** It takes the whole width of the window. */
+  isInLearningSession(): boolean;
+  /** The source stands in the guided reading, not in its pane. */
+  isGuidedReadingMode(): boolean;
+  /** What opens the notes of the source's summary in a pane, when it has one. */
+  notesOfSummary(source: ZibObject): ((paneId: string) => Promise<void>) | undefined;
+}>("learning", {
+  currentSourceId: () => undefined,
+  setViewState() {},
+  isInLearningSession: () => false,
+  isGuidedReadingMode: () => false,
+  notesOfSummary: () => undefined,
+});
+
+/** Makes documents of files. Without it the sidebar takes none. */
+export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});
+
+export interface InstalledPlugin {
+  /** Reactive. */
+  isActivated(): boolean;
+  uninstall(): Promise<void>;
+}
+
+export const plugins = service<{
+  /** Reactive. */
+  installed(pluginId: string): InstalledPlugin | undefined;
+}>("plugins", { installed: () => undefined });
+
+/** What the law of a country asks before anything is measured. Nothing where nothing is. */
+export const consentRules = service<{
+  /** Looks the country up, unless it is stored. */
+  findCountryCode?(): Promise<string>;
+  configurationOf(countryCode: string): "FullConfig" | "BiasedConfig" | "NoConsentConfig";
+}>("consentRules", { configurationOf: () => "NoConsentConfig" });
+
+/** Greets who comes back after a long time. */
+export const welcomeBack = service<{ show(): Promise<void> }>("welcomeBack", { async show() {} });

@@ -1,0 +1,35 @@
+import { FastSession } from "#client/settings/fast_session.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { mount } from "../mount.tsx";
+import { router } from "../page_router.ts";
+import { isInitialSyncDoneForDisplay, Syncing } from "./first_download.tsx";
+import { MigrationPage, migrationProgress } from "./migration_page.tsx";
+import { isOnboardingDue, isWelcomeBackSlideDue, onboardingSettings } from "./onboarding_state.ts";
+import { RequiredPages } from "./required_pages.ts";
+
+const requiredPages = new RequiredPages(router, [
+  { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },
+  {
+    isRequired: (isShown) =>
+      Boolean(TabSyncedSession.initialLoginDownload(currentKnowledgeBaseId()).get()) ||
+      (isShown && !isInitialSyncDoneForDisplay()),
+    show: () => mount(Syncing, {}),
+  },
+  {
+    isRequired: () => TabSyncedSession.needToReAuthenticate.get() || TabSyncedSession.loggingOut.get(),
+    route: "SignIn",
+  },
+  { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
+  { isRequired: () => onboardingSettings.warnUserAboutExistingPassword.get(), route: "ExistingPasswordWarning" },
+  { isRequired: isOnboardingDue, route: "Dec2025OnboardingExperiment3" },
+  { isRequired: isWelcomeBackSlideDue, route: "OnboardingSlides" },
+]);
+
+/** Asked by every route before it shows something, but those of the required pages: true when one of them has the window. */
+export const checkRedirects = (): boolean => requiredPages.check();
+
+/** Called once, when the routes are registered and before the router starts. */
+export const installRequiredPageRedirects = (): void => requiredPages.watch();
+
+export const waitUntilNoPageIsRequired = (): Promise<void> => requiredPages.waitUntilNoneIsRequired();

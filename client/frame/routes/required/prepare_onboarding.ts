@@ -1,0 +1,73 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { getTaskCount } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { Env } from "#libs/shared/env.ts";
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { welcomeBack } from "../../needs.ts";
+import type { Router } from "../router.ts";
+import { onboardingSettings, pendingOnboardingRedirects } from "./onboarding_state.ts";
+
+/** Holds an account that was made with generated credentials, to be tried out at once. */
+const RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID = "randomAccountSkipOnboardingUserId";
+/** Older accounts began before there was an onboarding. */
+const ONBOARDING_SINCE = Date.UTC(2023, 8, 30);
+const DAY_MS = 86_400_000;
+const LONGEST_ABSENCE_DAYS = 60;
+/** Who has made so many cards has not forgotten how. */
+const CARDS_OF_A_HABIT = 100;
+
+type Navigation = Pick<Router, "has" | "go">;
+
+/** Once after the start: finds out whether the user is new, or back after a long time. */
+export async function prepareOnboardingRedirects(router: Navigation): Promise<void> {
+  await UserDataStoreUtils.waitUntilLoaded({ strictFirstSignup: !signedUpOnThisDevice });
+  const isForced = readLocalStorage("forceUserNeedsResurrecting") === "true";
+  const isBack = router.has("OnboardingSlides") && (isForced || (!signedUpOnThisDevice && needsReActivation()));
+  if (isBack) await enableReActivationOnboarding(router);
+  // Only now: the question was how long ago the time before was.
+  await onboardingSettings.lastActiveTime.set(currentTimeMs(), NOT_FOR_UNDO);
+  if (readLocalStorage(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID) === Accounts.userId()) await skipOnboarding();
+
+  if (!signedUpOnThisDevice && (Accounts.user()?.createdAt?.getTime() ?? 0) <= ONBOARDING_SINCE) return;
+  const isReturning = onboardingSettings.isResurrectingUser.get();
+  if (!isReturning && !Env.mobile.mode.isPhone && !Env.app.isAutomatedRun) {
+    pendingOnboardingRedirects.onboardingDec2025Experiment3.set(true);
+  }
+  if (isReturning && !onboardingSettings.showedWelcomeBackSlide.get()) {
+    pendingOnboardingRedirects.welcomeBackSlide.set(true);
+  }
+}
+
+/** Ask when the account's settings have loaded. */
+function needsReActivation(): boolean {
+  const { lastActiveTime, reActivationDates } = onboardingSettings;
+  const lastActivity = lastActiveTime.get() ?? Accounts.user()?.createdAt?.getTime();
+  const isRecent = (time: number) => Math.floor((currentTimeMs() - time) / DAY_MS) <= LONGEST_ABSENCE_DAYS;
+  return !(lastActivity !== undefined && isRecent(lastActivity)) && !reActivationDates.get().some(isRecent);
+}
+
+async function enableReActivationOnboarding(router: Navigation): Promise<void> {
+  const teachesAgain = getTaskCount(Trackables.createCard) < CARDS_OF_A_HABIT;
+  await writeGuarantee("enableReActivationOnboarding", { pauseUndoRedo: true }, async () => {
+    await onboardingSettings.isResurrectingUser.set(true);
+    await onboardingSettings.isResurrectingUserTeachCardsAgain.set(teachesAgain);
+    await onboardingSettings.reActivationDates.set((dates) => [...dates, currentTimeMs()]);
+  });
+  if (teachesAgain) router.go("OnboardingSlides");
+  else await welcomeBack().show();
+}
+
+async function skipOnboarding(): Promise<void> {
+  await Promise.all([
+    onboardingSettings.status.set("SKIPPED", NOT_FOR_UNDO),
+    onboardingSettings.hasClickedSidebarCreateButton.set(true, NOT_FOR_UNDO),
+    onboardingSettings.onboardingDec2025FolderInfographicClosed.set(true, NOT_FOR_UNDO),
+    onboardingSettings.onboardingDec2025UploadPillTooltipClosed.set(true, NOT_FOR_UNDO),
+  ]);
+  localStorageIfAny()?.removeItem(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID);
+}

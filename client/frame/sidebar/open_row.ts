@@ -1,0 +1,15 @@
+import type { MouseEvent } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { openDocument, openInNewTab } from "../documents/documents.ts";
+import { goToPane } from "../panes/pane_carets.ts";
+import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
+
+/** For a click on a row of a list of documents, with any button. Who chose it by a key goes on in its text. */
+export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, metaKey, shiftKey }: MouseEvent): void {
+  if (!zib || button > 1) return;
+  if (button === 1 || ctrlKey || metaKey) openInNewTab(zib);
+  else if (!tryOpenZibOverride(zib)) {
+    const paneId = openDocument(zib, { inNewPane: shiftKey });
+    if (detail === 0) void goToPane(paneId);
+  }
+}

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { provide } from "#libs/shared/service.ts";
+import { learning } from "../needs.ts";
+import {
+  closeRightSidebar,
+  openedRightSidebarTab,
+  openRightSidebar,
+  RightSidebarTabId,
+  registerRightSidebarTab,
+} from "./right_sidebar_tabs.ts";
+
+const listed = new ReactiveVar<string[]>([]);
+for (const id of Object.values(RightSidebarTabId)) {
+  registerRightSidebarTab({ id, title: () => id, isListed: () => listed.get().includes(id), View: () => null });
+}
+const awaited = () => FastSession.lazyOpenRightSidebarTab.get();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  listed.set(["Document", "AI Tools"]);
+  closeRightSidebar();
+});
+afterEach(() => vi.useRealTimers());
+
+test("of two tabs that are not listed only the second is awaited, for two seconds from its call", () => {
+  openRightSidebar("Editor");
+  vi.advanceTimersByTime(900);
+  openRightSidebar("Highlights");
+  vi.advanceTimersByTime(1999);
+  expect(awaited()).toBe("Highlights");
+  vi.advanceTimersByTime(1);
+  expect(awaited()).toBeNull();
+});
+
+test("an awaited tab opens when it appears, unless another was opened meanwhile", () => {
+  openRightSidebar("Highlights");
+  listed.set(["Document", "Highlights"]);
+  Tracker.flush();
+  expect([openedRightSidebarTab()?.id, awaited()]).toEqual(["Highlights", null]);
+
+  openRightSidebar("Editor");
+  openRightSidebar("Document");
+  listed.set(["Document", "Editor"]);
+  Tracker.flush();
+  expect(openedRightSidebarTab()?.id).toBe("Document");
+});
+
+test("beside a source the tutor is a view of the learning tools, which a call for a closed sidebar leaves alone", () => {
+  const setViewState = vi.fn();
+  const restore = provide(learning, { ...learning(), currentSourceId: () => "pdf", setViewState });
+  openRightSidebar("AI Tutor");
+  openRightSidebar("Summary", { onlyIfCollapsed: true });
+  expect([openedRightSidebarTab()?.id, setViewState.mock.calls]).toEqual([
+    "AI Tools",
+    [["pdf", { conversationOpen: true }]],
+  ]);
+  restore();
+});

@@ -1,0 +1,102 @@
+import type { ComponentType } from "react";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { learning } from "../needs.ts";
+
+export const RightSidebarTabId = {
+  Document: "Document",
+  AiAgent: "AI Tutor",
+  Summary: "Summary",
+  LearnTools: "AI Tools",
+  Editor: "Editor",
+  Highlights: "Highlights",
+  TestYourKnowledge: "TestYourKnowledge",
+  DevTools: "DevTools",
+} as const;
+export type RightSidebarTabId = (typeof RightSidebarTabId)[keyof typeof RightSidebarTabId];
+
+export interface RightSidebarTab {
+  id: RightSidebarTabId;
+  title(): string;
+  /** Reactive. Whether it has something to show on the present screen. */
+  isListed(): boolean;
+  View: ComponentType;
+  /** In the bar above it, before the button that closes the sidebar. */
+  Actions?: ComponentType;
+  /** The user has closed it, not only hidden the sidebar. */
+  onClose?(): void;
+}
+
+const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
+const { lazyOpenRightSidebarTab } = FastSession;
+const registered = new ReactiveVar<readonly RightSidebarTab[]>([], Object.is, "rightSidebarTabs");
+const chosenId = new ReactiveVar<RightSidebarTabId | undefined>(undefined, Object.is, "rightSidebarTab");
+
+/** A tab is often asked for together with the screen that will list it. */
+const AWAITED_FOR_MS = 2000;
+const forgetAwaitedTab = new NamedTimer(
+  "lazyOpenRightSidebar",
+  () => lazyOpenRightSidebarTab.set(null),
+  AWAITED_FOR_MS,
+);
+
+/** They stand in the order of these calls. */
+export function registerRightSidebarTab(tab: RightSidebarTab): void {
+  registered.set([...registered.getNonReactive(), tab]);
+}
+
+/** Reactive, like the next. */
+export function listedRightSidebarTabs(): RightSidebarTab[] {
+  return registered.get().filter((tab) => tab.isListed());
+}
+
+/** Nothing while the sidebar is closed or has nothing to show. */
+export function openedRightSidebarTab(): RightSidebarTab | undefined {
+  if (rightSidebarCollapsed.get()) return undefined;
+  const listed = listedRightSidebarTabs();
+  return listed.find(({ id }) => id === chosenId.get()) ?? listed[0];
+}
+
+export function openRightSidebar(tabId: RightSidebarTabId, { onlyIfCollapsed = false } = {}): void {
+  Tracker.nonreactive(() => {
+    if (onlyIfCollapsed && !rightSidebarCollapsed.get()) return;
+    const id = showInLearningView(tabId) ? RightSidebarTabId.LearnTools : tabId;
+    rightSidebarCollapsed.set(false);
+    if (chooseIfListed(id)) return;
+    lazyOpenRightSidebarTab.set(id);
+    forgetAwaitedTab.startOrRestart();
+  });
+}
+
+export function closeRightSidebar(): void {
+  rightSidebarCollapsed.set(true);
+}
+
+/** Beside a source these three are views of one tab. */
+function showInLearningView(tabId: RightSidebarTabId): boolean {
+  const { AiAgent, LearnTools, Summary } = RightSidebarTabId;
+  const sourceId = learning().currentSourceId();
+  if (!sourceId || (tabId !== AiAgent && tabId !== Summary && tabId !== LearnTools)) return false;
+  learning().setViewState(sourceId, {
+    conversationOpen: tabId === AiAgent,
+    ...(tabId === Summary && { mode: "summary" }),
+  });
+  return true;
+}
+
+function chooseIfListed(tabId: string): boolean {
+  const tab = listedRightSidebarTabs().find(({ id }) => id === tabId);
+  if (!tab) return false;
+  forgetAwaitedTab.cancel();
+  lazyOpenRightSidebarTab.set(null);
+  chosenId.set(tab.id);
+  return true;
+}
+
+Tracker.autorun(() => {
+  const awaited = lazyOpenRightSidebarTab.get();
+  if (awaited) chooseIfListed(awaited);
+}, "lazyOpenRightSidebarTab");

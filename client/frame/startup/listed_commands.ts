@@ -1,0 +1,54 @@
+import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
+import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
+import { documentMenu } from "../documents/document_menu.ts";
+import { router } from "../routes/page_router.ts";
+
+/** Commands that stand in no table, because a menu or the routes know them already. */
+export function listedCommands(lookup: CommandLookup): SlashCommand[] {
+  return [...getDocumentCommands(lookup), ...getSiteMapCommands()];
+}
+
+/** Among commands for a line, a bare "Delete" would be taken for one of them. */
+function getDocumentCommands({ document }: CommandLookup): SlashCommand[] {
+  if (!document) return [];
+  return usableOptions(documentMenu(document))
+    .flatMap((option) => (option.options ? usableOptions(option.options) : [option]))
+    .flatMap(({ label, artwork, action }) => {
+      if (!action || typeof label !== "string") return [];
+      const name = translate("{{label}} (Document)", { label });
+      return {
+        id: name,
+        name,
+        category: "Document",
+        icon: artwork,
+        quickCode: "",
+        keywords: "",
+        action: () => action(),
+      };
+    });
+}
+
+function usableOptions(entries: readonly MenuEntry[]): MenuOption[] {
+  const options = entries.filter((entry) => typeof entry === "object" && "label" in entry);
+  return options.filter(({ disabled, hideInSlashMenu }) => !disabled && !hideInSlashMenu);
+}
+
+/** Pages that have no key of their own, and so no row in the table. */
+function getSiteMapCommands(): SlashCommand[] {
+  const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
+  const pages = [
+    { route: "Search", name: translate("Search Page"), keywords: "find all results" },
+    ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),
+  ];
+  return pages.map(({ route, ...texts }) => ({
+    ...texts,
+    id: route,
+    category: "Navigate",
+    quickCode: "",
+    isOmnibarOnly: true,
+    action: () => router.go(route),
+  }));
+}

@@ -1,0 +1,37 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
+import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+
+/** A write that was under way when the store failed may never end. */
+const LONGEST_WRITE_MS = 2000;
+
+/** True once nothing more can be done for what was written in this page. */
+export let isReadyToReload = false;
+
+/** Before a reload. Forced, it does not wait for the database. It never fails: whoever reloads has no other way on. */
+export async function putAwayChanges(reason: string, force = false): Promise<void> {
+  if (!force) await storeEverything(reason);
+  await keepEverything().catch((error) => console.error("The latest changes could not be kept", error));
+  isReadyToReload = true;
+}
+
+/** Answers whether everything is in the database now: false when the store has failed. A full disk keeps it waiting. */
+export function storeEverything(reason: string): Promise<boolean> {
+  const isStored = writeWhatIsOnScreen()
+    .then(() => waitUntilChangesAreStored(reason))
+    .then(() => true);
+  const hasFailed = hasDatabaseErrorFlag.waitUntilTrue().then(() => false);
+  return Promise.race([hasFailed, isStored]).catch(() => false);
+}
+
+/** Has the browser keep what the database has not got, until the next page. Fails when it has no room either. */
+export async function keepEverything(): Promise<void> {
+  await Promise.race([writeWhatIsOnScreen(), sleep(LONGEST_WRITE_MS)]).catch(() => {});
+  await keepUnstoredChanges();
+}
+
+/** Words and edits are shown before they are written. */
+async function writeWhatIsOnScreen(): Promise<void> {
+  await (await import("#client/editor/line/zib_text_cache.ts")).flushAllTextCaches();
+  await (await import("#client/editor/outline/notes/write_queue.ts")).whenEditsAreWritten();
+}

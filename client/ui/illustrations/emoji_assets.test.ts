@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { drawEmojiPictures } from "./emoji_artwork.ts";
+import { defaultEmojiAssets, emojiAssetName, emojiAssetPath, isEmojiAssetOfKind } from "./emoji_assets.ts";
+
+const paths = [...drawEmojiPictures().keys()].map(emojiAssetPath);
+
+test("no picture that a note may have stored is missing", () => {
+  const kinds = ["folder", "document", "nested-document", "drawing-page"];
+  expect(kinds.map((kind) => paths.filter((path) => isEmojiAssetOfKind(path, kind)).length)).toEqual([48, 16, 2, 3]);
+  const stored = [...Object.values(defaultEmojiAssets), "/offline_assets/emoji/folder-blue-light-filled-open.svg"];
+  expect(paths).toEqual(expect.arrayContaining(stored));
+});
+
+test.each([
+  [emojiAssetPath("folder-red-open"), "folder red open"],
+  ["/pictures/", "/pictures/"],
+])("%s is called %s", (path, name) => {
+  expect(emojiAssetName(path)).toBe(name);
+});

@@ -1,0 +1,99 @@
+import { type KeyboardEvent, type ReactElement, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { addDays, daysBetween, startOfDay } from "#client/model/todos/calendar_days.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { IconButton } from "../controls/button.tsx";
+import { ChevronLeftIcon, ChevronRightIcon } from "../icons/icons.ts";
+import { stepInGrid } from "./grid_keys.ts";
+
+export interface DatePickerProps {
+  value?: Date;
+  /** With the local midnight of the day. */
+  onChange(day: Date): void;
+  minDate?: Date;
+  maxDate?: Date;
+  /** 0 is Sunday. */
+  weekStartsOn?: number;
+}
+
+/** Always six, so that nothing jumps from month to month. */
+const WEEKS = 6;
+
+/** A month of a calendar. Arrow keys go through the days, Page Up and Page Down through the months. */
+export function DatePicker({ value, onChange, minDate, maxDate, weekStartsOn = 1 }: DatePickerProps): ReactElement {
+  const today = new Date(currentTimeMs());
+  const allowed = (day: Date) =>
+    startOfDay(minDate && day < minDate ? minDate : maxDate && day > maxDate ? maxDate : day);
+  // The day that has the keyboard focus; its month is shown.
+  const [cursor, setCursor] = useState(() => allowed(value ?? today));
+  const cursorButton = useRef<HTMLButtonElement>(null);
+
+  const first = new Date(cursor.getFullYear(), cursor.getMonth(), 1);
+  const daysBefore = (first.getDay() - weekStartsOn + 7) % 7;
+  const days = Array.from({ length: WEEKS * 7 }, (_, i) => addDays(first, i - daysBefore));
+  const language = getInterfaceLocale();
+  const format = (parts: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(language, parts).format;
+  const [wholeDate, weekday] = [format({ dateStyle: "full" }), format({ weekday: "narrow" })];
+  const turnMonth = (by: number) => setCursor(allowed(addMonths(cursor, by)));
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = stepInGrid(event.key, 7);
+    const months = { PageUp: -1, PageDown: 1 }[event.key];
+    if (!step && !months) return;
+    event.preventDefault();
+    flushSync(() => (step ? setCursor(allowed(addDays(cursor, step))) : turnMonth(months!)));
+    cursorButton.current?.focus();
+  };
+
+  return (
+    <div className="w-max select-none text-ui">
+      <div className="flex items-center ps-2">
+        <span aria-live="polite" className="flex-1 font-semibold">
+          {format({ month: "long", year: "numeric" })(cursor)}
+        </span>
+        <IconButton icon={ChevronLeftIcon} label={translate("Previous month")} onClick={() => turnMonth(-1)} />
+        <IconButton icon={ChevronRightIcon} label={translate("Next month")} onClick={() => turnMonth(1)} />
+      </div>
+      <div className="grid grid-cols-7 gap-0.5 text-center tabular-nums">
+        {days.slice(0, 7).map((day) => (
+          <span key={day.getDay()} aria-hidden className="py-1 text-xs zq-clr-content-tertiary">
+            {weekday(day)}
+          </span>
+        ))}
+        {days.map((day) => {
+          const isSame = (other?: Date) => other !== undefined && daysBetween(day, other) === 0;
+          const quiet = day.getMonth() === cursor.getMonth() ? "" : "zq-clr-content-tertiary";
+          const unchosen = `enabled:hover:zq-clr-background-tertiary ${isSame(today) ? "font-bold zq-clr-content-accent" : quiet}`;
+          return (
+            <button
+              key={day.getTime()}
+              ref={isSame(cursor) ? cursorButton : undefined}
+              type="button"
+              tabIndex={isSame(cursor) ? 0 : -1}
+              data-autofocus={isSame(cursor) || undefined}
+              aria-label={wholeDate(day)}
+              aria-pressed={isSame(value)}
+              aria-current={isSame(today) ? "date" : undefined}
+              disabled={!isSame(allowed(day))}
+              onKeyDown={onKeyDown}
+              onClick={() => {
+                setCursor(day);
+                onChange(day);
+              }}
+              className={`size-8 rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
+            >
+              {day.getDate()}
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+/** A month after 31 January is the end of February. */
+function addMonths(day: Date, months: number): Date {
+  const last = new Date(day.getFullYear(), day.getMonth() + months + 1, 0);
+  return addDays(last, Math.min(0, day.getDate() - last.getDate()));
+}
