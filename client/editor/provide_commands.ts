@@ -1,19 +1,32 @@
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
 import { commandPalette } from "./commands/needs.ts";
+import { descriptorGuide } from "./line/guidance/descriptor_guide.ts";
 import { itemDrawings } from "./line/needs.ts";
+import { iconDrawings } from "./line/view/icon_drawings.tsx";
 import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
+import { selectedTextMenu } from "./menus/selected_text.ts";
 import { commandKeys, outlineLinePlugins } from "./outline/needs.ts";
 import { drawReference } from "./references/draw_reference.ts";
-import { linkedWords } from "./references/web_links.ts";
+import { highlightingReferences } from "./references/highlighted_references.ts";
+import { followLinks, linkedWords } from "./references/web_links.ts";
 
 /**
  * Gives outlines their commands: by key, and in popups at the caret. They load right after the first screen. Until then
  * lines go by the most important keys.
  */
 export function provideCommands(): void {
-  provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.ZIB]: drawReference });
-  provide(outlineLinePlugins, { pluginsFor: (_, outline) => [inlinePopups(outline), linkedWords] });
+  provide(itemDrawings, { ...itemDrawings(), ...iconDrawings, [RichTextElementKind.ZIB]: drawReference });
+  followLinks();
+  provide(outlineLinePlugins, {
+    pluginsFor: (_, outline) => [
+      inlinePopups(outline),
+      linkedWords,
+      highlightingReferences,
+      selectedTextMenu(outline),
+      descriptorGuide,
+    ],
+  });
   provide(commandPalette, {
     async open(lookup) {
       const { openCommandPalette } = await import("./menus/command_palette.tsx");

@@ -6,8 +6,8 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { EditorNodeType } from "../outline/editor_tree_node.ts";
-import type { NoteChange, NotesPort, Place } from "../outline/notes_port.ts";
+import type { NoteChange, NotesPort, Place } from "../outline/notes/notes_port.ts";
+import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
 
 /** The ids of the notes that name this one or are tagged with it, once each. Reactive. */
 export function backlinkIds(zib: ZibObject | undefined): string[] {

@@ -6,7 +6,7 @@ import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { type MountOutlineOptions, mountOutline } from "../outline/mount_outline.ts";
-import { getZibNotes } from "../outline/zib_notes.ts";
+import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { BacklinkNotes, backlinkIds } from "./backlink_notes.ts";
 
 /** More of them are a list to search, not to read: they start folded. */

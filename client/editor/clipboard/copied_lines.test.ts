@@ -12,4 +12,14 @@ test("what is no line in the clipboard is left out", () => {
     { key: ["a"], children: [] },
     { key: ["b"], children: [] },
   ]);
+  const malformed = [
+    [null],
+    [{ i: "i" }],
+    [{ i: "q", _id: "a", textOfDeletedZib: 1 }],
+    [{ i: "m", text: "", linkUrl: {} }],
+  ];
+  expect(readLines(malformed.map((key) => ({ key })))).toEqual([]);
+  // A footnote would be written over the note that has its id.
+  const kind = { todo: "open", headingLevel: "x", footnotes: [{ id: "a", key: [] }], tags: [null, { name: "t" }] };
+  expect(readLines([{ key: [], kind }])[0].kind).toEqual({ todo: "open", tags: [{ name: "t" }] });
 });

@@ -1,5 +1,5 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { isRecord, isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
 import type { LineKind } from "./line_kind.ts";
@@ -32,6 +32,25 @@ export class LineNesting {
   }
 }
 
+/** Lines under headings stand below them, so they are further in than any heading. */
+export const BELOW_HEADINGS = 10;
+
+export function indentOf(row: string): number {
+  let indent = 0;
+  for (const character of row) {
+    if (character === "\t") indent += 4;
+    else if (/\s/.test(character)) indent++;
+    else break;
+  }
+  return indent;
+}
+
+/** `indent`: so many blanks before each row belong to the text around the code. */
+export function codeLine(rows: readonly string[], codeLanguage: string, indent = 0): CopiedLine {
+  const text = rows.map((row) => row.slice(Math.min(indent, row.length - row.trimStart().length))).join("\n");
+  return { key: text ? [text] : [], kind: { codeLanguage }, children: [] };
+}
+
 export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
   return lines
     .map((line) => {
@@ -53,11 +72,37 @@ export function linesToHtml(lines: readonly CopiedLine[]): string {
 export function readLines(value: unknown): CopiedLine[] {
   if (!Array.isArray(value)) return [];
   return value
-    .filter((line) => Array.isArray(line?.key))
+    .filter((line) => isRichText(line?.key))
     .map(({ key, value: back, kind, children }) => ({
-      key: key as RichText,
-      ...(Array.isArray(back) && { value: back }),
-      ...(typeof kind === "object" && kind !== null && { kind }),
+      key,
+      ...(isRichText(back) && { value: back }),
+      ...(isRecord(kind) && { kind: readKind(kind) }),
       children: readLines(children),
     }));
+}
+
+/** Not what only the reading of a text can find: powerups, and footnotes with their ids. */
+const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
+  todo: "string",
+  highlight: "string",
+  codeLanguage: "string",
+  cardDelimiter: "string",
+  headingLevel: "number",
+  isListItem: "boolean",
+  isQuote: "boolean",
+  isDivider: "boolean",
+  isCardItem: "boolean",
+  hasChoices: "boolean",
+  isChoice: "boolean",
+};
+
+function readKind({ tags, ...kind }: Record<string, unknown>): LineKind {
+  const fields = Object.entries(kind).filter(
+    ([name, held]) => typeof held === typesOfCopiedKind[name as keyof LineKind],
+  );
+  const named = Array.isArray(tags) ? tags.filter((tag) => typeof tag?.name === "string") : [];
+  return {
+    ...Object.fromEntries(fields),
+    ...(named.length > 0 && { tags: named.map(({ id, name }) => (typeof id === "string" ? { id, name } : { name })) }),
+  };
 }

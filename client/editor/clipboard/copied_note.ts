@@ -10,7 +10,7 @@ export const COPIED_NOTE = "application/zib-id";
 export const waitingNote: { zibId?: string } = {};
 
 /** A caret without a selection copies its line: pasted elsewhere, it becomes a reference. */
-export function copyNote(zibId: string, text: string, data: DataTransfer): void {
+export function copyZib(zibId: string, text: string, data: DataTransfer): void {
   waitingNote.zibId = zibId;
   data.setData(COPIED_NOTE, `[[.${zibId}`);
   data.setData("text/plain", text);
@@ -24,12 +24,24 @@ export function noteAsHtml(zibId: string, text: string): string {
 
 /** The note that was copied to be referred to. */
 export function copiedZibId({ entries, text, html }: Pick<LinePaste, "entries" | "text" | "html">): string | undefined {
-  return idBehind("[[.", entries[COPIED_NOTE]) ?? noteOfLink(text) ?? noteOfLink(soleLinkIn(html));
+  const link = soleLinkIn(html);
+  // Only its link says in which knowledge base the note is.
+  return link ? noteOfLink(link) : (idBehind("[[.", entries[COPIED_NOTE]) ?? noteOfLink(text));
 }
 
 /** The note that was copied to be shown in a portal. */
 export function copiedPortalId({ text }: Pick<LinePaste, "text">): string | undefined {
   return idBehind("((", text);
+}
+
+/** The note that was copied to be referred to by a pin. */
+export function copiedPinId({ text }: Pick<LinePaste, "text">): string | undefined {
+  return idBehind("[[*", text);
+}
+
+/** The note that was copied to be referred to together with what its back says. */
+export function copiedWithContentId({ text }: Pick<LinePaste, "text">): string | undefined {
+  return idBehind("[[!", text);
 }
 
 /** The note that was copied to be a tag. */
@@ -45,6 +57,7 @@ function idBehind(sign: string, text = ""): string | undefined {
 
 /** The address, if there is nothing but one link. */
 function soleLinkIn(html: string): string {
-  const [, address = ""] = /^(?:<meta[^>]*>)?\s*<a [^>]*?href="(kessaro:[^"]*)"[^>]*>[^<]*<\/a>\s*$/.exec(html) ?? [];
+  const [, address = ""] =
+    /^(?:<meta[^>]*>)?\s*<a [^>]*?href="(kessaro:[^"]*)"[^>]*>(?:[^<]|<br>)*<\/a>\s*$/.exec(html) ?? [];
   return address;
 }

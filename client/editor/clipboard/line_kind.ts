@@ -1,3 +1,5 @@
+import type { RichText } from "#client/records/rich_text.ts";
+
 /** What a line is besides its text. */
 export interface LineKind {
   todo?: "open" | "done";
@@ -16,6 +18,20 @@ export interface LineKind {
   /** The lines below are options, of which the user chooses. */
   hasChoices?: boolean;
   isChoice?: boolean;
-  /** Tags without an id are found by their names. */
-  tags?: readonly { id?: string; name: string }[];
+  tags?: readonly NamedTag[];
+  powerupCodes?: readonly string[];
+  footnotes?: readonly Footnote[];
+}
+
+/** One without an id is found by its name: anywhere, or below `parentId`. */
+export interface NamedTag {
+  id?: string;
+  name: string;
+  parentId?: string;
+}
+
+/** A note that is still to be made below the line. The text refers to it by this id already. */
+export interface Footnote {
+  id: string;
+  key: RichText;
 }

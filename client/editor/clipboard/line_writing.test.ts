@@ -16,8 +16,8 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
   const { createZib, createChildZib, getZibCollection, knowledgeBaseId, waitForSearchToFlush } =
     await openSearch(server);
   const { HierarchyEditorTreeController } = await import("../outline/controller.ts");
-  const { getZibNotes } = await import("../outline/zib_notes.ts");
-  const { textToLineTree } = await import("./text_lines.ts");
+  const { getZibNotes } = await import("../outline/notes/zib_notes.ts");
+  const { textToLineTree } = await import("./markdown/text_lines.ts");
   const document = await createZib(knowledgeBaseId, { key: ["doc"] });
   const known = await createChildZib(document, { key: ["Known"] });
   await waitForSearchToFlush(knowledgeBaseId);
@@ -46,8 +46,9 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     true,
   ]);
 
-  const { pasteInsertText } = await import("../outline/paste_into_zib.ts");
-  const [first, second] = (await pasteInsertText("- one\n  - below\n- two", known))!;
+  const { pasteInsertText, pasteInsertTextUnderZib } = await import("../outline/pasting/paste_into_zib.ts");
+  const { createdHierarchy } = (await pasteInsertText("- one\n  - below\n- two", known))!;
+  const [first, second] = createdHierarchy.map(({ zib }) => zib._id);
   const textsBelow = async (id: string) =>
     (await getZibCollection(knowledgeBaseId).findOne(id)!.childrenZibAsync()).map((zib) => zib.getKeyAsString());
   expect([await textsBelow(known._id), await textsBelow(first), await textsBelow(second)]).toEqual([
@@ -55,4 +56,10 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     ["below"],
     [],
   ]);
+  const [{ zib, children }] = (await pasteInsertTextUnderZib("**Top**\nnext[^1]\n\n[^1]: a note", known))!
+    .createdHierarchy;
+  expect(zib.key).toEqual([{ i: "m", text: "Top", b: true }]);
+  const [footnote] = await children[0].zib.childrenZibAsync();
+  expect(children[0].zib.key).toEqual(["next", { i: "q", _id: footnote._id, pin: true }]);
+  expect(footnote.getKeyAsString()).toBe("[^1]: a note");
 });

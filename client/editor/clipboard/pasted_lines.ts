@@ -1,23 +1,70 @@
 import { questions } from "#client/model/card_settings/needs.ts";
+import { escapeHTML } from "#client/model/rich_text/html.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { codeLanguageOf } from "../line/code_languages.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
-import { type CopiedLine, countLines } from "./copied_lines.ts";
-import { htmlToLineTree } from "./html_lines.ts";
-import { textToLineTree } from "./text_lines.ts";
+import { notices } from "../line/needs.ts";
+import { type CopiedLine, codeLine, countLines } from "./copied_lines.ts";
+import { htmlToLineTree } from "./html/html_lines.ts";
+import { hasLocalPictures, withPicturesOfRtf } from "./html/local_pictures.ts";
+import { pieceOf } from "./markdown/line_syntax.ts";
+import { textToLineTree } from "./markdown/text_lines.ts";
+
+type Paste = Pick<LinePaste, "text" | "html" | "entries">;
+
+/** Whoever writes a bar into a reference means other words for it. */
+const pasting = { MarkdownDialect: "OBSIDIAN" } as const;
 
 /** What another program has put on the clipboard, as lines. */
-export async function linesOfPaste({
-  text,
-  html,
-  entries,
-}: Pick<LinePaste, "text" | "html" | "entries">): Promise<CopiedLine[]> {
-  // Editors of code colour their lines, but the text alone has the indentation.
-  const isCode = Object.keys(entries).some((type) => type.startsWith("vscode"));
-  if (html.trim() && !isCode && !isMarkdownSource(text, html)) {
-    const lines = await htmlToLineTree(html);
-    if (lines.length > 0) return lines;
+export async function linesOfPaste(paste: Paste): Promise<CopiedLine[]> {
+  const { text, html, codeLanguage } = readClipboardPayload(paste);
+  const rows = text.trimEnd().split("\n");
+  if (codeLanguage && rows.length > 1) return [codeLine(rows, codeLanguage)];
+  if (html && hasLocalPictures(html))
+    notices().warn(translate("Some images could not be pasted. Copy them one by one."));
+  const lines = html ? await htmlToLineTree(html) : [];
+  return lines.length > 0 ? lines : textToLineTree(text, pasting);
+}
+
+/** The same for what has turned out to be a single line and goes into a text: signs at its start and its spaces stay. */
+export async function pieceOfPaste(paste: Paste): Promise<Omit<CopiedLine, "children">> {
+  const { text, html, codeLanguage } = readClipboardPayload(paste);
+  const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
+  if (codeLanguage) return { key: [row] };
+  const [line] = html ? await htmlToLineTree(html, { isPiece: true }) : [];
+  if (!line) return pieceOf([row], { ...pasting, hasNote: true });
+  const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
+  return { key: [...space(row[0]), ...line.key, ...space(row.at(-1))], kind: line.kind };
+}
+
+interface ClipboardPayload {
+  text: string;
+  /** Only where it says more than the text. */
+  html?: string;
+  /** The text comes from a program in this language. */
+  codeLanguage?: string;
+}
+
+export function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload {
+  const urls = (entries["text/uri-list"] ?? "").split(/\r?\n/).filter((url) => /^https?:\/\//i.test(url));
+  // A dragged image or link comes with its address too, and is more than that.
+  if (urls.length > 0 && !html.trim()) {
+    return { text, html: urls.map((url) => `<a href="${escapeHTML(url)}">${escapeHTML(url)}</a>`).join("<br/>") };
   }
-  return textToLineTree(text);
+  // Editors of code colour their rows, but only the text has what is written there.
+  const ofEditor = entries["vscode-editor-data"];
+  if (ofEditor !== undefined) {
+    const language = codeLanguageOf(/"mode":\s*"([^"]*)"/.exec(ofEditor)?.[1] ?? "");
+    return { text, codeLanguage: language === "markdown" ? undefined : language };
+  }
+  if (!html.trim() || isMarkdownSource(text, html)) return { text };
+  return { text, html: withPicturesOfRtf(html, entries["text/rtf"] ?? "") };
+}
+
+/** The source of a Markdown file says more than the bare page around it. */
+function isMarkdownSource(text: string, html: string): boolean {
+  const isMarkdown = /^(#{1,6} \S|```|[ \t]*[-*] \S.*\n[ \t]*[-*] \S|[ \t]*[-*] \[[ x]\] )/m.test(text);
+  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code|pre|img)[\s>]|mso-list/i.test(html);
 }
 
 /** More lines than this are pasted after a question only. */
@@ -29,10 +76,4 @@ export async function isPasteWanted(lines: readonly CopiedLine[]): Promise<boole
   const text =
     "You're about to paste {{count, number}} bullets. Pasting a large number of bullets into a single document can take some time. Continue?";
   return questions().confirm(translate(text, { count }));
-}
-
-/** The source of a Markdown file says more than the bare page around it. */
-function isMarkdownSource(text: string, html: string): boolean {
-  const isMarkdown = /^(#{1,6} \S|```)/m.test(text) || /^\s*[-*] \[[ x]\] /m.test(text);
-  return isMarkdown && !/<(h[1-6]|li|table|strong|b|em|a|code)[\s>]/i.test(html);
 }

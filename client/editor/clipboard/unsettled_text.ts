@@ -1,35 +1,56 @@
-import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import {
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  type RichTextMarks,
+  type TextElement,
+} from "#client/records/rich_text.ts";
 import type { LineText } from "../line/needs.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
+/** Stands for a reference until its note is found, or made. */
+export interface NamedText extends TextElement {
+  refersTo: string;
+  /** The words stay and become a link: to the note of that name, or to the note that stands for that address. */
+  becomes?: "linkedWords" | "address";
+}
+
+export function namedText(
+  text: string,
+  marks: RichTextMarks,
+  refersTo: string,
+  becomes?: NamedText["becomes"],
+): NamedText {
+  return { i: RichTextElementKind.TEXT, text, ...marks, refersTo, ...(becomes && { becomes }) };
+}
+
+export function isNamedText(item: RichTextItem): item is NamedText {
+  return typeof item !== "string" && "refersTo" in item;
+}
+
 /** Whether a pasted text names notes that must be found first, or carries whole images in their addresses. */
 export function hasUnsettledParts({ key, value }: LineText): boolean {
-  return key.some(isUnsettled) || value?.some(isUnsettled) === true;
+  return isUnsettledText(key) || isUnsettledText(value ?? []);
+}
+
+export function isUnsettledText(richText: RichText): boolean {
+  return richText.some((item) => isNamedText(item) || addressOfImageItem(item).startsWith("data:"));
 }
 
 /** The addresses of images that lie on other computers. */
 export function webImagesIn({ key, value = [] }: LineText): string[] {
-  return [...key, ...value].flatMap((item) =>
-    typeof item !== "string" && item.i === RichTextElementKind.IMAGE && /^https?:/i.test(item.url) ? item.url : [],
-  );
+  return [...key, ...value].map(addressOfImageItem).filter((url) => /^https?:/i.test(url));
 }
 
 /** The notes that lines refer to and are tagged with by their names. */
 export function namesIn(lines: readonly CopiedLine[]): string[] {
   return lines.flatMap(({ key, value = [], kind, children }) => [
-    ...[...key, ...value].flatMap((item) =>
-      typeof item !== "string" && "refersTo" in item ? String(item.refersTo) : [],
-    ),
-    ...(kind?.tags ?? []).flatMap(({ id, name }) => (id ? [] : name)),
+    ...[...key, ...value].flatMap((item) => (isNamedText(item) && item.becomes !== "address" ? item.refersTo : [])),
+    ...(kind?.tags ?? []).flatMap(({ id, name, parentId }) => (id || parentId ? [] : name)),
     ...namesIn(children),
   ]);
 }
 
-export function isUnsettledText(richText: RichText): boolean {
-  return richText.some(isUnsettled);
-}
-
-function isUnsettled(item: RichTextItem): boolean {
-  if (typeof item === "string") return false;
-  return "refersTo" in item || (item.i === RichTextElementKind.IMAGE && item.url.startsWith("data:"));
+function addressOfImageItem(item: RichTextItem): string {
+  return typeof item !== "string" && item.i === RichTextElementKind.IMAGE ? item.url : "";
 }

@@ -1,23 +1,38 @@
 import { Env } from "#libs/shared/env.ts";
+import { type FixedShortcutId, fixedShortcutWith } from "../keys/fixed_keys.ts";
 import { combinationsOf, type KeyPress } from "../keys/key_combinations.ts";
 
 /**
  * The browser that shows the window has keys of its own: one closes the window at once, others print, or open tabs that
- * belong to nobody. Call it last, so that everybody else has seen the key.
+ * belong to nobody.
  */
 export function keepBrowserKeysAway(): void {
-  addEventListener("keydown", (event) => {
-    if (!event.defaultPrevented && isBrowserKey(event)) event.preventDefault();
-  });
+  addEventListener("keydown", (event) => isBrowserKey(event) && cancelAtTheEnd(event), true);
+}
+
+/** Listeners take a cancelled key for one that was dealt with. So it is cancelled where its way ends, wherever that is. */
+function cancelAtTheEnd(event: KeyboardEvent): void {
+  const ended = new AbortController();
+  for (const place of event.composedPath()) {
+    const cancel = (heard: Event) => {
+      if (heard === event && !event.cancelBubble && place !== window) return;
+      if (heard === event) event.preventDefault();
+      ended.abort();
+    };
+    place.addEventListener("keydown", cancel, { signal: ended.signal });
+  }
 }
 
 /** Text fields need these, and the zoom is the browser's. */
-const allowed: ReadonlySet<string> = new Set(
-  ["a", "c", "v", "x", "y", "z", "0", "=", "+", "-"].flatMap((key) => [`mod+${key}`, `mod+shift+${key}`]),
-);
+const leftToBrowser: readonly FixedShortcutId[] = [
+  ...(["Undo", "Redo", "Cut", "Copy", "Paste", "PasteWithoutFormatting", "SelectAll"] as const),
+  ...(["ZoomIn", "ZoomOut", "ZoomReset"] as const),
+];
 
 export function isBrowserKey(event: KeyPress): boolean {
-  const [keys = ""] = combinationsOf(event);
-  if (/(^|\+)f\d+$/.test(keys)) return !(Env.deploy.isDevelopment && keys.endsWith("f12"));
-  return /^mod\+(opt\+)?(shift\+)?[^+]$/.test(keys) && !allowed.has(keys);
+  if (/^F\d+$/.test(event.key)) return !(Env.deploy.isDevelopment && event.key === "F12");
+  if (!event.ctrlKey && !event.metaKey) return false;
+  const combinations = combinationsOf(event);
+  if (combinations.some((keys) => leftToBrowser.includes(fixedShortcutWith(keys)!))) return false;
+  return combinations.some((keys) => /^mod\+(opt\+)?(shift\+)?.$|^mod\+shift\+delete$/.test(keys));
 }

@@ -4,7 +4,8 @@ import type { CommandId } from "./command_table.ts";
 
 /** What a command does. It asks the user before it writes, never while it writes. */
 export interface CommandAction {
-  run(lookup: CommandLookup, event?: Event): unknown;
+  /** `query`: words that the user has typed for it already. */
+  run(lookup: CommandLookup, query?: string): unknown;
   /** For commands that switch something on and off. */
   isOn?(lookup: CommandLookup): boolean;
   /** A condition beyond that of the table. */

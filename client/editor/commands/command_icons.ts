@@ -1,7 +1,7 @@
 import * as icons from "#client/ui/icons/icons.ts";
 import { type Icon, makeIcon } from "#client/ui/icons/make_icon.tsx";
 import type { CommandId } from "./command_table.ts";
-import { SlashMenuCategory } from "./slash_command.ts";
+import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
 
 export const categoryIcons: Readonly<Record<string, Icon>> = {
   [SlashMenuCategory.InsertFlashcard]: icons.CardsIcon,
@@ -61,7 +61,7 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   cardItem: icons.CardItemIcon,
   multiLineCard: icons.MultiCardItemIcon,
   listCard: icons.ListOrderedIcon,
-  multipleChoice: icons.CheckIcon,
+  multipleChoice: icons.ListIcon,
   resetCards: icons.ReplayIcon,
   heading1: icons.Heading1Icon,
   heading2: icons.Heading2Icon,
@@ -109,13 +109,20 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   goBack: icons.ArrowLeftIcon,
   goForward: icons.ArrowRightIcon,
   practice: icons.SidebarFlashcardIcon,
+  editLaterQueue: icons.MarkAsEditLaterIcon,
+  resetCardsDeep: icons.ReplayIcon,
+  editSrsData: icons.CalendarAltIcon,
   date: icons.CalendarAltIcon,
   latex: icons.MathIcon,
 };
 
 /** Its own icon, else that of its category. */
-export function iconOfCommand({ id, category }: { id: string; category: string }): Icon | undefined {
-  return iconsByCommand[id as CommandId] ?? categoryIcons[category];
+export function iconOfCommand({
+  id,
+  category,
+  icon,
+}: Pick<SlashCommand, "id" | "category" | "icon">): Icon | undefined {
+  return icon ?? iconsByCommand[id as CommandId] ?? categoryIcons[category];
 }
 
 function letter(color: string): Icon {

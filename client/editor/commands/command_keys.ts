@@ -1,6 +1,9 @@
 import type { ShortcutActionId } from "../keys/default_keys.ts";
+import { isDialogOpen, shouldIgnoreGlobalKeyEvent } from "../keys/global_key_guard.ts";
 import { actionsForKey } from "../keys/key_bindings.ts";
+import { isCommandKey } from "../keys/key_combinations.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 import type { CommandAction } from "./command_action.ts";
 import { CommandLookup } from "./command_lookup.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
@@ -8,26 +11,39 @@ import { commandPalette } from "./needs.ts";
 import { usableAction } from "./slash_command_controller.ts";
 import { unlistedActions } from "./unlisted_actions.ts";
 
-/** Runs the commands of lines and of the window by the user's keys. */
+/** Runs the commands of lines and of the window by the user's keys. Without an outline, the key came from outside any line. */
 export const commandKeysOfTable = {
   run(event: KeyboardEvent, outline?: HierarchyEditorTreeController): boolean {
-    if (!isCommandKey(event)) return false;
-    const actions = actionsForKey(event);
+    const actions = actionsMeantBy(event, outline);
     if (actions.length === 0) return false;
-    const lookup = new CommandLookup(outline);
-    if (actions.some((action) => paletteActions.has(action))) {
+    const lookup = outline
+      ? new CommandLookup(outline)
+      : new CommandLookup(getActiveOrFirstHierarchyEditorTree()?.controller, { withoutLines: true });
+    if (actions.some((action) => paletteActions.includes(action))) {
       commandPalette().open(lookup);
       return true;
     }
     for (const id of actions) {
       const action = actionOfKey(id, lookup);
       if (!action) continue;
-      void action.run(lookup, event);
+      void action.run(lookup);
       return true;
     }
     return false;
   },
 };
+
+/** A plain key writes text, whatever it is bound to, unless nobody listens for text. Nothing happens behind a dialog. */
+export function actionsMeantBy(
+  event: KeyboardEvent,
+  outline?: HierarchyEditorTreeController,
+): readonly ShortcutActionId[] {
+  if (!isCommandKey(event) && (outline || shouldIgnoreGlobalKeyEvent(event))) return [];
+  const actions = actionsForKey(event);
+  if (actions.length === 0 || !isDialogOpen()) return actions;
+  const isForLine = (action: ShortcutActionId) => !commandTable[idByKeycode.get(action)!]?.isOmnibarOnly;
+  return actions.filter((action) => actionsWithDialog.includes(action) || (outline && isForLine(action)));
+}
 
 function actionOfKey(id: ShortcutActionId, lookup: CommandLookup): CommandAction | undefined {
   const command = idByKeycode.get(id);
@@ -36,15 +52,9 @@ function actionOfKey(id: ShortcutActionId, lookup: CommandLookup): CommandAction
   return action?.isOffered?.(lookup) === false ? undefined : action;
 }
 
-const paletteActions: ReadonlySet<ShortcutActionId> = new Set([
-  "OpenOmnibarSlashCommands",
-  "OpenCommandOmnibarSecondary",
-]);
-
-/** Others write text, whatever they may be bound to. */
-function isCommandKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return ctrlKey || metaKey || altKey || key === "Tab" || /^F\d+$/.test(key);
-}
+const paletteActions: readonly ShortcutActionId[] = ["OpenOmnibarSlashCommands", "OpenCommandOmnibarSecondary"];
+/** Their own dialog takes the place of the one that is open. */
+const actionsWithDialog: readonly ShortcutActionId[] = [...paletteActions, "OpenDocument", "ToggleHelp"];
 
 const idByKeycode = new Map<ShortcutActionId, CommandId>();
 for (const [id, { keycode }] of Object.entries(commandTable)) {

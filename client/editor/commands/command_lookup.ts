@@ -4,7 +4,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/editor_tree_node.ts";
+import type { EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
 
 /**
  * What a command acts on: what was focused or selected when the user called for it. Until the command runs, a menu may have
@@ -16,8 +16,12 @@ export class CommandLookup {
   readonly hasSelectedLines: boolean;
   private readonly editor: LineEditor | undefined;
 
-  constructor(readonly outline?: HierarchyEditorTreeController) {
-    const { selectedNodes = [], node, editor } = outline?.focus ?? {};
+  /** `withoutLines`: the user is elsewhere in the window, and can mean the document only. */
+  constructor(
+    readonly outline?: HierarchyEditorTreeController,
+    { withoutLines = false } = {},
+  ) {
+    const { selectedNodes = [], node, editor } = (withoutLines ? undefined : outline?.focus) ?? {};
     this.hasSelectedLines = selectedNodes.length > 0;
     this.nodes = this.hasSelectedLines || !node ? selectedNodes : [node];
     this.editor = this.hasSelectedLines ? undefined : editor;
@@ -53,8 +57,9 @@ export class CommandLookup {
 
   /** Changes the Zibs in one step for undo, behind what the user did before. Nothing in the body waits for a person. */
   async write(name: string, body: (zibs: ZibObject[]) => Promise<unknown>): Promise<void> {
-    await this.settle();
     const write = () => body(this.zibs);
+    // It takes its place among the edits at once: the next key may be an Enter that goes by what it writes.
+    this.outline?.texts.endTyping();
     await (this.outline ? this.outline.writes.add(name, write) : writeGuarantee(name, write));
   }
 

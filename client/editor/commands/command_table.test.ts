@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { defaultKeysByPlace } from "../keys/default_keys.ts";
 import { normalizeCombination } from "../keys/key_combinations.ts";
 import { commandTable } from "./command_table.ts";
-import { findCommands } from "./ranking.ts";
+import { getCommandsThatMatchFilter } from "./ranking.ts";
 import type { SlashCommand } from "./slash_command.ts";
 
 const rows = Object.entries(commandTable);
@@ -17,6 +17,11 @@ test.each(Object.entries(defaultKeysByPlace))("no key means two things on the %s
     .filter((each) => each !== "")
     .map((each) => normalizeCombination(each));
   expect(keys.filter((each, i) => keys.indexOf(each) !== i)).toEqual([]);
+});
+
+test("every action belongs to one place", () => {
+  const actions = Object.values(defaultKeysByPlace).flatMap(Object.keys);
+  expect(actions.filter((action, i) => actions.indexOf(action) !== i)).toEqual([]);
 });
 
 const commands = rows.map(([id, row]): SlashCommand => ({ ...row, id, keywords: row.keywords ?? "", action() {} }));
@@ -35,10 +40,16 @@ test.each([
   ["quote", "quote"],
   ["reset", "resetCards"],
 ])("“%s” finds %s first", (query, id) => {
-  expect(findCommands(commands, query)[0].id).toBe(id);
+  expect(getCommandsThatMatchFilter(commands, query)[0].id).toBe(id);
+});
+
+test("among commands of one name, the earlier the query stands in the code the better; a tie keeps its order", () => {
+  const same = ["reset", "rmt", "meta", "at", "tia"].map((quickCode) => ({ ...commands[0], name: "The", quickCode }));
+  const codes = getCommandsThatMatchFilter(same, "t").map(({ quickCode }) => quickCode);
+  expect(codes).toEqual(["tia", "at", "rmt", "meta", "reset"]);
 });
 
 test("what nobody would call like that is not found", () => {
-  expect(findCommands(commands, "xyz")).toEqual([]);
-  expect(findCommands(commands, "heading xyz")).toEqual([]);
+  expect(getCommandsThatMatchFilter(commands, "xyz")).toEqual([]);
+  expect(getCommandsThatMatchFilter(commands, "heading xyz")).toEqual([]);
 });

@@ -11,6 +11,7 @@ import {
   documents,
   inEditableDocument,
   inEditLater,
+  inOutline,
   inPortal,
   onLines,
   onNotes,
@@ -19,6 +20,7 @@ import {
   onSelectedLines,
   onSelectedText,
   onText,
+  outsideTableCells,
   tagged,
   withBack,
   withChildren,
@@ -64,7 +66,7 @@ const [Document, ImportExport, Navigate, PanesTabs, Settings] = [
   "Settings",
 ];
 
-const onCards = all(onLines, cards);
+const onCards = all(onLines, cards, outsideTableCells);
 
 /** In the order in which lists show them and keys try them. */
 const commands = {
@@ -358,7 +360,8 @@ const commands = {
     description:
       "When practicing this flashcard and its descendants, compare your typed answer to the answer on the back of the card",
   }),
-  editLater: command("Edit Later", CardOptions, "pel", onLines, {
+  editLater: command("Edit Later", CardOptions, "pel", all(onLines, outsideTableCells), {
+    description: "Mark this bullet as needing correction or improvement.",
     keycode: "ToggleEditLater",
     keywords: "fix improve correct",
   }),
@@ -537,7 +540,7 @@ const commands = {
     keycode: "MergeZibWithDuplicateName",
     keywords: "combine join",
   }),
-  editSrsData: command("Edit Spaced Repetition System (SRS) Data", CardSettings, "srs", onCards, {
+  editSrsData: command("Edit Spaced Repetition System (SRS) Data", CardSettings, "srs", all(onLines, cards), {
     keycode: "EditSrsData",
     keywords: "edit manage srs flashcard spaced repetition card",
   }),
@@ -573,6 +576,10 @@ const commands = {
     keycode: "CopyReference",
     keywords: "link clipboard",
   }),
+  copyReferenceWithContent: command("Copy Reference with Content", References, "crc", onOneNote, {
+    keywords: "clipboard",
+  }),
+  copyReferenceAsPin: command("Copy Reference as a Pin", References, "crp", onOneNote, { keywords: "clipboard" }),
   copyPortal: command("Copy Portal", References, "cpo", onOneNote, {
     keycode: "CopyPortalReference",
     keywords: "clipboard embed",
@@ -620,11 +627,11 @@ const commands = {
     keywords: "close fold hide",
     isFrequent: true,
   }),
-  collapseAll: command("Collapse All Below", HierarchyAdvanced, "cab", withChildren, {
+  collapseAll: command("Collapse All Below", HierarchyAdvanced, "cab", inOutline, {
     keycode: "CollapseAllDescendants",
     keywords: "fold descendants",
   }),
-  toggleAll: command("Expand or Collapse All Below", HierarchyAdvanced, "eab", withChildren, {
+  toggleAll: command("Expand or Collapse All Below", HierarchyAdvanced, "eab", inOutline, {
     keycode: "CollapseChildrenDescendantShift",
     keywords: "fold unfold descendants",
   }),

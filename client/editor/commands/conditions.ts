@@ -1,6 +1,7 @@
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -34,11 +35,22 @@ export const onSelectedLines: Condition = (lookup) => onLines(lookup) && lookup.
 export const inPortal: Condition = ({ nodes, outline }) =>
   nodes[0] !== undefined && nodes[0].portalId !== outline?.tree.rootId;
 export const belowAnotherNote: Condition = ({ outline }) => outline?.notes.parentOf(outline.tree.rootId) !== undefined;
+/** Also where nothing can be changed, or nothing is to be done: else the key would select text. */
+export const inOutline: Condition = ({ nodes }) => nodes.length > 0;
 export const withChildren: Condition = ({ nodes, outline }) =>
-  nodes.some(({ zibId, portalId }) => outline!.notes.look(zibId, portalId).hasChildren);
+  nodes.some(({ zibId, portalId, childrenNodes }) => {
+    const { hasChildren, headingLevel, hasNoBullet } = outline!.notes.look(zibId, portalId);
+    // Where bullets are hidden, a heading stands for what follows it.
+    return childrenNodes.length > 0 || hasChildren || (headingLevel !== undefined && hasNoBullet === true);
+  });
 
+/** A cell of a table is no line of its own: the table makes its cards. */
+export const outsideTableCells = some((zib) => !zib.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_LOCATION], true);
 export const tagged = some((zib) => zib.typeParentIds().length > 0);
-export const belowTag = some((zib) => zib.parentZib()?.hasPowerup(BuiltInPowerupCode.UsedAsTag) === true);
+export const belowTag = some((zib) => {
+  const parent = zib.parentZib();
+  return !!parent && (parent.hasPowerup(BuiltInPowerupCode.UsedAsTag) || parent.numTypeChildrenZib() > 0);
+});
 export const inEditLater = some((zib) => zib.isInEditLater());
 export const documents = some((zib) => zib.isTaggedAsDocument());
 export const withBack: Condition = ({ nodes, outline }) =>
@@ -48,6 +60,7 @@ export const withClozes = (count: number): Condition => {
     nodes.some(({ zibId }) => clozeIdentifiersInText(outline!.texts.richTextOf(zibId)).length >= count);
 };
 
-function some(test: (zib: ZibObject) => boolean): Condition {
-  return ({ zibs }) => zibs.some(test);
+/** `whileUnwritten`: the answer for lines that were made a moment ago. */
+function some(test: (zib: ZibObject) => boolean, whileUnwritten = false): Condition {
+  return ({ zibs }) => (zibs.length === 0 ? whileUnwritten : zibs.some(test));
 }

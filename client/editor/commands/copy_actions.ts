@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { noteAsHtml } from "../clipboard/copied_note.ts";
 import { notices } from "../line/needs.ts";
 import { linkToNote } from "../references/note_links.ts";
@@ -12,13 +13,26 @@ export const copyActions: CommandActions = {
     (zib) => ({ text: zib.getKeyAsString(), html: noteAsHtml(zib._id, zib.getKeyAsString()) }),
     () => translate("Copied Reference."),
   ),
+  copyReferenceWithContent: copy(
+    ({ _id }) => ({ text: `[[!${_id}` }),
+    () => translate("Copied Reference with content."),
+  ),
+  copyReferenceAsPin: copy(
+    ({ _id }) => ({ text: `[[*${_id}` }),
+    () => translate("Copied Reference as a Pin."),
+  ),
   copyPortal: copy(
     ({ _id }) => ({ text: `((${_id}` }),
     () => translate("Copied a Portal to this bullet."),
   ),
   copyTag: copy(
     ({ _id }) => ({ text: `##${_id}` }),
-    () => translate("Copied tag to clipboard. Press {{keys}} on any bullet to add tag.", { keys: keysToText("Mod+V") }),
+    (zib) => {
+      const text = zib.parentZib()?.getIsSlot()
+        ? "Copied option to clipboard. Press {{keys}} on any Zib to automatically add a property with this option."
+        : "Copied tag to clipboard. Press {{keys}} on any bullet to add tag.";
+      return translate(text, { keys: keysToText("Mod+V") });
+    },
   ),
   copyDesktopLink: copy(
     ({ _id }) => ({ text: linkToNote(_id) }),
@@ -26,7 +40,10 @@ export const copyActions: CommandActions = {
   ),
 };
 
-function copy(read: (zib: ZibObject) => { text: string; html?: string }, message: () => string): CommandAction {
+function copy(
+  read: (zib: ZibObject) => { text: string; html?: string },
+  message: (zib: ZibObject) => string,
+): CommandAction {
   return {
     async run(lookup) {
       await lookup.settle();
@@ -34,8 +51,10 @@ function copy(read: (zib: ZibObject) => { text: string; html?: string }, message
       if (!zib) return;
       const { text, html } = read(zib);
       const entries = { "text/plain": text, ...(html && { "text/html": html }) };
-      await navigator.clipboard.write([new ClipboardItem(entries)]);
-      notices().info(message());
+      await navigator.clipboard.write([new ClipboardItem(entries)]).then(
+        () => notices().info(message(zib)),
+        () => toast.error(translate("Nothing was copied: the clipboard cannot be written to.")),
+      );
     },
   };
 }

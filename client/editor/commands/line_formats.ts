@@ -1,6 +1,6 @@
 import { isRichTextTextItem, modifyMarkOnRange } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText, RichTextMark, RichTextMarks } from "#client/records/rich_text.ts";
-import type { MarkValue } from "../line/marks.ts";
+import type { MarkValue } from "../line/items/marks.ts";
 import type { LineText } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import type { CommandLookup } from "./command_lookup.ts";

@@ -12,6 +12,6 @@ export const commandPalette = service<{ open(lookup: CommandLookup): void }>("co
  */
 export const featureCommands = service<{
   actions: CommandActions;
-  /** Commands that stand in no table: for each page of the settings, each importer, those of plugins. */
+  /** Commands that stand in no table: the document's menu, pages, importers, those of plugins. */
   listOthers?(lookup: CommandLookup): readonly SlashCommand[];
 }>("featureCommands", { actions: {} });

@@ -4,6 +4,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { askForText } from "../line/text_question.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
@@ -94,9 +95,10 @@ export const noteActions: CommandActions = {
     (zib) => zib.togglePowerup(CardCluster),
   ),
   disableDescendants: {
-    isOn: ({ zibs }) => zibs.every((zib) => zib.hasPowerup(DisableCards)),
+    isOn: ({ zibs }) => zibs.length > 0 && zibs.every(hasDisabledDescendants),
     run: withSettledZibs(async (zibs) => {
-      for (const zib of zibs) await zib.toggleDisableDescendantCards();
+      const toChange = zibs.every(hasDisabledDescendants) ? zibs : zibs.filter((zib) => !hasDisabledDescendants(zib));
+      for (const zib of toChange) await zib.toggleDisableDescendantCards();
     }),
   },
   mergeClozes: forEachZib((zib) => zib.mergeAllClozes()),
@@ -138,9 +140,14 @@ export const noteActions: CommandActions = {
   },
 };
 
+function hasDisabledDescendants(zib: ZibObject): boolean {
+  return zib.hasPowerup(DisableCards);
+}
+
 /** For a single line the user can say what is to be done. */
 async function markForLater(lookup: CommandLookup): Promise<void> {
   await editLater.run(lookup);
+  void recordUsage(Trackables.ToggleEditLaterShortcut);
   const { textElement, hasSelectedLines, zibs } = lookup;
   if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
   const message = await askForText({
@@ -167,11 +174,17 @@ function heading(level: number | undefined) {
   return forEachZib((zib) => zib.setFontSize(level));
 }
 
-function highlight(color: string | undefined) {
-  return forEachZib(async (zib) => {
-    void recordUsage("addHighlightFromSlashMenu");
-    await zib.setHighlightColor(color);
-  });
+/** Selected lines that all have the colour lose it, as they would a mark. */
+function highlight(color: string | undefined): CommandAction {
+  const paint = (next: string | undefined) =>
+    forEachZib(async (zib) => {
+      void recordUsage("addHighlightFromSlashMenu");
+      await zib.setHighlightColor(next);
+      void recordUsage("setHighlightColor");
+    });
+  const haveIt = ({ hasSelectedLines, zibs }: CommandLookup) =>
+    hasSelectedLines && zibs.every((zib) => zib.getHighlightColor() === color);
+  return { run: (lookup, event) => paint(haveIt(lookup) ? undefined : color).run(lookup, event) };
 }
 
 async function resetCards(lookup: CommandLookup): Promise<void> {

@@ -3,45 +3,41 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { showAllChildren, showAllDescendants } from "../outline/badges/hidden_children.ts";
-import { removeSelectionFromPortal, wrapInPortal } from "../outline/portal_lines.ts";
+import { wrapInPortal } from "../outline/editing/portal_lines.ts";
+import {
+  addChild,
+  insertColumns,
+  insertDivider,
+  insertMultiChoiceCard,
+  insertMultiLineCard,
+} from "../outline/editing/special_lines.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
-import { type CommandLookup, findZib } from "./command_lookup.ts";
-import { addAnswer, addChild, addColumns, addDivider, addOptions } from "./new_lines.ts";
+import type { CommandLookup } from "./command_lookup.ts";
 
 /** What moves, makes, hides, removes and opens lines. */
 export const outlineActions: CommandActions = {
   indent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.indent(nodes) },
-  outdent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.outdent(nodes) },
-  moveUp: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shift(nodes, -1) },
-  moveDown: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shift(nodes, 1) },
-  deleteBullet: { run: ({ outline, nodes }) => outline!.edits.removeLines(nodes) },
+  outdent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.onPressShiftTab(nodes) },
+  moveUp: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shiftZibsRelative(nodes, -1) },
+  moveDown: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shiftZibsRelative(nodes, 1) },
+  deleteBullet: { run: ({ outline, nodes }) => outline!.removeZibs(nodes) },
 
   expand: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "expand") },
   collapse: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "collapse") },
   collapseAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true, "collapse") },
   toggleAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true) },
 
-  addChild: { run: (lookup) => addChild(lookup, { split: true }) },
-  addChildWhole: { run: (lookup) => addChild(lookup, { split: false }) },
-  multiLineCard: { run: (lookup) => addAnswer(lookup, { isNumbered: false }) },
-  listCard: { run: (lookup) => addAnswer(lookup, { isNumbered: true }) },
-  multipleChoice: { run: addOptions },
-  divider: { run: addDivider },
-  twoColumns: { run: (lookup) => addColumns(lookup, 2) },
-  threeColumns: { run: (lookup) => addColumns(lookup, 3) },
+  addChild: { run: ({ outline, nodes: [node] }) => addChild(outline!, node, { split: true }) },
+  addChildWhole: { run: ({ outline, nodes: [node] }) => addChild(outline!, node, { split: false }) },
+  multiLineCard: { run: ({ outline, nodes: [node] }) => insertMultiLineCard(outline!, node, false) },
+  listCard: { run: ({ outline, nodes: [node] }) => insertMultiLineCard(outline!, node, true) },
+  multipleChoice: { run: ({ outline, nodes: [node] }) => insertMultiChoiceCard(outline!, node) },
+  divider: { run: ({ outline, nodes: [node] }) => insertDivider(outline!, node) },
+  twoColumns: { run: ({ outline, nodes: [node] }) => insertColumns(outline!, node, 2) },
+  threeColumns: { run: ({ outline, nodes: [node] }) => insertColumns(outline!, node, 3) },
 
-  removeFromPortal: {
-    run: (lookup) =>
-      lookup.write("removeFromPortal", async (zibs) => {
-        for (const zib of zibs) await zib.removeFromPortal(lookup.nodes[0].portalId);
-      }),
-  },
-  removeSelectionFromPortal: {
-    async run({ outline, nodes }) {
-      const portal = findZib(nodes[0].portalId);
-      if (portal) await removeSelectionFromPortal(outline!, portal);
-    },
-  },
+  removeFromPortal: { run: ({ outline, nodes }) => outline!.edits.removeLines(nodes, { onlyHere: true }) },
+  removeSelectionFromPortal: { run: ({ outline }) => outline!.removeSelectionFromDocument() },
   wrapInPortal: {
     async run(lookup) {
       await lookup.settle();

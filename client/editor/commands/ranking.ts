@@ -2,16 +2,19 @@ import type { SlashCommand } from "./slash_command.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 
 /** The commands that fit what was typed (trimmed, in lower case), the likeliest first. */
-export function findCommands(commands: readonly SlashCommand[], query: string): SlashCommand[] {
+export function getCommandsThatMatchFilter(commands: readonly SlashCommand[], query: string): SlashCommand[] {
   const fits = (command: SlashCommand) => command.quickCode.startsWith(query) || matchesNameAndKeywords(command, query);
   return commands.filter(fits).sort((a, b) => compareCommands(a, b, query));
 }
 
 /** Every word that was typed begins a word of the command. */
 function matchesNameAndKeywords({ name, keywords }: SlashCommand, query: string): boolean {
-  const words = `${name} ${keywords}`.toLowerCase().split(/[\s/-]+/);
-  return query.split(/\s+/).every((typed) => words.some((word) => word.startsWith(typed)));
+  const words = `${name} ${keywords}`.toLowerCase().split(separators);
+  const typedWords = query.split(separators).filter(Boolean);
+  return typedWords.length > 0 && typedWords.every((typed) => words.some((word) => word.startsWith(typed)));
 }
+
+const separators = /[\s/(),:-]+/;
 
 const lowPriorityCategories: ReadonlySet<string> = new Set([
   SlashMenuCategory.Debug,

@@ -1,30 +1,56 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
-import type { ShortcutActionId } from "../keys/default_keys.ts";
+import { type ShortcutActionId, shortcutActionIds } from "../keys/default_keys.ts";
 import { type CommandId, commandTable } from "./command_table.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
 import { actionOfCommand } from "./slash_command_controller.ts";
 
 export interface ShortcutGroup {
   name: string;
-  shortcuts: readonly { action: ShortcutActionId; name: string }[];
+  shortcuts: readonly ShortcutActionId[];
+}
+
+export interface ShortcutDisplayInfo {
+  name: string;
+  /** It is used where nobody writes, so it can have a key without Control or Alt. */
+  takesPlainKeys: boolean;
 }
 
 /** The actions whose keys the user can see and choose: those that do something now. Reactive. */
 export function getShortcutGroups(): ShortcutGroup[] {
   const usesCards = editingSettings.enableFlashcardFeatures.get();
-  const groups = groupOrder
-    .filter((name) => usesCards || !cardGroups.has(name))
-    .map((name) => ({ name: translate(name), shortcuts: sortByName([...commandsIn(name), ...othersIn(name)]) }));
+  const isShown = (action: ShortcutActionId, group: string) => {
+    const listing = listings.get(action);
+    if (listing?.group !== group || (listing.command && !actionOfCommand(listing.command))) return false;
+    return usesCards || !(cardGroups.has(group) || otherCardActions.has(action));
+  };
+  const groups = groupOrder.map((group) => ({
+    name: translate(group),
+    shortcuts: shortcutActionIds.filter((action) => isShown(action, group)).sort(compareNames),
+  }));
   return groups.filter(({ shortcuts }) => shortcuts.length > 0);
 }
 
-const { FlashcardConfiguration, HeadingsHighlights, Hierarchy, InsertFlashcard, TextStyle } = SlashMenuCategory;
+export function getShortcutDisplayInfo(action: ShortcutActionId): ShortcutDisplayInfo {
+  const { name = action, group = "" } = listings.get(action) ?? {};
+  return { name: translate(name), takesPlainKeys: groupsOutsideText.has(group) };
+}
 
+function compareNames(a: ShortcutActionId, b: ShortcutActionId): number {
+  const [nameA, nameB] = [getShortcutDisplayInfo(a).name, getShortcutDisplayInfo(b).name];
+  return nameA.localeCompare(nameB, undefined, { sensitivity: "base", numeric: true });
+}
+
+const { AiTools, Debug, FlashcardConfiguration, HeadingsHighlights, Hierarchy, InsertFlashcard, TextStyle } =
+  SlashMenuCategory;
+
+/** All other categories insert something. */
 const groupByCategory: Readonly<Record<string, string>> = {
   Navigate: "General",
   Document: "General",
   Settings: "General",
+  [AiTools]: "General",
+  [Debug]: "General",
   "Panes & Tabs": "Panes & Tabs",
   [Hierarchy]: "Editing",
   [TextStyle]: "Text Style",
@@ -34,15 +60,23 @@ const groupByCategory: Readonly<Record<string, string>> = {
 };
 const groupOrder = [
   "General",
+  "From Other Programs",
   "Panes & Tabs",
   "Editing",
   "Text Style",
   "Headings & Highlights",
   "Insert",
   "Flashcards",
-  "Practice",
+  "Practice Queue",
 ];
-const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice"]);
+const groupsOutsideText: ReadonlySet<string> = new Set(["General", "Panes & Tabs", "Practice Queue"]);
+const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice Queue"]);
+const otherCardActions: ReadonlySet<ShortcutActionId> = new Set([
+  "OpenFlashcardsHome",
+  "OpenGlobalQueue",
+  "OpenEditLaterQueue",
+  "MoveZibAndRemoveEditLater",
+]);
 
 /** Actions with keys that are no commands. Several have a second key beside the first. */
 const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId]?: string }>> = {
@@ -50,6 +84,10 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     OpenOmnibarSlashCommands: "Commands",
     OpenCommandOmnibarSecondary: "Commands (second key)",
     OpenCreateMenu: "New Document or Folder",
+  },
+  "From Other Programs": {
+    OperatingSystemQuickAdd: "Come to the Front With Quick Add",
+    OperatingSystemFocus: "Come to the Front",
   },
   "Panes & Tabs": {
     SwitchToNextTab: "Next Tab",
@@ -79,7 +117,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     PracticeAll: "Practise the Whole Document",
     PracticeInOrder: "Practise the Document in Order",
   },
-  Practice: {
+  "Practice Queue": {
     QueueDontKnowIt: "Again",
     QueueDontKnowIt2: "Again (second key)",
     QueueHard: "Hard",
@@ -95,6 +133,7 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueEditNow: "Edit",
     QueueEditLater: "Edit Later",
     QueueEditLaterWithMessage: "Edit Later, With a Note",
+    QueueAddTag: "Add Tag",
     QueueGoToZib: "Open in Its Document",
     QueuePreview: "Look at Its Document",
     QueueViewMetadata: "Information",
@@ -107,19 +146,12 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
   },
 };
 
-function commandsIn(group: string): ShortcutGroup["shortcuts"] {
-  return (Object.keys(commandTable) as CommandId[]).flatMap((id) => {
-    const { category, keycode, name } = commandTable[id];
-    const isHere = (groupByCategory[category] ?? "Insert") === group;
-    return isHere && keycode && actionOfCommand(id) ? [{ action: keycode, name: translate(name) }] : [];
-  });
+/** Where the list has each action, and under which name. */
+const listings = new Map<ShortcutActionId, { name: string; group: string; command?: CommandId }>();
+for (const command of Object.keys(commandTable) as CommandId[]) {
+  const { category, keycode, name } = commandTable[command];
+  if (keycode) listings.set(keycode, { name, group: groupByCategory[category] ?? "Insert", command });
 }
-
-function othersIn(group: string): ShortcutGroup["shortcuts"] {
-  const names = Object.entries(otherNames[group] ?? {}) as [ShortcutActionId, string][];
-  return names.map(([action, name]) => ({ action, name: translate(name) }));
-}
-
-function sortByName(shortcuts: ShortcutGroup["shortcuts"]): ShortcutGroup["shortcuts"] {
-  return shortcuts.toSorted((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: "base", numeric: true }));
+for (const [group, names] of Object.entries(otherNames)) {
+  for (const [action, name] of Object.entries(names)) listings.set(action as ShortcutActionId, { name, group });
 }

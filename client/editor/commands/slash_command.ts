@@ -1,3 +1,4 @@
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
 
 /** In the order in which the menu shows them. Commands for the palette alone have categories of their own. */
@@ -34,5 +35,9 @@ export interface SlashCommand {
   keycode?: ShortcutActionId;
   /** For commands that switch something on and off. */
   checked?: boolean;
-  action(event?: Event): unknown;
+  /** Without one it has that of its id or of its category. */
+  icon?: Icon;
+  /** Offered in the palette, not in a line. */
+  isOmnibarOnly?: boolean;
+  action(): unknown;
 }

@@ -1,12 +1,11 @@
 import { translate } from "#client/runtime/translate.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
-import { type CommandId, type CommandRow, commandTable } from "./command_table.ts";
+import { type CommandId, commandTable } from "./command_table.ts";
 import { copyActions } from "./copy_actions.ts";
 import { featureCommands } from "./needs.ts";
 import { noteActions } from "./note_actions.ts";
 import { outlineActions } from "./outline_actions.ts";
-import { findCommands } from "./ranking.ts";
 import type { SlashCommand } from "./slash_command.ts";
 import { textActions } from "./text_actions.ts";
 
@@ -25,18 +24,13 @@ export class SlashCommandController {
   /** Frequent ones are known by their keys. */
   getCommands({ hideFrequentActions = false } = {}): SlashCommand[] {
     const { includeOmnibarOnlyCommands } = this.options;
-    const isListed = ({ isOmnibarOnly, isFrequent }: CommandRow) =>
+    const isListed = ({ isOmnibarOnly, isFrequent }: { isOmnibarOnly?: boolean; isFrequent?: boolean }) =>
       (!isOmnibarOnly || includeOmnibarOnlyCommands) && !(isFrequent && hideFrequentActions);
     const fixed = commandIds.flatMap((id) => {
       const action = isListed(commandTable[id]) && usableAction(id, this.lookup);
       return action ? [toSlashCommand(id, action, this.lookup)] : [];
     });
-    const others = includeOmnibarOnlyCommands ? featureCommands().listOthers?.(this.lookup) : undefined;
-    return [...fixed, ...(others ?? [])];
-  }
-
-  getCommandsThatMatchFilter(query: string): SlashCommand[] {
-    return findCommands(this.getCommands(), query.trim().toLowerCase());
+    return [...fixed, ...otherCommands(this.lookup).filter(isListed)];
   }
 }
 
@@ -47,12 +41,16 @@ const ownActions: CommandActions = {
   ...outlineActions,
   ...copyActions,
   downloadCommands: {
-    async run() {
+    async run(lookup) {
       const { downloadCommandList } = await import("./command_export.ts");
-      downloadCommandList(commandIds.filter(actionOfCommand).map(describe));
+      downloadCommandList([...commandIds.filter(actionOfCommand).map(describe), ...otherCommands(lookup)]);
     },
   },
 };
+
+function otherCommands(lookup: CommandLookup): readonly SlashCommand[] {
+  return featureCommands().listOthers?.(lookup) ?? [];
+}
 
 /** Nothing while its feature is missing. */
 export function actionOfCommand(id: CommandId): CommandAction | undefined {
@@ -67,7 +65,7 @@ export function usableAction(id: CommandId, lookup: CommandLookup): CommandActio
 }
 
 function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLookup): SlashCommand {
-  return { ...describe(id), checked: action.isOn?.(lookup), action: (event) => action.run(lookup, event) };
+  return { ...describe(id), checked: action.isOn?.(lookup), action: () => action.run(lookup) };
 }
 
 function describe(id: CommandId): Omit<SlashCommand, "action"> {

@@ -1,11 +1,11 @@
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { insertFormula } from "../formulas/formula_editing.ts";
-import { linearEditorTextToRichText } from "../line/conversion.ts";
-import { InlineLookup, type LookupPurpose } from "../line/inline_lookup.ts";
-import { isTextItem } from "../line/items.ts";
-import { readTriggers } from "../line/lookup_triggers.ts";
-import type { MarkValue } from "../line/marks.ts";
+import { InlineLookup, type LookupPurpose } from "../line/input/inline_lookup.ts";
+import { readTriggers } from "../line/input/lookup_triggers.ts";
+import { linearEditorTextToRichText } from "../line/items/conversion.ts";
+import { isTextItem } from "../line/items/items.ts";
+import type { MarkValue } from "../line/items/marks.ts";
 import { openLinkPopup } from "../references/link_popup.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
@@ -57,7 +57,7 @@ export const textActions: CommandActions = {
   selectionToTag: { run: tagWithSelectedText },
   image: {
     async run({ line, nodes: [node], outline }) {
-      const { chooseImages } = await import("../outline/image_pasting.ts");
+      const { chooseImages } = await import("../outline/pasting/image_pasting.ts");
       await chooseImages(outline!, node, line!);
     },
   },

@@ -1,5 +1,5 @@
 import type { ShortcutActionId } from "../keys/default_keys.ts";
-import { readTriggers } from "../line/lookup_triggers.ts";
+import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { CommandAction } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { atCaret, cards } from "./conditions.ts";
@@ -13,7 +13,7 @@ export const unlistedActions: { readonly [Action in ShortcutActionId]?: CommandA
   InsertTag: atCaretOnly(openLookup(() => readTriggers().tag.repeat(2))),
   PracticeWithSRS: practise(({ document }) => document!.practiceWithSRS()),
   PracticeAll: practise(({ document }) => document!.practiceAll()),
-  PracticeInOrder: practise(({ document }) => document!.practiceAll({ ordered: true })),
+  PracticeInOrder: practise(({ document }) => document!.practiceAllInOrder()),
 };
 
 function atCaretOnly(action: CommandAction): CommandAction {

@@ -3,26 +3,25 @@ import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../line/needs.ts";
 import "./formulas.css";
 import { renderLatexClozes } from "./latex_clozes.ts";
+import { loadTypesetter, typesetterFor } from "./typesetting.ts";
 
+/** At once when the library is there, so that the line has its height when it is measured. Until then as its source. */
 export const drawFormula: DrawItem<LatexElement> = (host, formula) => {
-  let latest = 0;
-  const draw = async ({ text, block = false }: LatexElement) => {
-    const turn = ++latest;
+  let latest = formula;
+  const draw = (shown: LatexElement) => {
+    latest = shown;
+    const { text, block = false, cId } = shown;
     host.classList.add("formula");
     host.classList.toggle("is-block", block);
-    if (!text.trim()) {
-      showSource(host, translate("Formula"));
-      return;
-    }
-    if (!host.querySelector(".katex")) showSource(host, text);
-    const { typeset } = await import("./typesetting.ts");
-    const result = await typeset(renderLatexClozes(text).text, block);
-    if (turn !== latest) return;
-    if ("html" in result) host.innerHTML = result.html;
-    else showSource(host, text, result.problem);
+    host.classList.toggle("mark-cloze", Boolean(cId));
+    const typeset = typesetterFor(text);
+    const result = text.trim() ? typeset?.(renderLatexClozes(text).text, block) : undefined;
+    if (result && "html" in result) host.innerHTML = result.html;
+    else showSource(host, text.trim() ? text : translate("Formula"), result?.problem);
+    if (!typeset) void loadTypesetter(text).then(() => draw(latest));
   };
-  void draw(formula);
-  return { update: (changed) => void draw(changed) };
+  draw(formula);
+  return { update: draw };
 };
 
 function showSource(host: HTMLElement, text: string, problem = ""): void {

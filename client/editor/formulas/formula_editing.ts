@@ -1,18 +1,29 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
-import { type LinearItem, nextElementId } from "../line/items.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { mayAskAi } from "../line/ai_consent.ts";
+import { halfWidth } from "../line/input/half_width.ts";
+import { takesSigns } from "../line/input/typing_shortcuts.ts";
+import { linearEditorTextToRichText } from "../line/items/conversion.ts";
+import { type LinearItem, nextElementId } from "../line/items/items.ts";
+import { LinearEditorSelection } from "../line/items/selection.ts";
+import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { LinearEditorSelection } from "../line/selection.ts";
-import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/transforms.ts";
-import { isInCode } from "../line/typing_shortcuts.ts";
-import { readSource } from "./latex_clozes.ts";
+import { formulaElement, readSource } from "./latex_clozes.ts";
 
 type Formula = LatexElement & { elementId: string };
 
-/** Opens formulas for writing: by a click, or by typing "$$". */
+/** Opens formulas for writing: by a click, by Enter on a selected one, or by typing "$$". */
 export function formulaEditing(line: LineEditor): LineEditorPlugin {
   return {
     onKeyDown({ key }) {
+      const [selected, ...others] = key === "Enter" && !opening ? line.commands.selectedItems : [];
+      if (isFormula(selected) && others.length === 0 && !line.inputs.readOnly) {
+        void openFormula(line, selected.elementId);
+        return true;
+      }
       if (opening?.line !== line || !["Enter", "Escape", "Backspace"].includes(key)) return false;
       if (key === "Backspace") opening.typed = opening.typed.slice(0, -1);
       else opening.finish();
@@ -25,8 +36,8 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
         if (opening.typed.endsWith("$$")) opening.finish();
         return true;
       }
-      const isTrigger = `${core.charBeforeSelection()}${data}`.replaceAll("￥", "$") === "$$";
-      if (!isTrigger || !core.selection?.isCollapsed() || isInCode(line)) return false;
+      const isTrigger = halfWidth(core.charBeforeSelection() + data) === "$$";
+      if (!isTrigger || !core.selection?.isCollapsed() || !takesSigns(line)) return false;
       makeDelete(core, -1);
       insertFormula(line);
       return true;
@@ -45,7 +56,7 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
 /** A new formula at the caret, open for writing. Selected words become its source. */
 export function insertFormula(line: LineEditor, block = false): void {
   const text = line.commands.selectedItems.map((item) => ("text" in item ? item.text : "")).join("");
-  const formula: Formula = { i: RichTextElementKind.LATEX, text, ...(block && { block }), elementId: nextElementId() };
+  const formula: Formula = { ...formulaElement(text, block), elementId: nextElementId() };
   if (text) line.commands.insertNodes([formula]);
   else insertNode(line.core, formula);
   void openFormula(line, formula.elementId);
@@ -70,7 +81,7 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
     if (path >= 0) line.core.selection = new LinearEditorSelection(place);
     if (isEmpty) deleteNode(line.core, path);
-    line.focus();
+    if (!line.isDisposed) line.focus();
   };
   let hide: (() => void) | undefined;
   const isOpening: OpeningFormula = {
@@ -79,7 +90,7 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     finish() {
       opening = undefined;
       hide?.();
-      change(readSource(isOpening.typed));
+      if (isOpening.typed) change(readSource(isOpening.typed));
       leave(1);
     },
   };
@@ -102,9 +113,21 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),
+    surroundings: mayAskAi("Latex", line.inputs.contextZibId) ? surroundingsOf(line, pathOf()) : undefined,
     change,
-    leave,
+    moveOutOfTextPopup: leave,
   });
+}
+
+function surroundingsOf({ core, inputs }: LineEditor, path: number) {
+  const textOf = (items: readonly LinearItem[]) =>
+    richTextToString(linearEditorTextToRichText(items), { latexDelimiters: true });
+  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(inputs.contextZibId!, { reactive: false });
+  return {
+    context: zib?.parentZib({ reactive: false })?.getKeyAsString() ?? "",
+    beforeExpression: textOf(core.text.slice(0, path)),
+    afterExpression: textOf(core.text.slice(path + 1)),
+  };
 }
 
 function isFormula(item: LinearItem | undefined): item is Formula {

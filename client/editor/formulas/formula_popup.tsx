@@ -1,26 +1,34 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
+import { setSelectionOffset } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
+import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { latexClozesIn, nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
+import { loadTypesetter } from "./typesetting.ts";
 
 interface FormulaPopupOptions {
   anchor: Element;
-  formula: LatexElement;
+  formula: LatexElement & { elementId: string };
   /** What was typed since the formula was opened. From now on it comes to the popup. */
   takeTyped(): string;
   /** Of the other formulas in the line. */
   otherClozeIds: readonly string[];
+  /** Only where AI may be asked. */
+  surroundings?: Omit<FormulaInText, "currentExpressionText">;
   change(attributes: Partial<LatexElement>): void;
   /** The caret goes on in the line: before the formula, or behind it. An empty formula goes. */
-  leave(direction: 1 | -1): void;
+  moveOutOfTextPopup(direction: 1 | -1): void;
 }
 
 let root: Root | undefined;
@@ -31,15 +39,18 @@ export function showFormulaPopup(options: FormulaPopupOptions): () => void {
   const hide = () => root!.render(null);
   const leave = (direction: 1 | -1) => {
     hide();
-    options.leave(direction);
+    options.moveOutOfTextPopup(direction);
   };
-  root.render(<FormulaPopup {...options} leave={leave} />);
+  root.render(<FormulaPopup key={options.formula.elementId} {...options} moveOutOfTextPopup={leave} />);
   return hide;
 }
 
-function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave }: FormulaPopupOptions): ReactElement {
+function FormulaPopup(props: FormulaPopupOptions): ReactElement {
+  const { anchor, formula, takeTyped, otherClozeIds, surroundings, change, moveOutOfTextPopup: leave } = props;
   const [text, setText] = useState(formula.text);
   const [block, setBlock] = useState(formula.block ?? false);
+  const [proposal, setProposal] = useState<{ forText: string; source: string | null }>();
+  const suggestion = proposal?.forText === text && proposal.source !== text ? proposal.source : undefined;
   const problem = useProblem(text, block);
   const editor = useRef<LineEditor>(null);
 
@@ -63,31 +74,42 @@ function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave
     change({ block: !block || undefined });
   };
   const addCloze = (joinsLast: boolean) => {
-    const { core } = editor.current!;
+    const { commands, core } = editor.current!;
     const { anchor: one = 0, focus: other = 0 } = core.selectionOffsets() ?? {};
     const [from, to] = [Math.min(one, other), Math.max(one, other)];
     const used = [...otherClozeIds, ...latexClozesIn(text).map(({ clozeId }) => clozeId)];
-    editor.current!.commands.insertText(`{{${nextLatexClozeId(used, joinsLast)}::${text.slice(from, to)}}}`);
+    const opening = `{{${nextLatexClozeId(used, joinsLast)}::`;
+    commands.insertText(`${opening}${text.slice(from, to)}}}`);
+    // What it covers is still to be written.
+    if (from === to) setSelectionOffset(core, from + opening.length);
+    void recordUsage("addLatexCloze");
   };
-  const keys = (line: LineEditor): LineEditorPlugin => ({
-    onKeyDown(event) {
-      const { anchor: from, focus: to } = line.core.selectionOffsets() ?? { anchor: 0, focus: 0 };
-      const isAtStart = Math.min(from, to) === 0;
-      const isAtEnd = Math.max(from, to) === line.core.length;
-      const { key } = event;
-      if (matchesShortcutAction(event, "ToggleLatexBlockMode")) latest.current.toggleBlock();
-      else if (key === "ArrowLeft" && isAtStart && from === to) leave(-1);
-      else if (key === "Enter" || key === "Escape") leave(1);
-      else if ((key === "ArrowRight" && isAtEnd && from === to) || (key === "ArrowDown" && isAtEnd)) leave(1);
-      else if (key === "ArrowUp" && isAtStart) leave(1);
-      else if ((key === "Backspace" || key === "Delete") && line.core.length === 0) leave(1);
-      else return key === "Tab";
-      return true;
-    },
-    getDecorations: latexDecorations,
+  const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
+    if (surroundings)
+      setProposal({ forText: text, source: await ask({ ...surroundings, currentExpressionText: text }, true) });
+  };
+  const pressTab = () => {
+    if (!suggestion) return askAi(completeLatex__MAKES_AI_CALL__);
+    setSelectionOffset(editor.current!.core, 0, Number.POSITIVE_INFINITY);
+    editor.current!.commands.insertText(suggestion);
+  };
+  const onKeyDown = useLatestRef((event: KeyboardEvent): boolean => {
+    const { core } = editor.current!;
+    const { anchor: from, focus: to } = core.selectionOffsets() ?? { anchor: 0, focus: 0 };
+    const isAtStart = Math.min(from, to) === 0 && !event.shiftKey;
+    const isAtEnd = Math.max(from, to) === core.length && !event.shiftKey;
+    const { key } = event;
+    if (matchesShortcutAction(event, "ToggleLatexBlockMode")) toggleBlock();
+    else if (key === "Tab") void pressTab();
+    else if (key === "Escape" && suggestion) setProposal(undefined);
+    else if (key === "ArrowLeft" && isAtStart && from === to) leave(-1);
+    else if ((key === "Enter" && !event.shiftKey) || key === "Escape") leave(1);
+    else if ((key === "ArrowRight" && isAtEnd && from === to) || (key === "ArrowDown" && isAtEnd)) leave(1);
+    else if (key === "ArrowUp" && isAtStart) leave(1);
+    else if ((key === "Backspace" || key === "Delete") && core.length === 0) leave(1);
+    else return false;
+    return true;
   });
-  const latest = useRef({ toggleBlock });
-  latest.current = { toggleBlock };
 
   return (
     <Popup anchor={anchor} onClose={() => leave(1)} aria-label={translate("Formula")} className="p-2" dontTakeFocus>
@@ -95,21 +117,30 @@ function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave
         editorRef={editor}
         className="formula-field w-[420px] max-w-full rounded-sm border zq-clr-border px-2 py-1"
         text={formula.text ? [formula.text] : []}
-        setText={(richText) => write(richText.map((item) => (typeof item === "string" ? item : "")).join(""))}
+        setText={(richText) => write(richTextToString(richText))}
         placeholder={"\\frac{a}{b}"}
-        plugins={[keys]}
+        spellCheck={false}
+        isCode={() => true}
+        plugins={[() => ({ onKeyDown: (event) => onKeyDown.current(event), getDecorations: latexDecorations })]}
       />
-      <div className="flex items-center gap-1.5 pt-2">
-        <span className="min-w-0 flex-1 truncate text-xs zq-clr-content-danger" title={problem}>
-          {problem}
-        </span>
-        {/* The selection in the field must stay. */}
-        <Button
-          kind="quiet"
-          size="small"
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={({ altKey }) => addCloze(altKey)}
-        >
+      {suggestion && (
+        <p className="flex w-[420px] max-w-full items-start justify-between gap-2 px-2 pt-2">
+          <code className="formula-source [overflow-wrap:anywhere]">{suggestion}</code>
+          <KeyHint keys="Tab" />
+        </p>
+      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the selection in the field must stay */}
+      <div
+        className="flex w-[420px] max-w-full items-center gap-1.5 pt-2"
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        <span className="line-clamp-3 min-w-0 flex-1 pl-2 text-xs zq-clr-content-danger">{problem}</span>
+        {problem && surroundings && (
+          <Button kind="quiet" size="small" onClick={() => void askAi(fixInvalidLatex__MAKES_AI_CALL__)}>
+            {translate("Repair")}
+          </Button>
+        )}
+        <Button kind="quiet" size="small" onClick={({ altKey }) => addCloze(altKey)}>
           {translate("Cloze")}
         </Button>
         <Button
@@ -117,7 +148,6 @@ function FormulaPopup({ anchor, formula, takeTyped, otherClozeIds, change, leave
           size="small"
           aria-pressed={block}
           shortcut={keyHintOf("ToggleLatexBlockMode")}
-          onMouseDown={(event) => event.preventDefault()}
           onClick={toggleBlock}
         >
           {block ? translate("Inline") : translate("Block")}
@@ -132,8 +162,7 @@ function useProblem(text: string, block: boolean): string {
   const [problem, setProblem] = useState("");
   useEffect(() => {
     const timer = setTimeout(async () => {
-      const { typeset } = await import("./typesetting.ts");
-      const result = await typeset(renderLatexClozes(text).text, block);
+      const result = (await loadTypesetter(text))(renderLatexClozes(text).text, block);
       setProblem("problem" in result ? result.problem : "");
     }, 400);
     return () => clearTimeout(timer);

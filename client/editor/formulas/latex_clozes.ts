@@ -1,4 +1,4 @@
-import type { LatexElement } from "#client/records/rich_text.ts";
+import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
 
 export interface LatexCloze {
   clozeId: string;
@@ -10,10 +10,15 @@ export interface LatexCloze {
   hint?: string;
 }
 
+export function formulaElement(source: string, block = false): LatexElement {
+  const { text, latexClozes } = readSource(source.trim());
+  return { i: RichTextElementKind.LATEX, text, ...(block && { block }), ...(latexClozes && { latexClozes }) };
+}
+
 /** What was typed into a formula, which people may close as they have begun it. */
 export function readSource(typed: string): Pick<LatexElement, "text" | "latexClozes"> {
   const text = typed.replace(/\$\$$/, "");
-  const clozeIds = latexClozesIn(text).map(({ clozeId }) => clozeId);
+  const clozeIds = [...new Set(latexClozesIn(text).map(({ clozeId }) => clozeId))];
   return { text, latexClozes: clozeIds.length > 0 ? clozeIds : undefined };
 }
 

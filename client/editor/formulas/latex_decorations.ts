@@ -1,5 +1,5 @@
-import type { Decoration } from "../line/decorations.ts";
-import { isTextItem, itemLength, type LinearItem } from "../line/items.ts";
+import { isTextItem, itemLength, type LinearItem } from "../line/items/items.ts";
+import type { Decoration } from "../line/view/decorations.ts";
 
 const patterns: [pattern: RegExp, decoration: string][] = [
   [/\{\{c\d+(?=::)/g, "latexClozeDelimiter"],

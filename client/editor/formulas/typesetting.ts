@@ -1,19 +1,21 @@
-import katex from "katex";
-import "katex/dist/katex.min.css";
+export type Typeset = (source: string, block: boolean) => { html: string } | { problem: string };
 
+let loaded: Typeset | undefined;
 let hasChemistry = false;
 
-/** Answers the formula as HTML, or why it cannot be read. Nothing in a formula makes a link or loads anything. */
-export async function typeset(source: string, block: boolean): Promise<{ html: string } | { problem: string }> {
-  if (!hasChemistry && /\\(ce|pu)\b/.test(source)) {
+const isChemistry = (source: string) => /\\(ce|pu)\b/.test(source);
+
+/** Nothing while the library, which is large and brings its fonts, is not there for this source. */
+export function typesetterFor(source: string): Typeset | undefined {
+  return hasChemistry || !isChemistry(source) ? loaded : undefined;
+}
+
+export async function loadTypesetter(source: string): Promise<Typeset> {
+  const { typeset } = await import("./typesetter.ts");
+  if (isChemistry(source)) {
     await import("katex/contrib/mhchem");
     hasChemistry = true;
   }
-  try {
-    // A formula can define macros, which are for it alone.
-    return { html: katex.renderToString(source, { displayMode: block, macros: {}, strict: "ignore" }) };
-  } catch (error) {
-    if (error instanceof katex.ParseError) return { problem: error.message.replace(/^KaTeX parse error: /, "") };
-    throw error;
-  }
+  loaded = typeset;
+  return typeset;
 }

@@ -1,58 +1,85 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../line/needs.ts";
+import { cropOf, displayedImageSize } from "./image_element.ts";
 import "./images.css";
 import { addressOfImage } from "./stored_images.ts";
 
-/** `image_actions.ts` answers to the button and the grip, where the line can be edited. */
+/** Printing waits for the images that it finds by this class. */
+export const PRINT_MODE_IMAGE_NODE_LOCATOR = "print-mode-editor-image-node-locator";
+
+/** On an image with a shorter side, its button would be in the way. */
+const SMALL_SIDE = 80;
+
+/** `image_actions.ts` answers to the buttons and the grip, where the line can be edited. */
 export const drawImage: DrawItem<ImageElement> = (host, element) => {
   const image = document.createElement("img");
   image.draggable = false;
   image.decoding = "async";
+  // The page that has it is not told which note shows it.
+  image.referrerPolicy = "no-referrer";
   const gone = new AbortController();
+  const { signal } = gone;
   let shown = element;
-  image.addEventListener("error", () => {
-    showMissing(host, image);
-    const retry = () => {
-      image.removeAttribute("src");
-      show(shown);
-    };
-    addEventListener("online", retry, { once: true, signal: gone.signal });
-  });
-  host.classList.add("line-image");
+  let address: string | undefined;
+
+  const load = () => {
+    host.replaceChildren(image, makeButton("image-menu-button", translate("Image")), makeGrip());
+    image.src = address!;
+  };
   const show = (next: ImageElement) => {
     shown = next;
-    const { url, title, width, height, percent } = next;
-    const address = addressOfImage(url);
-    if (image.getAttribute("src") !== address) {
-      host.replaceChildren(image, ...makeControls());
-      image.src = address;
-    }
-    image.alt = title ?? "";
-    // The browser keeps the place free while the image loads.
-    if (width && height) image.style.aspectRatio = `${width} / ${height}`;
-    host.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
-    image.style.width = percent || width ? "100%" : "";
+    image.alt = next.title ?? "";
+    drawSize(host, image, next);
+    if (address === addressOfImage(next.url)) return;
+    address = addressOfImage(next.url);
+    load();
   };
+  image.addEventListener("error", async () => {
+    const { describeMissingImage } = await import("./missing_image.ts");
+    const box = await describeMissingImage(shown);
+    // Another address may have loaded meanwhile.
+    if (image.naturalWidth > 0 || !image.complete) return;
+    host.replaceChildren(box, makeButton("image-delete-button", translate("Delete Image")));
+    host.style.width = "";
+    addEventListener("online", tryAgain, { once: true, signal });
+  });
+  const tryAgain = () => {
+    address = undefined;
+    show(shown);
+  };
+  const showLarge = async ({ target }: Event) => {
+    if (target === image) (await import("./image_menu.tsx")).showLarge(shown);
+  };
+  host.addEventListener("dblclick", showLarge, { signal });
+  const measure = () =>
+    host.classList.toggle("is-small", host.offsetWidth < SMALL_SIDE || host.offsetHeight < SMALL_SIDE);
+  host.addEventListener("pointerenter", measure, { signal });
+  host.classList.add("line-image", PRINT_MODE_IMAGE_NODE_LOCATOR);
   show(element);
   return { update: show, remove: () => gone.abort() };
 };
 
-function makeControls(): HTMLElement[] {
-  const menu = document.createElement("button");
-  menu.type = "button";
-  menu.className = "image-menu-button";
-  menu.tabIndex = -1;
-  menu.ariaLabel = translate("Image");
-  const grip = document.createElement("span");
-  grip.className = "image-grip";
-  return [menu, grip];
+function drawSize(host: HTMLElement, image: HTMLImageElement, element: ImageElement): void {
+  const { percent } = element;
+  const { width, height } = displayedImageSize(element);
+  const crop = cropOf(element);
+  // The browser keeps the place free while the image loads, and then goes by the image itself.
+  image.style.aspectRatio = width && height ? `${crop ? "" : "auto "}${width} / ${height}` : "";
+  host.style.width = percent ? `${percent}%` : width ? `${width}px` : "";
+  image.style.width = percent || width ? "100%" : "";
+  const box = crop && [crop.x, crop.y, crop.width, crop.height];
+  const parts = box?.map(
+    (length, index) => `${(100 * length) / (index % 2 ? crop!.bounds.height : crop!.bounds.width)}%`,
+  );
+  image.style.setProperty("object-view-box", parts ? `xywh(${parts.join(" ")})` : "");
 }
 
-function showMissing(host: HTMLElement, image: HTMLImageElement): void {
-  const box = document.createElement("span");
-  box.className = "missing-image";
-  const reason = navigator.onLine ? translate("Unable to find this image.") : translate("You're offline.");
-  box.textContent = image.alt ? `${image.alt}: ${reason}` : reason;
-  host.replaceChildren(box);
+function makeButton(className: string, label: string): HTMLElement {
+  const button = document.createElement("button");
+  return Object.assign(button, { type: "button", className, tabIndex: -1, ariaLabel: label });
+}
+
+function makeGrip(): HTMLElement {
+  return Object.assign(document.createElement("span"), { className: "image-grip" });
 }

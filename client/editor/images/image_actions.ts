@@ -1,15 +1,15 @@
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { LinearEditorSelection } from "../line/items/selection.ts";
+import { deleteNode, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { LinearEditorSelection } from "../line/selection.ts";
-import { setItemAttributes } from "../line/transforms.ts";
 
 const SMALLEST_PERCENT = 5;
 
-/** One image of a line that can be edited, and what can be done with it. */
+/** One image of a line that can be edited, and what can be done with it. Once it has gone, nothing. */
 export class LineImage {
   constructor(
-    private readonly line: LineEditor,
+    readonly line: LineEditor,
     private readonly elementId: string,
   ) {}
 
@@ -24,8 +24,13 @@ export class LineImage {
   /** As a whole, so that the next key replaces, copies or deletes it. */
   select(): void {
     const { path } = this;
+    if (path < 0) return;
     this.line.focus();
     this.line.core.setSelection(new LinearEditorSelection({ path, offset: 0 }, { path, offset: 1 }));
+  }
+
+  remove(): void {
+    if (this.path >= 0) deleteNode(this.line.core, this.path);
   }
 
   private get path(): number {
@@ -33,40 +38,51 @@ export class LineImage {
   }
 }
 
-/** A click selects an image, a double click shows it large. Its button opens a menu, and its grip changes its width. */
+/** A click selects an image. Its button and the right mouse button open a menu, and its grip changes its width. */
 export function imageActions(line: LineEditor): LineEditorPlugin {
+  const imageAt = ({ target }: Event) => {
+    const item = (target as Element).closest<HTMLElement>(
+      `[data-linear-editor-item-type="${RichTextElementKind.IMAGE}"]`,
+    );
+    return item ? new LineImage(line, item.dataset.linearEditorElementId!) : undefined;
+  };
+  const openMenu = async (image: LineImage, anchor: Element | { x: number; y: number }) =>
+    (await import("./image_menu.tsx")).openImageMenu(image, anchor);
   return {
     onClick(event) {
-      const { target, detail } = event;
-      const item =
-        target instanceof Element &&
-        target.closest<HTMLElement>(`[data-linear-editor-item-type="${RichTextElementKind.IMAGE}"]`);
-      if (!item || line.inputs.readOnly) return false;
-      const image = new LineImage(line, item.dataset.linearEditorElementId!);
-      if (target.closest(".image-grip")) return true;
+      const image = imageAt(event);
+      const target = event.target as Element;
+      if (!image || target.closest(".image-grip, [data-link-url]")) return false;
       image.select();
-      const isMenu = target.matches(".image-menu-button");
-      if (isMenu || detail === 2) {
-        void import("./image_menu.tsx").then(({ openImageMenu, showLarge }) =>
-          isMenu ? openImageMenu(image, target) : showLarge(image.element),
-        );
-      }
+      if (target.matches(".image-menu-button")) void openMenu(image, target);
+      if (target.matches(".image-delete-button") && !line.inputs.readOnly) image.remove();
+      return true;
+    },
+    onContextMenu(event) {
+      const image = imageAt(event);
+      if (!image) return false;
+      image.select();
+      void openMenu(image, { x: event.clientX, y: event.clientY });
       return true;
     },
     onMouseDown(event) {
-      const grip = event.target instanceof Element && event.target.closest<HTMLElement>(".image-grip");
-      const item = grip ? grip.closest<HTMLElement>("[data-linear-editor-element-id]") : undefined;
-      if (!grip || !item || line.inputs.readOnly) return false;
-      dragWidth(event, grip, new LineImage(line, item.dataset.linearEditorElementId!));
+      const grip = (event.target as Element).closest<HTMLElement>(".image-grip");
+      const image = imageAt(event);
+      if (!grip || !image || line.inputs.readOnly) return false;
+      dragImageWidth(event, grip, grip.closest(".linear-editor")!.clientWidth, (percent) => image.setPercent(percent));
       return true;
     },
   };
 }
 
 /** Written once, when the grip is let go. */
-function dragWidth(event: MouseEvent, grip: HTMLElement, image: LineImage): void {
+export function dragImageWidth(
+  event: MouseEvent,
+  grip: HTMLElement,
+  lineWidth: number,
+  setPercent: (percent: number) => void,
+): void {
   const host = grip.parentElement!;
-  const lineWidth = host.closest(".linear-editor")!.clientWidth;
   const startWidth = host.offsetWidth;
   const letGo = new AbortController();
   const { signal } = letGo;
@@ -84,7 +100,7 @@ function dragWidth(event: MouseEvent, grip: HTMLElement, image: LineImage): void
   );
   const finish = () => {
     letGo.abort();
-    if (percent !== undefined) image.setPercent(percent);
+    if (percent !== undefined) setPercent(percent);
   };
   addEventListener("pointerup", finish, { signal });
   addEventListener("pointercancel", finish, { signal });

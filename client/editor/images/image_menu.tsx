@@ -1,5 +1,7 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
+import { ipcDownloadFile } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import {
   DownloadIcon,
   ExpandIcon,
@@ -7,13 +9,20 @@ import {
   MediumImageIcon,
   ScissorsIcon,
   SmallImageIcon,
+  SparklesOneIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { mayAskAi } from "../line/ai_consent.ts";
 import type { LineImage } from "./image_actions.ts";
+import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent } from "./image_element.ts";
-import { addressOfImage } from "./stored_images.ts";
+import { convertImagesToText } from "./image_text.ts";
+import { addressOfImage, hostAddressOfImage } from "./stored_images.ts";
 
 const sizes = [
   { label: "Small Image", percent: 25, artwork: SmallImageIcon },
@@ -21,16 +30,33 @@ const sizes = [
   { label: "Large Image", percent: 100, artwork: LargeImageIcon },
 ];
 
-export function openImageMenu(image: LineImage, anchor: Element): void {
-  const { element } = image;
-  // The image is selected: its keys do what the browser does with them.
-  const press = (command: "cut" | "delete") => () => {
-    image.select();
-    document.execCommand(command);
-  };
-  showMenu(anchor, [
+export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
+  const { element, line } = image;
+  if (!element) return;
+  const entries: MenuEntry[] = [
     { label: translate("Open Image in Popup"), artwork: ExpandIcon, action: () => showLarge(element) },
     { label: translate("Download Image"), artwork: DownloadIcon, action: () => void download(element) },
+  ];
+  if (!line.inputs.readOnly) entries.push(...changesOf(image));
+  if (URL.canParse(element.attributionUrl ?? ""))
+    entries.push("divider", { heading: <ImageAttribution image={element} /> });
+  showMenu(anchor, entries);
+}
+
+function changesOf(image: LineImage): MenuEntry[] {
+  const { element, line } = image;
+  const zibId = line.inputs.contextZibId;
+  const conversion = {
+    label: translate("AI Convert to Text"),
+    artwork: SparklesOneIcon,
+    action: () => void convertImagesToText(zibId!, [element.url]),
+  };
+  const cut = () => {
+    image.select();
+    document.execCommand("cut");
+  };
+  return [
+    ...(zibId && mayAskAi("ImageToText", zibId) ? [conversion] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({
       label: translate(label),
@@ -38,26 +64,32 @@ export function openImageMenu(image: LineImage, anchor: Element): void {
       isSelected: element.percent === percent,
       action() {
         image.setPercent(percent);
-        void lastSelectedImagePercent.set(percent);
+        void lastSelectedImagePercent.set(percent, NOT_FOR_UNDO);
       },
     })),
     "divider",
-    { label: translate("Cut Image"), artwork: ScissorsIcon, shortcut: "Mod+X", action: press("cut") },
-    { label: translate("Delete Image"), artwork: TrashIcon, shortcut: "Delete", action: press("delete") },
-  ]);
+    { label: translate("Cut Image"), artwork: ScissorsIcon, shortcut: "Mod+X", action: cut },
+    { label: translate("Delete Image"), artwork: TrashIcon, shortcut: "Delete", action: () => image.remove() },
+  ];
 }
 
 export function showLarge({ url, title = "" }: ImageElement): void {
-  const image = <img src={addressOfImage(url)} alt={title} className="m-auto max-h-[80vh] max-w-full" />;
+  const image = (
+    <img
+      src={addressOfImage(url)}
+      alt={title}
+      referrerPolicy="no-referrer"
+      className="m-auto max-h-[80vh] max-w-full"
+    />
+  );
   setPopupContent(image, { title: title || translate("Image"), size: "page" });
 }
 
-async function download({ url, title }: ImageElement): Promise<void> {
-  const content = await (await fetch(addressOfImage(url))).blob();
-  const link = document.createElement("a");
-  link.download = title || "image";
-  link.href = URL.createObjectURL(content);
-  link.click();
-  // The browser reads it after this.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+async function download({ url }: ImageElement): Promise<void> {
+  try {
+    await ipcDownloadFile(hostAddressOfImage(url));
+  } catch (error) {
+    const isGivenUp = String(error).includes("Folder path not selected");
+    if (!isGivenUp) toast.error(translate("The image could not be downloaded."));
+  }
 }

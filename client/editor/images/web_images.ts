@@ -1,3 +1,4 @@
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { remapElements } from "../line/zib_text_cache.ts";
@@ -19,7 +20,7 @@ async function keep(zibId: string, urls: readonly string[]): Promise<void> {
     // Nobody has done this, so nobody takes it back.
     await writeGuarantee("keepWebImages", { pauseUndoRedo: true }, () =>
       remapElements(zibId, (element) =>
-        "url" in element && element.url === url ? { ...element, url: kept } : element,
+        element.i === RichTextElementKind.IMAGE && element.url === url ? { ...element, url: kept } : element,
       ),
     );
   }

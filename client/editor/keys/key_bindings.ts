@@ -1,17 +1,28 @@
+import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { CachedReading } from "#client/settings/cached_reading.ts";
-import { createSetting, type SettingDefinition } from "#client/settings/setting_definition.ts";
+import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { defaultKeys, type ShortcutActionId, shortcutActionIds } from "./default_keys.ts";
-import { combinationsOf, type KeyPress, normalizeCombination } from "./key_combinations.ts";
+import { defaultKeys, defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "./default_keys.ts";
+import { combinationsOf, type KeyPress, normalizeCombination, spellCombination } from "./key_combinations.ts";
 
-/** What the user has chosen for an action: nothing yet, or "" for no key at all. */
-export function keyboardShortcutSetting(action: ShortcutActionId): SettingDefinition<string | undefined> {
-  return createSetting<string>({ key: `keyboardShortcut.${action}`, syncType: SettingSyncType.Sync });
+/** What the user has chosen for an action: nothing yet, "" for no key at all, or null for the default once more. */
+export function keyboardShortcutSetting(action: ShortcutActionId): SettingDefinition<string | null | undefined> {
+  return createSetting<string | null>({ key: `keyboardShortcut.${action}`, syncType: SettingSyncType.Sync });
 }
 
 /** The combination that runs the action now. Reactive. */
 export function keysOf(action: ShortcutActionId): string {
   return keyboardShortcutSetting(action).get() ?? defaultKeys[action];
+}
+
+/** Null for its default. Answers the actions of the same place that had these keys, and have none now. */
+export function bindKeys(action: ShortcutActionId, keys: string | null): ShortcutActionId[] {
+  const place = Object.values(defaultKeysByPlace).find((keysByAction) => action in keysByAction)!;
+  const holders = bindings.get().get(normalizeCombination(keys ?? defaultKeys[action])) ?? [];
+  const losers = holders.filter((other) => other !== action && other in place);
+  for (const loser of losers) void keyboardShortcutSetting(loser).set("", NOT_FOR_UNDO);
+  void keyboardShortcutSetting(action).set(keys, NOT_FOR_UNDO);
+  return losers;
 }
 
 export function matchesShortcutAction(event: KeyPress, action: ShortcutActionId): boolean {
@@ -40,12 +51,19 @@ const hintNames: Readonly<Record<string, string>> = {
   arrowright: "ArrowRight",
   arrowup: "ArrowUp",
   arrowdown: "ArrowDown",
+  " ": "Space",
 };
 
 /** For `KeyHint` and the `shortcut` of menus. Nothing for an action without a key. */
 export function keyHintOf(action: ShortcutActionId): string | undefined {
-  const names = keysOf(action)
-    .split(/\+(?!$)/)
-    .map((name) => hintNames[name] ?? name.charAt(0).toUpperCase() + name.slice(1));
-  return names.join("+") || undefined;
+  return toKeyHint(keysOf(action)) || undefined;
+}
+
+export function toKeyHint(keys: string): string {
+  return spellCombination(keys, hintNames);
+}
+
+/** In a view component: follows what the user chooses. */
+export function useKeyHint(action: ShortcutActionId): string | undefined {
+  return useTrackerReactive(() => keyHintOf(action), [action], "useKeyHint");
 }

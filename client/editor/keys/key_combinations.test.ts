@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { isBrowserKey } from "../commands/browser_keys.ts";
-import { combinationsOf, type KeyPress, normalizeCombination } from "./key_combinations.ts";
+import { combinationByPlace, combinationsOf, type KeyPress, normalizeCombination } from "./key_combinations.ts";
+import { toAccelerator } from "./system_shortcuts.ts";
 
 /** "Control+Shift", "&", "Digit7": what the browser tells of a key press. */
 function press(held: string, key: string, code: string): KeyPress {
@@ -24,6 +25,7 @@ test.each([
   ["an arrow", press("Alt Shift", "ArrowUp", "ArrowUp"), "opt+shift+arrowup"],
   ["Ctrl+Tab", press("Control", "Tab", "Tab"), "ctrl+tab"],
   ["the plus key", press("Control", "+", "NumpadAdd"), "mod++"],
+  ["other names of the modifiers", press("Control Alt", "a", "KeyA"), "alt+cmd+a"],
 ])("%s", (_, event, combination) => {
   expect(combinationsOf(event, false)).toContain(normalizeCombination(combination, false));
 });
@@ -38,6 +40,7 @@ test.each([
 
 test("on Apple's keyboards, Command is mod and Option types signs", () => {
   expect(combinationsOf(press("Meta Alt", "ç", "KeyC"), true)).toContain("mod+opt+c");
+  expect(combinationsOf(press("Meta Alt", "≥", "Period"), true)).toContain("mod+opt+.");
   expect(combinationsOf(press("Control", "Tab", "Tab"), true)).toEqual(["ctrl+tab"]);
 });
 
@@ -45,6 +48,8 @@ test.each([
   ["w", "Control", true],
   ["s", "Control", true],
   ["F1", "", true],
+  ["C", "Control Shift", true],
+  ["r", "Control", true],
   ["c", "Control", false],
   ["z", "Control Shift", false],
   ["=", "Control", false],
@@ -52,4 +57,12 @@ test.each([
   ["w", "", false],
 ])("%s with %s is taken from the browser: %s", (key, held, isTaken) => {
   expect(isBrowserKey(press(held, key, ""))).toBe(isTaken);
+});
+
+test.each([
+  [press("Control Alt Shift", "~", "Backquote"), "CommandOrControl+Alt+Shift+`"],
+  [press("Meta", " ", "Space"), "Super+Space"],
+  [press("Alt Shift", "ArrowUp", "ArrowUp"), "Alt+Shift+Up"],
+])("the operating system hears of a key by its place, and of Shift with it (%#)", (event, accelerator) => {
+  expect(toAccelerator(combinationByPlace(event, false))).toBe(accelerator);
 });

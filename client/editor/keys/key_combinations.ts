@@ -13,7 +13,8 @@ export type KeyPress = Pick<KeyboardEvent, "key" | "code" | "altKey" | "ctrlKey"
 /** The same text for every way to write a combination. */
 export function normalizeCombination(combination: string, isMac = Env.os.isLikeMac): string {
   const [, prefix, key] = /^((?:\w+\+)*)(.+)$/s.exec(combination.toLowerCase()) ?? ["", "", ""];
-  const names = new Set(prefix.split("+").map((name) => (name === "ctrl" && !isMac ? "mod" : name)));
+  const synonyms: Partial<Record<string, string>> = { cmd: "mod", alt: "opt", ctrl: isMac ? "ctrl" : "mod" };
+  const names = new Set(prefix.split("+").map((name) => synonyms[name] ?? name));
   // Which signs need Shift differs between keyboards.
   if (isSign(key)) names.delete("shift");
   return [...modifiers.filter((name) => names.has(name)), key].join("+");
@@ -23,15 +24,52 @@ export function normalizeCombination(combination: string, isMac = Env.os.isLikeM
 export function combinationsOf(event: KeyPress, isMac = Env.os.isLikeMac): string[] {
   // It types a character.
   if (event.getModifierState?.("AltGraph")) return [];
-  const { altKey, ctrlKey, metaKey, shiftKey } = event;
-  const held = [
+  const held = modifiersOf(event, isMac);
+  // There, Option makes another sign of every key.
+  const keys = isMac && event.altKey && signsByCode[event.code] ? [signsByCode[event.code]!] : keysNamedBy(event);
+  return keys.map((key) => normalizeCombination([...held, key].join("+"), isMac));
+}
+
+/** For the operating system, which knows a key by its place and Shift as a key of its own. */
+export function combinationByPlace(event: KeyPress, isMac = Env.os.isLikeMac): string {
+  return [...modifiersOf(event, isMac), signsByCode[event.code] ?? keysNamedBy(event)[0]].join("+");
+}
+
+/** For readers with other names for keys. Keys without such a name get a capital letter. */
+export function spellCombination(combination: string, names: Readonly<Record<string, string>>): string {
+  // The key itself may be "+".
+  const keys = combination.split(/\+(?!$)/);
+  return keys.map((key) => names[key] ?? key.charAt(0).toUpperCase() + key.slice(1)).join("+");
+}
+
+/** Other keys write text or move the caret. */
+export function isCommandKey({ key, ctrlKey, metaKey, altKey }: Omit<KeyPress, "getModifierState">): boolean {
+  return ctrlKey || metaKey || altKey || key === "Tab" || /^F\d+$/.test(key);
+}
+
+/** As on an American keyboard. */
+const signsByCode: Readonly<Partial<Record<string, string>>> = {
+  Backquote: "`",
+  Minus: "-",
+  Equal: "=",
+  BracketLeft: "[",
+  BracketRight: "]",
+  Backslash: "\\",
+  Semicolon: ";",
+  Quote: "'",
+  Comma: ",",
+  Period: ".",
+  Slash: "/",
+};
+
+function modifiersOf({ altKey, ctrlKey, metaKey, shiftKey }: KeyPress, isMac: boolean): string[] {
+  return [
     (isMac ? metaKey : ctrlKey) && "mod",
     isMac && ctrlKey && "ctrl",
     altKey && "opt",
     shiftKey && "shift",
     !isMac && metaKey && "meta",
-  ].filter(Boolean);
-  return keysNamedBy(event).map((key) => normalizeCombination([...held, key].join("+"), isMac));
+  ].filter((name) => name !== false);
 }
 
 function keysNamedBy({ key, code }: KeyPress): string[] {

@@ -1,20 +1,25 @@
 import { nanoid } from "nanoid";
+import { toMarkdown } from "#client/model/rich_text/markdown.ts";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
-import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./hints.ts";
-import { type LinearItem, nextElementId } from "./items.ts";
-import type { LinearEditor } from "./linear_editor.ts";
-import { type MarkValue, type ToggleMarkOptions, toggleMarkOnRangeLinearEditor } from "./marks.ts";
-import { itemsAtRange } from "./points.ts";
-import { deleteRange, insertNode, insertNodes, replaceSelection } from "./transforms.ts";
+import { linearEditorTextToRichText } from "./items/conversion.ts";
+import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
+import { type LinearItem, nextElementId } from "./items/items.ts";
+import type { LinearEditor } from "./items/linear_editor.ts";
+import { type MarkValue, type ToggleMarkOptions, toggleMarkOnRangeLinearEditor } from "./items/marks.ts";
+import { itemsAtRange, sliceItems } from "./items/points.ts";
+import { deleteRange, insertNode, insertNodes, replaceSelection } from "./items/transforms.ts";
+import type { SelectedText } from "./needs.ts";
 
 /** What menus, keys and popups may do to the line that holds the caret. */
 export class EditorCommands {
   constructor(
     private readonly core: LinearEditor,
-    private readonly field: { valueOnlyMode?: boolean } = {},
+    private readonly field: { valueOnlyMode?: boolean; isCode?(): boolean } = {},
   ) {}
 
+  /** Code has no formats, but a card may ask for a part of it. */
   toggleMark(mark: RichTextMark, value?: MarkValue, options?: ToggleMarkOptions): void {
+    if (this.field.isCode?.() && mark !== RichTextMark.CLOZE && mark !== RichTextMark.HIGHLIGHT) return;
     toggleMarkOnRangeLinearEditor(this.core, undefined, mark, value, options);
   }
 
@@ -38,6 +43,18 @@ export class EditorCommands {
 
   get selectedItems(): readonly LinearItem[] {
     return this.core.selection ? itemsAtRange(this.core, this.core.selection) : [];
+  }
+
+  /** For AI. Nothing without selected words. */
+  readSelection(): SelectedText | undefined {
+    const { anchor = 0, focus = 0 } = this.core.selectionOffsets() ?? {};
+    const [start, end] = [Math.min(anchor, focus), Math.max(anchor, focus)];
+    if (start === end) return undefined;
+    const part = (from: number, to: number) =>
+      toMarkdown(linearEditorTextToRichText(sliceItems(this.core.text, from, to)));
+    const text = part(start, end);
+    const textWithSelectionTag = `${part(0, start)}<selection>${text}</selection>${part(end, Number.POSITIVE_INFINITY)}`;
+    return { text, textWithSelectionTag, offset: { start, end } };
   }
 
   insertClozeCard(): void {

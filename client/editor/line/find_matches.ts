@@ -1,3 +1,5 @@
+import { textOfItem } from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 
 export interface Match {
@@ -35,6 +37,11 @@ export function findMatches(text: string, query: string): Match[] {
     found = compared.indexOf(sought, end);
   }
   return matches;
+}
+
+/** Counted as positions in rich text are. References and the like stay whole: nothing in them is found. */
+export function findMatchesInRichText(richText: RichText, query: string): Match[] {
+  return findMatches(richText.map((item) => textOfItem(item) ?? "\uFFFC").join(""), query);
 }
 
 function plain(text: string): string {

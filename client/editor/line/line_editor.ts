@@ -1,21 +1,23 @@
 import { dequal } from "dequal";
 import type { RichText } from "#client/records/rich_text.ts";
-import { listenToClipboard } from "./clipboard.ts";
-import { Composition } from "./composition.ts";
-import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
-import type { Decoration } from "./decorations.ts";
-import { itemsDrawnFrom } from "./draw_line.ts";
 import { EditorCommands } from "./editor_commands.ts";
-import { handleKeyDown } from "./keys.ts";
-import { LineHistory } from "./line_history.ts";
+import { listenToClipboard } from "./input/clipboard.ts";
+import { Composition } from "./input/composition.ts";
+import { handleKeyDown } from "./input/keys.ts";
+import { LineHistory } from "./input/line_history.ts";
+import { handleBeforeInput } from "./input/typing.ts";
+import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
+import { enterHintAt } from "./items/hints.ts";
+import { LinearEditor } from "./items/linear_editor.ts";
+import { dropEmptyMarks } from "./items/marks.ts";
+import { keepKnownItems, normalizeText } from "./items/normalize_text.ts";
+import { endOfText } from "./items/points.ts";
+import { LinearEditorSelection } from "./items/selection.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "./line_inputs.ts";
-import { LineView } from "./line_view.ts";
-import { LinearEditor } from "./linear_editor.ts";
-import { dropEmptyMarks } from "./marks.ts";
-import { keepKnownItems, normalizeText } from "./normalize_text.ts";
-import { endOfText } from "./points.ts";
-import { LinearEditorSelection } from "./selection.ts";
-import { handleBeforeInput } from "./typing.ts";
+import type { Decoration } from "./view/decorations.ts";
+import { itemsDrawnFrom } from "./view/draw_line.ts";
+import { invalidTextDecorations } from "./view/field_decorations.ts";
+import { LineView } from "./view/line_view.ts";
 
 /**
  * Makes the element of a line editable. Where `renderLine` has drawn the same text, its elements stay: mounted in a
@@ -66,6 +68,9 @@ export class LineEditor {
     const isNewText = before.text !== inputs.text && !dequal(before.text, inputs.text);
     if (isNewVersion || (isNewText && !this.isInFocus())) this.takeExternalText(inputs.text);
     this.version = inputs.externalTextUpdateVersion;
+    const { backCardCompletionPlaceholder: completion, fieldType } = inputs;
+    if (completion !== before.backCardCompletionPlaceholder || fieldType !== before.fieldType)
+      this.view.drawDecorations();
   }
 
   /** The element stays as it is, as a static line. */
@@ -98,8 +103,25 @@ export class LineEditor {
     return this.inputs.focus?.isInFocus() ?? this.view.hasNativeFocus;
   }
 
+  get isDisposed(): boolean {
+    return this.listening.signal.aborted;
+  }
+
   get isComposing(): boolean {
     return this.composition.isOpen;
+  }
+
+  /** The browser follows the caret only when it types by itself. */
+  scrollIfFocusPointCovered(): void {
+    if (!this.view.hasNativeFocus) return;
+    for (let around: HTMLElement | null = this.element; around; around = around.parentElement) {
+      if (around.scrollHeight <= around.clientHeight || !/auto|scroll/.test(getComputedStyle(around).overflowY))
+        continue;
+      const caret = this.view.getAccurateNativeSelectionBoundingRect("focus");
+      const { top, bottom } = around.getBoundingClientRect();
+      if (caret && caret.bottom > bottom) around.scrollTop += caret.bottom - bottom + caret.height;
+      else if (caret && caret.top < top) around.scrollTop -= top - caret.top + caret.height;
+    }
   }
 
   /** Call it before changing the text by code: the input method would write over the change. */
@@ -134,7 +156,9 @@ export class LineEditor {
 
   /** Reads back what the browser typed. Typing into a broken structure is dropped: no item could hold it. */
   readTyped(): void {
+    this.reportStep("setTextFromEditorState");
     if (!this.isComposing && this.view.isCorrupted()) {
+      this.reportStep("setTextFromEditorState:rerenderDueToDOMCorruption");
       this.core.setText(this.core.text, { dontOnChange: true });
       this.core.setSelection(new LinearEditorSelection(endOfText(this.core)));
       return;
@@ -147,6 +171,14 @@ export class LineEditor {
     if (!isChanged) return;
     this.core.onChange();
     this.view.drawDecorationsSoon();
+  }
+
+  reportStep(name: string): void {
+    const { captureLinearEditorDebugState: capture } = this.inputs;
+    if (!capture) return;
+    const { core, element, isComposing, view } = this;
+    const state = { text: core.text, selection: core.selection, isComposing, editorOuterHTML: element.outerHTML };
+    capture({ ...state, isDOMStructureCorrupted: view.isCorrupted() }, name);
   }
 
   private listen(): void {
@@ -162,12 +194,26 @@ export class LineEditor {
       { signal },
     );
     element.addEventListener("mousedown", (event) => this.offer((plugin) => plugin.onMouseDown?.(event)), { signal });
-    element.addEventListener("click", (event) => this.offer((plugin) => plugin.onClick?.(event)), { signal });
+    element.addEventListener("click", (event) => this.onClick(event), { signal });
+    element.addEventListener(
+      "contextmenu",
+      (event) => this.offer((plugin) => plugin.onContextMenu?.(event)) && event.preventDefault(),
+      { signal },
+    );
     element.addEventListener("focus", () => this.onFocus(), { signal });
     element.addEventListener("blur", (event) => this.onBlur(event), { signal });
     this.composition.listen(signal);
     listenToClipboard(this, signal);
     if (this.view.hasNativeFocus) this.followSelection();
+  }
+
+  private onClick(event: MouseEvent): void {
+    this.captureSelection();
+    if (this.offer((plugin) => plugin.onClick?.(event))) return;
+    enterHintAt(
+      this.core,
+      [...this.element.children].findIndex((item) => item.contains(event.target as Node)),
+    );
   }
 
   /** The browser begins at the start of the text again, unless the pointer says where. */
@@ -188,6 +234,7 @@ export class LineEditor {
     if (!this.captureSelection()) return;
     if (!this.isComposing) dropEmptyMarks(this.core, { keepsCaretItem: true });
     this.view.drawSelectedItems();
+    if (this.inputs.backCardCompletionPlaceholder) this.view.drawDecorationsSoon();
     this.inputs.onSelectionChange?.();
     for (const plugin of this.plugins) plugin.onSelectionChange?.();
   }
@@ -205,15 +252,16 @@ export class LineEditor {
       const active = document.activeElement;
       const isInOtherEditor = active?.closest(".EditorContainer") && active !== this.element;
       const isInFrame = active instanceof HTMLIFrameElement || active instanceof HTMLEmbedElement;
-      if (this.listening.signal.aborted || !document.hasFocus() || isInOtherEditor || isInFrame) return;
+      if (this.isDisposed || !document.hasFocus() || isInOtherEditor || isInFrame) return;
       const offsets = focus.isInFocus() && !focus.mayLeave() ? focus.getOffsets() : undefined;
       if (offsets) this.focus(offsets);
     }, 1);
   }
 
   private takeExternalText(text: RichText): void {
-    this.endCurrentActiveComposition();
+    // Its own text comes back after every pause, also while somebody chooses among the words of an input method.
     if (dequal(text, this.richText)) return;
+    this.endCurrentActiveComposition();
     const offsets = this.isInFocus() ? (this.inputs.focus?.getOffsets() ?? this.core.selectionOffsets()) : undefined;
     const { items } = normalizeText(richTextToLinearEditorText(text));
     this.core.setText(keepKnownItems(this.core.text, items), { dontOnChange: true });
@@ -243,7 +291,13 @@ export class LineEditor {
   }
 
   private collectDecorations(): Decoration[] {
-    const decorations: Decoration[] = [];
+    const { core, inputs } = this;
+    const decorations = inputs.fieldType ? invalidTextDecorations(core.text, inputs.fieldType) : [];
+    const completion = inputs.backCardCompletionPlaceholder;
+    if (completion && core.isCursorAfterDelimiter() && core.selectionOffsets()?.focus === core.length) {
+      this.element.style.setProperty("--completion", JSON.stringify(completion));
+      decorations.push({ path: core.text.length - 1, decoration: "back_card_completion_placeholder" });
+    }
     for (const plugin of this.plugins) plugin.getDecorations?.(this.core.text, decorations);
     return decorations;
   }

@@ -1,8 +1,9 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import type { Decoration } from "./decorations.ts";
-import type { LinearItem } from "./items.ts";
+import type { FieldType } from "#client/records/stored_codes.ts";
+import type { LinearItem } from "./items/items.ts";
+import type { LinearEditorSelection } from "./items/selection.ts";
 import type { LineEditor } from "./line_editor.ts";
-import type { LinearEditorSelection } from "./selection.ts";
+import type { Decoration } from "./view/decorations.ts";
 
 /** What the owner of a line gives its editor. Only the text is needed: a search box has little more. */
 export interface LineEditorInputs {
@@ -15,10 +16,17 @@ export interface LineEditorInputs {
   /** Without it, the page says whether the user wants that. */
   spellCheck?: boolean;
   readOnly?: boolean;
+  /** The Zib whose text it is. A search box has none. */
+  contextZibId?: string;
   /** The whole text is code: no signs mean anything in it. */
   isCode?(): boolean;
-  /** The field is only the value of its Zib. */
+  /** The field is only the value of its Zib, or only its key: no delimiter can be typed into it. */
   valueOnlyMode?: boolean;
+  keyOnlyMode?: boolean;
+  /** Of the property that the field holds. What does not fit it is marked. */
+  fieldType?: FieldType;
+  /** Shown behind the caret at the end of a card's back: how it could go on. */
+  backCardCompletionPlaceholder?: string;
   /** Made once, when the line goes live, and asked in this order. */
   plugins?: readonly ((line: LineEditor) => LineEditorPlugin)[];
 
@@ -36,6 +44,9 @@ export interface LineEditorInputs {
   forceClearSurroundingCaches?(): unknown;
   onSelectionChange?(): void;
 
+  /** For the search for faults of input methods: told of each step in which the element is read or drawn anew. */
+  captureLinearEditorDebugState?(state: LineDebugState, name: string): void;
+
   /** Where the application says the focus is. A field without it goes by the browser's focus alone. */
   focus?: {
     isInFocus(): boolean;
@@ -44,6 +55,14 @@ export interface LineEditorInputs {
     /** The native focus may be elsewhere for a moment: while lines move, while whole lines are selected. */
     mayLeave(): boolean;
   };
+}
+
+export interface LineDebugState {
+  text: readonly LinearItem[];
+  selection?: LinearEditorSelection;
+  isComposing: boolean;
+  editorOuterHTML: string;
+  isDOMStructureCorrupted: boolean;
 }
 
 /** Adds behaviour to an editor. A hook that answers true has handled the event: nothing else sees it. */
@@ -56,6 +75,8 @@ export interface LineEditorPlugin {
   /** The press that makes the line live is among them. */
   onMouseDown?(event: MouseEvent): boolean;
   onClick?(event: MouseEvent): boolean;
+  /** Answer true for a menu of your own in place of the system's. */
+  onContextMenu?(event: MouseEvent): boolean;
   onSelectionChange?(): void;
   /** The caret has left for another element of the page. */
   onBlur?(): void;

@@ -32,3 +32,46 @@ export type ItemDrawings = { [Kind in RichTextElementKind]?: DrawItem<Extract<Ri
 
 /** Draws references, images, formulas and the like inside a line. Kinds that nobody draws show a plain stand-in. */
 export const itemDrawings = service<ItemDrawings>("itemDrawings", {});
+
+export interface PromptCall {
+  promptName: string;
+  promptVersion: number;
+  args: Record<string, string>;
+  aiCallId?: string;
+  /** The user waits for it, and is told when the provider cannot be reached. Other failures are never told. */
+  tellsOfOutage?: boolean;
+}
+
+export interface PromptAnswer {
+  output: string;
+  finishReason?: string;
+  model?: string;
+  fromCache?: boolean;
+  contentCount?: number;
+  reasoningCount?: number;
+}
+
+export type LineAiFeature = "ImageToText" | "Latex" | "PastedFlashcards" | "AskAboutSelection";
+
+/** Selected words as Markdown, alone and in their line. */
+export interface SelectedText {
+  text: string;
+  textWithSelectionTag: string;
+  offset: { start: number; end: number };
+}
+
+/** What AI does in a line. Nothing of it is offered while the feature is off. */
+export const lineAi = service<{
+  enableAIFeatures(feature: LineAiFeature): boolean;
+  /** Nothing when the call has failed. */
+  runPrompt(call: PromptCall): Promise<PromptAnswer | undefined>;
+  /** What stands in the image, as HTML. Nothing when it has no text. */
+  readImage(address: string): Promise<string | undefined>;
+  /** Opens a talk about the words. They may be read again whenever it needs them. */
+  askAboutSelection(zibId: string, readSelection: () => SelectedText | undefined): void;
+}>("lineAi", {
+  enableAIFeatures: () => false,
+  runPrompt: async () => undefined,
+  readImage: async () => undefined,
+  askAboutSelection() {},
+});

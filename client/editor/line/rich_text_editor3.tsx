@@ -1,7 +1,7 @@
 import { type Ref, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { type LineEditor, mountLineEditor } from "./line_editor.ts";
 import type { LineEditorInputs } from "./line_inputs.ts";
-import { duringReactCommit } from "./react_drawing.tsx";
+import { duringReactCommit } from "./view/react_drawing.tsx";
 
 interface RichTextEditor3Props extends LineEditorInputs {
   editorRef?: Ref<LineEditor>;

@@ -6,13 +6,14 @@ import type { SearchHit } from "#client/search/search_hits.ts";
 import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
-import type { InlineLookup, LookupPopup } from "../line/inline_lookup.ts";
-import { readTriggers } from "../line/lookup_triggers.ts";
+import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
+import type { InlineLookup, LookupPopup } from "../line/input/inline_lookup.ts";
+import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
-import type { EmojiHit } from "./emojis.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
+import { withOfferBeforePartialHits } from "./offer_to_create.ts";
 import { translatePrompts } from "./prompts.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { SearchMenu } from "./search_menu.ts";
@@ -44,7 +45,7 @@ function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent
     label: translate("Notes"),
     lookup,
     search: new LookupSession<SearchHit>((query) =>
-      query === "" ? recent.hits() : searchWhileTyping(query, searchOptions),
+      query === "" ? recent.hits() : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
     ),
     toSuggestion: suggestionOfHit,
     choose: choose(options),
@@ -69,7 +70,9 @@ function emojiMenu(options: CaretMenuOptions): LookupPopup {
   return new SearchMenu<EmojiHit>({
     label: translate("Emojis"),
     lookup: options.lookup,
-    search: new LookupSession(async (query) => (await import("./emojis.ts")).findEmojis(String(query))),
+    search: new LookupSession(async (query) =>
+      (await import("#client/ui/pickers/emojis.ts")).findEmojis(String(query)),
+    ),
     toSuggestion: ({ name, text }) => ({ id: text, label: `${text} ${name}` }),
     choose: insertEmoji(options),
   });

@@ -1,3 +1,4 @@
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { type SlashCommand, SlashMenuCategory } from "../commands/slash_command.ts";
 
 export interface CommandCategory {
@@ -20,18 +21,26 @@ const groups: readonly (readonly SlashMenuCategory[])[] = [
 
 /** Those that have commands now, in the order of the menu. */
 export function categoriesOf(commands: readonly SlashCommand[]): CommandCategory[] {
-  const shown = groups.map((names) => names.filter((name) => commands.some(({ category }) => category === name)));
+  // "Edit Later" is for everybody, but not worth a category about cards to those who have none.
+  const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
+  const isShown = (name: string) =>
+    (usesCards || name !== FlashcardConfiguration) && commands.some(({ category }) => category === name);
+  const shown = groups.map((names) => names.filter(isShown));
   const first = shown.flat()[0];
   return shown.flatMap((names) =>
     names.map((name, i) => ({
       name,
-      commands: bySubCategory(commands.filter(({ category }) => category === name)),
+      commands: groupedBy(
+        "subCategory",
+        commands.filter(({ category }) => category === name),
+      ),
       beginsGroup: i === 0 && name !== first,
     })),
   );
 }
 
-function bySubCategory(commands: readonly SlashCommand[]): SlashCommand[] {
-  const names = [...new Set(commands.map(({ subCategory }) => subCategory))];
-  return commands.toSorted((a, b) => names.indexOf(a.subCategory) - names.indexOf(b.subCategory));
+/** Those that belong together follow the first of them, so that each heading comes once. */
+export function groupedBy(field: "category" | "subCategory", commands: readonly SlashCommand[]): SlashCommand[] {
+  const names = [...new Set(commands.map((command) => command[field]))];
+  return commands.toSorted((a, b) => names.indexOf(a[field]) - names.indexOf(b[field]));
 }

@@ -6,6 +6,7 @@ import { SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 import { categoryIcons, iconOfCommand } from "../commands/command_icons.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { keyHintOf } from "../keys/key_bindings.ts";
+import { getTypedSigns } from "../line/input/typed_signs.ts";
 import type { CommandCategory } from "./command_categories.ts";
 import { HoverSafeArea } from "./hover_safe_area.ts";
 
@@ -28,17 +29,21 @@ export function CommandList({
   onActivate,
   onChoose,
 }: CommandListProps): ReactElement {
+  const typedSigns = isInPalette ? [] : getTypedSigns();
   return (
     <div className={`max-h-[360px] overflow-y-auto ${isInPalette ? "text-ui" : "w-[320px]"}`}>
       <SuggestionList
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
           id: command.id,
-          label: command.name,
+          label: <span className="whitespace-normal">{command.name}</span>,
           artwork: iconOfCommand(command),
           // Whoever uses a command often learns here how to call it faster.
           shortcut:
-            (command.keycode && keyHintOf(command.keycode)) ?? (isInPalette ? undefined : `/${command.quickCode}`),
+            typedSigns.find(({ commandId }) => commandId === command.id)?.signs ??
+            (command.keycode && keyHintOf(command.keycode)) ??
+            (isInPalette ? undefined : codeOf(command)),
+          description: command.description && <span className="whitespace-normal">{command.description}</span>,
           isSelected: command.checked || undefined,
           group: groupBy && command[groupBy] && translate(command[groupBy]),
         }))}
@@ -48,6 +53,10 @@ export function CommandList({
       />
     </div>
   );
+}
+
+function codeOf({ quickCode }: SlashCommand): string | undefined {
+  return quickCode ? `/${quickCode}` : undefined;
 }
 
 interface CommandCategoriesProps extends CommandListProps {
@@ -75,8 +84,9 @@ export function CommandCategories({
               role="tab"
               aria-selected={index === activeCategory}
               onPointerMove={({ clientX: x, clientY: y }) => {
-                if (index === activeCategory || wayToPanel.current?.holds({ x, y })) return;
-                onActivateCategory(index);
+                if (index !== activeCategory && wayToPanel.current?.holds({ x, y })) return;
+                if (index !== activeCategory) onActivateCategory(index);
+                // The way begins where the pointer leaves the row.
                 wayToPanel.current = new HoverSafeArea({ x, y }, panel.current!.getBoundingClientRect());
               }}
               className={`cursor-default aria-selected:zq-clr-background-accent aria-selected:zq-clr-content-accent ${rowLook}`}
@@ -87,7 +97,7 @@ export function CommandCategories({
           </div>
         ))}
       </div>
-      <div ref={panel}>
+      <div ref={panel} onPointerMove={() => (wayToPanel.current = undefined)}>
         <CommandList groupBy="subCategory" {...commands} />
       </div>
     </div>

@@ -6,16 +6,17 @@ import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CommandLookup } from "../commands/command_lookup.ts";
-import { findCommands } from "../commands/ranking.ts";
+import { getCommandsThatMatchFilter } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController, usableAction } from "../commands/slash_command_controller.ts";
+import { groupedBy } from "./command_categories.ts";
 import { CommandList } from "./command_lists.tsx";
 
 /** All commands, those for the window too, in front of the page. They act on what was focused before. */
 export function openCommandPalette(lookup: CommandLookup): void {
   const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
   const search = usableAction("search", lookup);
-  const searchNotes = search && (() => search.run(lookup));
+  const searchNotes = search && ((query: string) => search.run(lookup, query));
   setPopupContent(<CommandPalette commands={commands} searchNotes={searchNotes} />, {
     "aria-label": translate("Commands"),
   });
@@ -26,30 +27,32 @@ export function openCommandPalette(lookup: CommandLookup): void {
 interface CommandPaletteProps {
   commands: readonly SlashCommand[];
   /** For words that are no command. */
-  searchNotes?(): unknown;
+  searchNotes?(query: string): unknown;
 }
 
 function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactElement {
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
   const typed = query.trim().toLowerCase();
-  const found = typed ? findCommands(commands, typed) : commands;
+  const matches = typed ? getCommandsThatMatchFilter(commands, typed) : groupedBy("category", commands);
+  const found = matches.length === 0 && searchNotes ? [searchCommand(query.trim(), searchNotes)] : matches;
 
-  const choose = async (command: Pick<SlashCommand, "action">) => {
+  const choose = async (command: SlashCommand) => {
     await closePopup(true);
     await command.action();
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, found.length);
     if (next !== undefined) setActiveIndex(next);
     else if (event.key === "Enter" && found[activeIndex]) void choose(found[activeIndex]);
-    else if (event.key === "Enter" && searchNotes) void choose({ action: searchNotes });
     else return;
     event.preventDefault();
   };
   return (
     <div className="pt-4">
       <TextField
+        autoFocus
         size="large"
         icon={SidebarSearchIcon}
         aria-label={translate("Find a command")}
@@ -62,21 +65,27 @@ function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactEl
         onKeyDown={onKeyDown}
       />
       <div className="mt-2 h-[360px]">
-        {found.length > 0 ? (
-          <CommandList
-            isInPalette
-            groupBy={typed ? undefined : "category"}
-            commands={found}
-            activeIndex={activeIndex}
-            onActivate={setActiveIndex}
-            onChoose={choose}
-          />
-        ) : (
-          <p className="p-4 text-ui zq-clr-content-tertiary">
-            {translate("No command is called like that. Press Enter to search your notes.")}
-          </p>
-        )}
+        <CommandList
+          isInPalette
+          groupBy={typed ? undefined : "category"}
+          commands={found}
+          activeIndex={activeIndex}
+          onActivate={setActiveIndex}
+          onChoose={choose}
+        />
       </div>
     </div>
   );
+}
+
+function searchCommand(query: string, searchNotes: (query: string) => unknown): SlashCommand {
+  return {
+    id: "search",
+    name: translate("Search your notes for “{{query}}”", { query }),
+    description: translate("No command is called like that."),
+    category: "Navigate",
+    quickCode: "",
+    keywords: "",
+    action: () => searchNotes(query),
+  };
 }

@@ -1,7 +1,7 @@
-import { InlineLookup, type Lookup, type LookupPopup } from "../line/inline_lookup.ts";
+import { InlineLookup, type Lookup, type LookupPopup } from "../line/input/inline_lookup.ts";
+import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { readTriggers } from "../line/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 
 /** Opens the popup that belongs to the typed characters, such as "/" for commands. */

@@ -8,10 +8,10 @@ import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
 import { CommandLookup, findZib } from "../commands/command_lookup.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
-import type { EmojiHit } from "./emojis.ts";
 import { PendingReference } from "./pending_reference.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import type { Choice } from "./search_menu.ts";
@@ -19,7 +19,7 @@ import type { Choice } from "./search_menu.ts";
 export type ChoiceAt<Hit> = (options: CaretMenuOptions) => Choice<Hit>;
 
 export const insertReference: ChoiceAt<SearchHit> = (options) => (typed, likely) => {
-  void recordUsage("createReference");
+  for (const event of ["ZibReferenceCreated", "createReference"]) void recordUsage(event);
   const words = options.lookup.selectedWords;
   const pending = new PendingReference(options, words ?? likely?.text ?? typed.query);
   return async (hit) => {

@@ -4,9 +4,9 @@ import { type RichTextElement, RichTextElementKind, type ZibElement } from "#cli
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { type LinearItem, nextElementId } from "../line/items.ts";
+import { type LinearItem, nextElementId } from "../line/items/items.ts";
+import { spliceNodesAtPath } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { spliceNodesAtPath } from "../line/transforms.ts";
 import { remapElements } from "../line/zib_text_cache.ts";
 import { awaitedNotes } from "../references/awaited_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";

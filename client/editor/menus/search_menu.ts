@@ -3,7 +3,7 @@ import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import type { LookupSession } from "#client/search/search_session.ts";
 import { moveActiveIndex, type Suggestion } from "#client/ui/popups/suggestion_list.tsx";
 import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";
-import type { InlineLookup, Lookup, LookupPopup } from "../line/inline_lookup.ts";
+import type { InlineLookup, Lookup, LookupPopup } from "../line/input/inline_lookup.ts";
 import { HitList } from "./hit_list.tsx";
 
 /**

@@ -1,5 +1,8 @@
 import type { ReactElement } from "react";
 import { createRoot } from "react-dom/client";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
@@ -7,18 +10,23 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TrashIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 
 const BAR_HEIGHT = 48;
+const NONE: readonly string[] = [];
+/** The focus changes with every key, and this does not. */
+const selectedIds = new ReactiveVar(NONE);
 
 /** From now on a small bar stands beside selected lines. */
 export function provideSelectionMenu(): void {
+  Tracker.autorun(() => selectedIds.set(selectedLines()), "selectedIds");
   createRoot(document.createElement("div")).render(<SelectionContextMenu />);
 }
 
 function SelectionContextMenu(): ReactElement | null {
-  const selected = useReactive(selectedLines, [], "SelectionContextMenu");
+  const selected = useReactive(() => selectedIds.get(), [], "SelectionContextMenu");
   const first = selected.length > 0 && document.querySelector(".outline-line.is-selected");
-  if (!first) return null;
+  if (!first || getActiveOrFirstHierarchyEditorTree()?.controller.readOnly) return null;
   const anchor = { getBoundingClientRect: () => visibleBoxOf(first) };
   return (
     <Popup
@@ -26,13 +34,14 @@ function SelectionContextMenu(): ReactElement | null {
       anchor={anchor}
       placement="top-end"
       dontTakeFocus
+      className="[.is-dragging-lines_&]:hidden"
       onClose={() => {}}
       aria-label={translate("Selected lines")}
       data-test="selected-text-menu"
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the lines stay selected while its button is pressed */}
       <div className="p-1" onMouseDown={(event) => event.preventDefault()}>
-        <IconButton icon={TrashIcon} label={translate("Delete")} onClick={pressDelete} />
+        <IconButton icon={TrashIcon} label={translate("Delete")} onClick={removeSelectedLines} />
       </div>
     </Popup>
   );
@@ -47,10 +56,10 @@ function visibleBoxOf(line: Element): DOMRect {
 
 function selectedLines(): readonly string[] {
   const props = FocusManager.getFocusProps();
-  return (props?.type === FocusPropsType.SelectedRange && props.selectedRange) || [];
+  return (props?.type === FocusPropsType.SelectedRange && props.selectedRange) || NONE;
 }
 
-/** What the key does. While lines are selected, their outline has the keyboard. */
-function pressDelete(): void {
-  document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
+function removeSelectedLines(): void {
+  const outline = getActiveOrFirstHierarchyEditorTree()?.controller;
+  void outline?.removeZibs(outline.focus.selectedNodes, RemoveReason.EDITOR_REMOVE_SELECTION_MENU);
 }

@@ -1,12 +1,13 @@
 import { createElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import { CommandLookup } from "../commands/command_lookup.ts";
-import { findCommands } from "../commands/ranking.ts";
+import { getCommandsThatMatchFilter } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController } from "../commands/slash_command_controller.ts";
 import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";
-import type { Lookup, LookupPopup } from "../line/inline_lookup.ts";
+import type { Lookup, LookupPopup } from "../line/input/inline_lookup.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import { type CommandCategory, categoriesOf } from "./command_categories.ts";
 import { CommandCategories, CommandList } from "./command_lists.tsx";
@@ -39,7 +40,7 @@ export class SlashMenu implements LookupPopup {
     this.anchor = lookup.anchor;
     this.isInWord = lookup.isInWord;
     this.query = query;
-    this.found = query ? findCommands(this.all, query) : [];
+    this.found = query ? getCommandsThatMatchFilter(this.all, query) : [];
     this.activeCommand = query ? 0 : undefined;
     this.draw();
   }
@@ -91,6 +92,7 @@ export class SlashMenu implements LookupPopup {
 
   /** The command acts on the text without what was typed to find it. The next key may come right behind this one. */
   private choose(command: SlashCommand): void {
+    void recordUsage("SlashCommandOptionSelectedInEditor");
     void this.options.lookup.take();
     void command.action();
   }

@@ -6,10 +6,10 @@ import { provide } from "#libs/shared/service.ts";
 import { lineTexts } from "../line/needs.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
-import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
 import { outlineSettings } from "./needs.ts";
-import type { NotesPort } from "./notes_port.ts";
-import { ZibNotes } from "./zib_notes.ts";
+import { MemoryNotes, outlineBelow } from "./notes/memory_notes.ts";
+import type { NotesPort } from "./notes/notes_port.ts";
+import { ZibNotes } from "./notes/zib_notes.ts";
 
 let notes: NotesPort;
 let outline: HierarchyEditorTreeController;
@@ -80,13 +80,15 @@ async function openAt(port: string, text: string): Promise<void> {
 
 const enter = () => outline.onPressedEnter();
 const backspace = () => outline.mergeOnBackspace(-1);
+const removeSelected = () => outline.edits.removeLines(outline.focus.selectedNodes);
 const forwardDelete = () => outline.mergeOnBackspace(1);
 
 describe.each(Object.keys(ports))("over %s", (port) => {
   test.each<[name: string, before: string, act: () => unknown, after: string]>([
     ["Enter splits a line", "hello| world\nend", enter, "hello\n| world\nend"],
+    ["Enter may leave a text whole", "hello| world", () => outline.onPressedEnter({ split: false }), "hello world\n|"],
     ["Enter at the end", "one|\ntwo", enter, "one\n|\ntwo"],
-    ["Enter at the start opens a line above", "one\ntwo|".replace("two|", "|two"), enter, "one\n\n|two"],
+    ["Enter at the start opens a line above", "one\n|two", enter, "one\n\n|two"],
     ["Enter in a line with children goes on below it", "one|\n  child", enter, "one\n  |\n  child"],
     ["Backspace joins with the line above", "one\n|two", backspace, "one|two"],
     ["Backspace brings children along", "one\n|two\n  child", backspace, "one|two\n  child"],
@@ -100,7 +102,10 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     ["a line moves up with its children", "one\n|two\n  child", () => outline.shift(-1), "|two\n  child\none"],
     ["two selected lines move down", "[A]\n[B]\nC\nD", () => outline.shift(1), "C\n[A]\n[B]\nD"],
     ["selected lines move no further than the end", "A\n[B]\n[C]", () => outline.shift(1), "A\n[B]\n[C]"],
-    ["selected lines are removed", "A\n[B]\n  child\n[C]\nD", () => outline.removeSelectedLines(), "A|\nD"],
+    ["selected lines are removed", "A\n[B]\n  child\n[C]\nD", removeSelected, "A|\nD"],
+    ["Enter behind selected lines", "[A]\n  child\nB", enter, "A\n  child\n|\nB"],
+    ["Enter in an empty last line leads out", "one\n  a|\ntwo", () => [enter(), enter()], "one\n  a\n|\ntwo"],
+    ["Enter in an empty line among others stays", "one\n  a|\n  b", () => [enter(), enter()], "one\n  a\n  \n  |\n  b"],
   ])("%s", async (_, before, act, after) => {
     await openAt(port, before);
     const done = act();
@@ -109,13 +114,42 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(await stored()).toBe(after.replace(/[|[\]]/g, ""));
   });
 
+  test.each<[name: string, act: () => unknown, after: string]>([
+    ["Tab", () => outline.indent(), "one\n  hidden\n  |two\n    child"],
+    ["Backspace", backspace, "one|two\n  hidden\n  child"],
+  ])("%s opens a closed line and puts lines behind what it hid", async (_, act, after) => {
+    await openAt(port, "one\n  hidden\n|two\n  child");
+    await outline.moves.toggleCollapse(outline.nodesAsList[1]);
+    await act();
+    await expect.poll(shown).toBe(after);
+    expect(await stored()).toBe(after.replace("|", ""));
+  });
+
+  test("Shift with the other arrow goes back the way that the selection came", async () => {
+    await openAt(port, "one\n  a\n  b|c\ntwo");
+    const steps = ([-1, -1, -1, 1, 1, 1] as const).map((direction) => {
+      outline.selection.expandSelectionRelative(direction);
+      return shown().replace(/\s+/g, " ");
+    });
+    const [line, both] = ["one a [bc] two", "one [a] [bc] two"];
+    expect(steps).toEqual([line, both, "[one] a bc two", both, line, "one a b|c two"]);
+  });
+
+  test("a line that another window puts between selected ones moves with them", async () => {
+    await openAt(port, "A\n[B]\n[C]");
+    await notes.create(notes.draft({ key: ["new"] }), { portalId: "doc", parentId: "doc", afterId: "B" });
+    await expect.poll(shown).toBe("A\n[B]\n[new]\n[C]");
+    await outline.indent();
+    expect(await stored()).toBe("A\n  B\n  new\n  C");
+  });
+
   test("Shift+Tab can take along the lines that followed", async () => {
     provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => true });
-    await openAt(port, "one\n  a\n  |b\n  c\n  d\ntwo");
+    await openAt(port, "one\n  a\n  |b\n    b1\n  c\n  d\ntwo");
     const done = outline.outdent();
     provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => false });
-    expect(shown()).toBe("one\n  a\n|b\n  c\n  d\ntwo");
+    expect(shown()).toBe("one\n  a\n|b\n  b1\n  c\n  d\ntwo");
     await done;
-    expect(await stored()).toBe("one\n  a\nb\n  c\n  d\ntwo");
+    expect(await stored()).toBe("one\n  a\nb\n  b1\n  c\n  d\ntwo");
   });
 });

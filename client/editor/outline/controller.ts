@@ -1,19 +1,22 @@
+import type { RemoveReason } from "#client/records/remove_reason.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
-import type { EditorTreeNode } from "./editor_tree_node.ts";
-import { LineClipboard } from "./line_clipboard.ts";
-import { LineEdits } from "./line_edits.ts";
-import { LineMoves } from "./line_moves.ts";
-import type { NotesPort } from "./notes_port.ts";
-import { END_OF_LINE, OutlineFocus } from "./outline_focus.ts";
-import type { OutlineParts } from "./outline_parts.ts";
-import { OutlineTree, type TreeListener } from "./outline_tree.ts";
-import { RangeSelection } from "./range_selection.ts";
-import { TreeGrower } from "./tree_grower.ts";
-import { TreeSync } from "./tree_sync.ts";
-import { TypedTexts } from "./typed_texts.ts";
-import { WriteQueue } from "./write_queue.ts";
+import { LineEdits } from "./editing/line_edits.ts";
+import { LineMoves } from "./editing/line_moves.ts";
+import { END_OF_LINE, OutlineFocus } from "./editing/outline_focus.ts";
+import type { OutlineParts } from "./editing/outline_parts.ts";
+import { RangeSelection } from "./editing/range_selection.ts";
+import { whenUndoneStepIsShown } from "./editing/undo_focus.ts";
+import type { NotesPort } from "./notes/notes_port.ts";
+import { TypedTexts } from "./notes/typed_texts.ts";
+import { WriteQueue } from "./notes/write_queue.ts";
+import { LineClipboard } from "./pasting/line_clipboard.ts";
+import { EditorNodeType, type EditorTreeNode, standTogether } from "./tree/editor_tree_node.ts";
+import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
+import { TreeGrower } from "./tree/tree_grower.ts";
+import { TreeSync } from "./tree/tree_sync.ts";
 
 export interface ControllerOptions {
   notes: NotesPort;
@@ -27,6 +30,8 @@ export interface ControllerOptions {
 export interface OutlineDisplay extends TreeListener {
   /** Holds the mounted lines. */
   readonly element: HTMLElement;
+  /** Resolves when the first lines are there. */
+  readonly opened: Promise<void>;
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */
   redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
   /** Brings a line into view; the caret stays where it is. */
@@ -57,13 +62,19 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readOnly: boolean;
   /** Something was typed since the outline was opened. */
   docUpdated = false;
+  /** Undo or redo is at work. */
+  isTravelling = false;
+  private isDisposed = false;
 
   constructor({ notes, rootId, focusId, readOnly = false }: ControllerOptions) {
     this.notes = notes;
     this.readOnly = readOnly;
     this.tree = new OutlineTree(rootId, {
       rowsChanged: (splice) => this.display?.rowsChanged(splice),
-      treeChanged: () => this.display?.treeChanged(),
+      treeChanged: () => {
+        this.sync.recheck(this.grower.duplicates.takeFreed());
+        this.display?.treeChanged();
+      },
     });
     this.writes = new WriteQueue(notes);
     this.texts = new TypedTexts(notes, this.writes);
@@ -84,12 +95,19 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   dispose(): void {
+    this.isDisposed = true;
     this.notes.showOnly(this.tree.rootId, undefined);
-    if (this.docUpdated) void this.writes.add("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
+    this.onChangeRootZib();
     this.texts.dispose();
     this.sync.dispose();
     this.grower.dispose();
     this.focus.dispose();
+  }
+
+  /** The user leaves the document, or the window. */
+  onChangeRootZib(): void {
+    if (this.docUpdated) void this.writes.add("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
+    this.docUpdated = false;
   }
 
   /** For a search in the document: only these lines, with what they stand in. Without any, all lines again. */
@@ -131,15 +149,25 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.focus.focusOnZib(portalId, zibId, offset);
   }
 
+  bringIntoView(node: EditorTreeNode): void {
+    if (node.row > 0) this.display?.scrollTo(node);
+  }
+
   onPressedEnter(options?: { split?: boolean }): void {
     if (this.readOnly) return;
-    const lastSelected = this.focus.selectedNodes.at(-1);
-    if (lastSelected) this.focus.focusOn(lastSelected);
-    const { node } = this.focus;
-    const isLast = node?.parentNode?.childrenNodes.at(-1) === node;
-    // The answers are complete: the user goes on behind the question.
-    if (node && isLast && this.edits.isEmptyAnswer(node)) void this.moves.outdent([node]);
-    else this.edits.splitLine(options);
+    const { node, selectedNodes } = this.focus;
+    if (selectedNodes.length > 0) this.edits.addZibAfterSelectedRange();
+    else if (node && !this.endList(node)) this.edits.splitLine(options);
+  }
+
+  /** Enter in an empty last line: the list is complete, and the user goes on further out, at last in plain text. */
+  private endList(node: EditorTreeNode): boolean {
+    const parent = node.parentNode;
+    if (!parent || !this.edits.isEmpty(node)) return false;
+    const isLastBelowLine = parent.nodeType === EditorNodeType.ZIB && parent.childrenNodes.at(-1) === node;
+    if (!isLastBelowLine || parent === this.tree.root) return this.edits.removeFormat(node);
+    void this.moves.outdentZib([node]);
+    return true;
   }
 
   mergeOnBackspace(offset: 1 | -1): boolean {
@@ -155,21 +183,42 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   async outdent(): Promise<void> {
     const { targets } = this.selection;
-    if (!this.readOnly && targets.length > 0) await this.moves.outdent(targets);
+    if (!this.readOnly && targets.length > 0) await this.moves.onPressShiftTab(targets);
   }
 
   async shift(delta: 1 | -1): Promise<void> {
     const { targets } = this.selection;
-    if (!this.readOnly && targets.length > 0) await this.moves.shift(targets, delta);
+    if (!this.readOnly && targets.length > 0) await this.moves.shiftZibsRelative(targets, delta);
   }
 
   async toggleCollapse(direction?: "collapse" | "expand", deep = false): Promise<void> {
     for (const node of this.selection.targets) await this.moves.toggleCollapse(node, deep, direction);
   }
 
-  removeSelectedLines(): void {
-    const { targets } = this.selection;
-    if (!this.readOnly && targets.length > 0) this.edits.removeLines(targets);
+  /** Siblings with everything below them. Where more would go than is in sight, the user is asked first. */
+  async removeZibs(nodes = this.selection.targets, reason?: RemoveReason): Promise<void> {
+    const { edits, notes, tree } = this;
+    if (this.readOnly || !nodes[0]?.parentNode) return;
+    const ids = nodes.map((node) => node.zibId);
+    const question = await holdingKeys(async () => {
+      await this.writes.whenIdle();
+      const ask = await notes.questionBeforeRemoval(ids, { portalId: nodes[0].portalId, rootId: tree.rootId });
+      if (!ask) remove(false);
+      return ask;
+    });
+    const answer = await question?.();
+    if (answer) remove(answer === "hide");
+
+    /** Another window may have moved them meanwhile. */
+    function remove(onlyHere: boolean): void {
+      const runs = standTogether(nodes) ? [nodes] : nodes.filter((node) => tree.has(node)).map((node) => [node]);
+      for (const run of runs) edits.removeLines(run, { reason, onlyHere });
+    }
+  }
+
+  /** The selected lines leave the portal that shows them, and stay at home. */
+  removeSelectionFromDocument(): void {
+    if (!this.readOnly) this.edits.removeLines(this.focus.selectedNodes, { onlyHere: true });
   }
 
   async undo(): Promise<void> {
@@ -182,7 +231,12 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   /** It ends with the caret where the step was made. Keys pressed meanwhile are meant for that place. */
   private travel(step: () => Promise<void>): Promise<void> {
-    return holdingKeys(() => this.travelNow(step));
+    return holdingKeys(async () => {
+      this.isTravelling = true;
+      await this.travelNow(step).finally(() => {
+        this.isTravelling = false;
+      });
+    });
   }
 
   private async travelNow(step: () => Promise<void>): Promise<void> {
@@ -191,8 +245,12 @@ export class HierarchyEditorTreeController implements OutlineParts {
     await this.writes.whenIdle();
     await flushAllTextCaches();
     await step();
+    await whenUndoneStepIsShown();
     await this.sync.whenDone();
+    const { focus, nodesAsList } = this;
+    const isNowhere = focus.isInOutline ? !focus.node : !FocusManager.getFocusedElementId();
+    if (focus.node) this.bringIntoView(focus.node);
     // The line with the caret is gone: the user goes on in the one above.
-    if (row > 0 && !this.focus.node) this.focus.focusOn(this.nodesAsList[Math.min(row, this.nodesAsList.length) - 1]);
+    else if (isNowhere && !this.isDisposed) focus.focusNear(Math.min(row, nodesAsList.length) - 1);
   }
 }

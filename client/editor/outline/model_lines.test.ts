@@ -1,24 +1,29 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
-import { EditorNodeType } from "./editor_tree_node.ts";
-import { insertPortalAfterFocus, removeSelectionFromPortal, wrapInPortal } from "./portal_lines.ts";
+import { insertPortalAfterFocus, wrapInPortal } from "./editing/portal_lines.ts";
+import { zibThatBlockDelete } from "./notes/removal_question.ts";
+import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { provideOutline } from "./provide_outline.ts";
-import { getZibNotes, provideLineTexts } from "./zib_notes.ts";
+import { EditorNodeType } from "./tree/editor_tree_node.ts";
 
 let outline: HierarchyEditorTreeController;
 let zib: Awaited<ReturnType<typeof openOutline>>;
 
-beforeEach(async () => {
+beforeEach(open);
+
+async function open(): Promise<void> {
   zib = await openOutline("doc\n  a\n    a1\n  b\n  c");
   provideLineTexts();
   FocusManager.setFocusedElementId(undefined);
   const focusId = [{ type: FocusContext.HierarchyEditorTree }];
   outline = new HierarchyEditorTreeController({ notes: getZibNotes(zib("doc").owner), rootId: "doc", focusId });
   await outline.open();
-});
+}
 
 /** Lines as they stand, portals as "((", the caret as "|". */
 async function shown(): Promise<string> {
@@ -37,7 +42,7 @@ test("portals are made, filled and emptied", async () => {
   expect(await shown()).toBe("a\n  a1\n((\n  \n((\n  b|\n  c");
   const portalId = outline.focus.focusedPortalId!;
   outline.focus.selectRange(["b", "c"], portalId);
-  await removeSelectionFromPortal(outline, zib(portalId));
+  outline.removeSelectionFromDocument();
   expect(await shown()).toBe("a\n  a1\n((\n  |");
   expect(zib("b").parent).toBeNull();
 });
@@ -72,4 +77,59 @@ test("only in a folder is every new line a document", async () => {
   const besideDocument = await newLine();
   await zib("doc").setIsFolder(true);
   expect([besideDocument, await newLine()]).toEqual([false, true]);
+});
+
+test("a line that is moved out from below an item of a portal stands beside it, there and at home", async () => {
+  await outline.notes.showInPortalAt(["a", "c"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a\n  c");
+  await outline.moves.toggleCollapse(outline.nodesAsList.at(-2)!);
+  outline.focus.focusOn(outline.nodesAsList.at(-2)!);
+  await outline.outdent();
+  await expect.poll(shown).toBe("a\na1\nb\nc\n((\n  a\n  a1|\n  c");
+});
+
+test("an answer that changes its place in a portal stays an answer at home", async () => {
+  await zib("a1").setIsCardItem(true);
+  await outline.notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a1\n  b");
+  outline.focus.focusOn(outline.nodesAsList.at(-2)!);
+  await outline.shift(1);
+  expect([await shown(), zib("a1").getIsCardItem()]).toEqual(["a\n  a1\nb\nc\n((\n  b\n  a1|", true]);
+});
+
+test("an empty line stays when lines have come below it before its removal is written", async () => {
+  outline.focusOnChild("doc", "b");
+  outline.onPressedEnter();
+  const empty = outline.focus.node!;
+  outline.focusOnChild("doc", "c");
+  void outline.indent();
+  void outline.moves.toggleCollapse(empty);
+  outline.mergeOnBackspace(-1);
+  await outline.sync.whenDone();
+  expect(zib("c").parent).toBe(empty.zibId);
+});
+
+test("what a deletion would touch leaves out what goes with it", async () => {
+  await zib("b").updateZibProperties({ key: [{ i: "q", _id: "a1" }] });
+  await zib("c").addTypeParent(zib("a"));
+  const impactOf = async (...ids: string[]) => {
+    const { references, typeChildren } = await zibThatBlockDelete(ids.map(zib), "doc");
+    return [references, typeChildren].map((zibs) => zibs.map(({ _id }) => _id));
+  };
+  expect(await impactOf("a")).toEqual([["b"], ["c"]]);
+  expect(await impactOf("a", "b", "c")).toEqual([[], []]);
+});
+
+test("finished to-dos are left out for who wants that, but not the moment they are ticked", async () => {
+  const isWanted = new ReactiveVar(false);
+  vi.spyOn(settingsTable.collapseCompletedTodos, "get").mockImplementation(() => isWanted.get());
+  await open();
+  await zib("b").setTodoStatus("Finished");
+  isWanted.set(true);
+  await expect.poll(shown).toBe("a\n  a1\nc");
+  await zib("c").setTodoStatus("Finished");
+  expect(await shown()).toBe("a\n  a1\nc");
+  await expect.poll(shown, { timeout: 10_000 }).toBe("a\n  a1");
+  isWanted.set(false);
+  await expect.poll(shown).toBe("a\n  a1\nb\nc");
 });

@@ -1,40 +1,41 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
-import { copyNote } from "../clipboard/copied_note.ts";
-import { readPaste } from "../line/clipboard.ts";
-import { renderLine } from "../line/draw_line.ts";
+import { copyZib } from "../clipboard/copied_note.ts";
+import { readPaste } from "../line/input/clipboard.ts";
+import { emptyLineHint } from "../line/input/typed_signs.ts";
+import type { LineEditor } from "../line/line_editor.ts";
+import { renderLine } from "../line/view/draw_line.ts";
+import { clickBadge } from "./badges/badge_clicks.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
+import { HoveredPortal } from "./badges/hovered_portal.ts";
 import { ReferenceBadges } from "./badges/reference_badges.ts";
-import { CollapseToggle } from "./collapse_toggle.ts";
-import { dragColumnEdge } from "./column_widths.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
-import { cutLines } from "./cut_lines.ts";
-import type { EditorTreeNode } from "./editor_tree_node.ts";
-import { estimateHeight } from "./estimate_height.ts";
-import { lightUp, takeLineToShow } from "./glow.ts";
-import { listenToDroppedImages } from "./image_dropping.ts";
-import { InsertButton } from "./insert_button.ts";
-import { loadPastedLines } from "./line_clipboard.ts";
-import { dragLines } from "./line_dragging.ts";
-import { LineDrawing } from "./line_drawing.ts";
-import { ListPositions } from "./list_positions.ts";
-import { LiveLine, type LiveLineOptions } from "./live_line.ts";
-import { selectLinesByMouse } from "./mouse_selection.ts";
-import type { NotesPort } from "./notes_port.ts";
-import { END_OF_LINE } from "./outline_focus.ts";
-import { OutlineLayout } from "./outline_layout.ts";
-import type { RowSplice } from "./outline_tree.ts";
-import { OutlineView } from "./outline_view.ts";
-import { type OutlineOnScreen, outlinesOnScreen } from "./outlines_on_screen.ts";
-import { listenToPasteMenu } from "./paste_kinds.ts";
-import { recallOutline, rememberOutline, type SeenOutline } from "./seen_outlines.ts";
-import { handleSelectionKey } from "./selection_keys.ts";
-import { StickyLines } from "./sticky_lines.ts";
-import { tagSelectedLines } from "./tag_by_paste.ts";
-
-const BADGES =
-  ".outline-tag, .outline-references, .outline-hidden-children, .outline-for-later, .outline-portal-menu, .outline-code-menu, .outline-duplicates";
+import { END_OF_LINE } from "./editing/outline_focus.ts";
+import { CaretMoves } from "./keyboard/caret_moves.ts";
+import { LiveLine } from "./keyboard/live_line.ts";
+import { handleSelectionKey } from "./keyboard/selection_keys.ts";
+import type { NotesPort } from "./notes/notes_port.ts";
+import { type OutlineOnScreen, outlinesOnScreen, setActiveHierarchyEditorTree } from "./outlines_on_screen.ts";
+import { cutLines } from "./pasting/cut_lines.ts";
+import { listenToDrops } from "./pasting/dropping.ts";
+import { isImagePaste, pasteImagesBehindSelection } from "./pasting/image_paste.ts";
+import { loadPastedLines } from "./pasting/line_clipboard.ts";
+import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
+import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
+import { LinePresses } from "./pointer/line_presses.ts";
+import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
+import { ListPositions } from "./tree/list_positions.ts";
+import type { RowSplice } from "./tree/outline_tree.ts";
+import { CollapseToggle } from "./view/collapse_toggle.ts";
+import { estimateHeight } from "./view/estimate_height.ts";
+import { lightUp, takeLineToShow } from "./view/glow.ts";
+import { InsertButton } from "./view/insert_button.ts";
+import { LineDrawing } from "./view/line_drawing.ts";
+import { OutlineLayout } from "./view/outline_layout.ts";
+import { OutlineView } from "./view/outline_view.ts";
+import { recallOutline, rememberOutline, type SeenOutline } from "./view/seen_outlines.ts";
+import { StickyLines } from "./view/sticky_lines.ts";
 
 export interface MountOutlineOptions {
   notes: NotesPort;
@@ -72,15 +73,16 @@ export class MountedOutline implements OutlineDisplay {
   private readonly referenceBadges: ReferenceBadges | undefined;
   private readonly duplicateBadge: DuplicateBadge;
   private readonly onScreen: OutlineOnScreen;
+  private readonly caretMoves: CaretMoves;
   private readonly listening = new AbortController();
   private readonly stopListening: readonly (() => void)[];
   private seen: SeenOutline | undefined;
   private live: LiveLine | undefined;
+  /** Where it stood last: a node that has left the tree knows no row. */
+  private liveRow = 0;
   private selected: readonly EditorTreeNode[] = [];
   /** Where the caret goes in the line that gets the focus next, if not to the offsets of the focus. */
-  private placeCaret: ((line: LiveLine) => void) | undefined;
-  /** Several presses of an arrow key keep the column in which they began. */
-  private column: { left: number; node: EditorTreeNode; offset: number | undefined } | undefined;
+  private placeCaret: ((editor: LineEditor) => void) | undefined;
 
   constructor(
     readonly element: HTMLElement,
@@ -121,7 +123,11 @@ export class MountedOutline implements OutlineDisplay {
       header: this.stickyLines.element,
       updated: () => this.onLinesInView(),
     });
-    this.onScreen = { controller: this.controller, view: this.view };
+    this.onScreen = { controller: this.controller, view: this.view, signal: this.listening.signal };
+    this.caretMoves = new CaretMoves(this.onScreen, {
+      hasTitle: options.titleElement !== undefined,
+      goLive: (node, placeCaret) => this.focusAndPlaceCaret(node, placeCaret),
+    });
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.duplicateBadge = new DuplicateBadge(this.view, notes);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
@@ -161,7 +167,8 @@ export class MountedOutline implements OutlineDisplay {
     const recalled = recallOutline(this.options.rootId).then((seen) => {
       this.seen = seen;
     });
-    await this.controller.open(recalled);
+    this.element.ariaBusy = "true";
+    await this.controller.open(recalled).finally(() => this.element.removeAttribute("aria-busy"));
     if (!this.options.isPart) void this.returnToSeenPlace();
   }
 
@@ -200,9 +207,18 @@ export class MountedOutline implements OutlineDisplay {
     this.listPositions.forget();
     this.view.update();
     this.duplicateBadge.follow(this.live?.node);
-    // The line with the caret has come or gone.
+    // The line with the caret has come or gone, or selected ones have.
     const { focus } = this.controller;
-    if (focus.selectedNodes.length === 0 && focus.node !== this.live?.node) this.followFocus();
+    const selected = focus.selectedNodes;
+    const left = this.live?.node;
+    if (selected.length > 0 && this.selected.length > 0) this.showSelected(selected);
+    else if (selected.length > 0 || this.selected.length > 0 || focus.node !== left) this.followFocus();
+    // Its line was deleted, moved or closed away elsewhere. Undo says by itself where to go on.
+    const isLost = left && !this.live && focus.focusedZibId === left.zibId && focus.focusedPortalId === left.portalId;
+    if (isLost && document.activeElement === document.body && !this.controller.isTravelling) {
+      focus.focusNear(this.liveRow - 1);
+    }
+    this.liveRow = this.live?.node.row ?? 0;
   }
 
   redraw(nodes: readonly EditorTreeNode[], hasNewLook = false): void {
@@ -211,7 +227,7 @@ export class MountedOutline implements OutlineDisplay {
       this.live.takeStoredText();
       this.duplicateBadge.follow(this.live.node);
     }
-    this.listPositions.forget();
+    if (hasNewLook) this.listPositions.forget();
     const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
     this.view.redraw(changed, (node) => node === this.live?.node);
   }
@@ -232,7 +248,9 @@ export class MountedOutline implements OutlineDisplay {
     const selected = focus.selectedNodes;
     const node = selected.length > 0 ? undefined : focus.node;
     const before = this.live;
+    if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
     if (node !== before?.node) {
+      this.liveRow = node?.row ?? this.liveRow;
       this.live = node && this.goLive(node);
       this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
     }
@@ -245,7 +263,6 @@ export class MountedOutline implements OutlineDisplay {
     if (selected.length > 0) {
       getSelection()?.removeAllRanges();
       this.element.focus({ preventScroll: true });
-      this.view.scrollTo(focus.props?.selectedRangeReversed ? selected[0] : selected.at(-1)!);
     }
     this.showSelected(selected);
   }
@@ -264,30 +281,48 @@ export class MountedOutline implements OutlineDisplay {
 
   private goLive(node: EditorTreeNode): LiveLine | undefined {
     const element = node.depth === 0 ? this.options.titleElement : this.view.keep(node)?.text;
-    const leave: LiveLineOptions["leave"] = (direction, left) => this.leaveLine(node, direction, left);
-    const placeholder = node.depth === 0 ? translate("Untitled") : "";
-    const live = element && new LiveLine(node, this.controller, { element, placeholder, leave });
+    const placeholder = node.depth === 0 ? translate("Untitled") : this.hintFor(node);
+    const live = element && new LiveLine(node, this.controller, { element, placeholder, caretMoves: this.caretMoves });
+    this.view.lineOf(node)?.row.classList.remove("is-blank");
     this.insertButton.showAt(this.view.lineOf(node), this.controller.readOnly ? undefined : live?.editor);
     return live;
+  }
+
+  private hintFor({ zibId, portalId }: EditorTreeNode): string {
+    const { notes, readOnly } = this.controller;
+    const { isCardItem, isCode, isDivider } = notes.look(zibId, portalId);
+    if (readOnly || isCode || isDivider) return "";
+    return isCardItem ? translate("Type the answer") : emptyLineHint();
   }
 
   private showCaret(line: LiveLine): void {
     const { placeCaret } = this;
     this.placeCaret = undefined;
     if (placeCaret) {
-      // A column can only be found in what is in view.
-      this.bringIntoView(line.node);
-      placeCaret(line);
+      placeCaret(line.editor);
       return;
     }
     const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
     // The browser lays the page out for the focus. Scrolling first would make it do so twice.
     line.editor.focus({ anchor, focus });
     this.bringIntoView(line.node);
+    if (document.activeElement !== line.editor.element) this.showCaretBehindDialog(line);
+  }
+
+  /** Nothing can take the focus until a dialog that has just been answered is gone. */
+  private showCaretBehindDialog(line: LiveLine, frames = 10): void {
+    requestAnimationFrame(() => {
+      if (this.live !== line || frames === 0) return;
+      if (this.element.closest("[inert]")) this.showCaretBehindDialog(line, frames - 1);
+      else line.editor.focus();
+    });
   }
 
   private bringIntoView(node: EditorTreeNode): void {
-    if (node.depth === 0) return;
+    if (node.depth === 0) {
+      this.options.titleElement?.scrollIntoView({ block: "nearest" });
+      return;
+    }
     const isJump = takeLineToShow(node);
     this.view.scrollTo(node, isJump);
     if (isJump) lightUp(this.view.lineOf(node)!.element);
@@ -299,63 +334,42 @@ export class MountedOutline implements OutlineDisplay {
     if (before.length > 0 || selected.length > 0) this.view.showSelected(selected);
   }
 
-  private leaveLine(node: EditorTreeNode, direction: "up" | "down" | "left" | "right", left: number): boolean {
-    const { focus } = this.controller;
-    const isForward = direction === "down" || direction === "right";
-    const next = focus.nextLine(node, isForward ? 1 : -1);
-    if (!next || (next.depth === 0 && !this.options.titleElement)) return false;
-    if (direction === "left" || direction === "right") {
-      focus.focusOn(next, direction === "right" ? 0 : END_OF_LINE);
-      return true;
-    }
-    const offsetOf = (line: LiveLine | undefined) => line?.editor.core.selectionOffsets()?.focus;
-    const isSameRun = this.column?.node === node && this.column.offset === offsetOf(this.live);
-    const column = isSameRun ? this.column!.left : left;
-    this.placeCaret = (line) => line.editor.focusVisualLine(isForward ? "first" : "last", column);
-    focus.focusOn(next);
-    this.column = { left: column, node: next, offset: offsetOf(this.live) };
-    return true;
+  private focusAndPlaceCaret(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void {
+    this.placeCaret = (editor) => {
+      // A column can only be found in what is in view.
+      this.bringIntoView(node);
+      placeCaret(editor);
+    };
+    this.controller.focus.focusOn(node);
   }
 
   private listen(): void {
     const { element, listening } = this;
     const { signal } = listening;
     element.tabIndex = -1;
-    element.addEventListener("pointerdown", (event) => this.onPointerDown(event), { signal });
+    new LinePresses(this.onScreen, {
+      isPart: this.options.isPart,
+      goLiveUnderPointer: (node) => this.goLiveUnderPointer(node),
+    });
     element.addEventListener("click", (event) => this.onClick(event), { signal });
-    element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal });
-    element.addEventListener("pointerover", (event) => this.toggle.showAt(this.view.nodeAt(event.target)), { signal });
-    element.addEventListener("pointerleave", () => this.toggle.showAt(undefined), { signal });
-    const { scroller, isPart } = this.options;
-    if (!isPart) scroller.addEventListener("pointerdown", (event) => this.onPointerDownAround(event), { signal });
+    element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal, capture: true });
+    const hoveredPortal = new HoveredPortal(this.view);
+    const pointAt = (node: EditorTreeNode | undefined) => {
+      this.toggle.showAt(node);
+      hoveredPortal.follow(node);
+    };
+    element.addEventListener("pointerover", (event) => pointAt(this.view.nodeAt(event.target)), { signal });
+    element.addEventListener("pointerleave", () => pointAt(undefined), { signal });
+    // Nobody disposes of an outline whose window is closed.
+    window.addEventListener("blur", () => this.controller.onChangeRootZib(), { signal });
     element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
-    element.addEventListener("copy", (event) => this.onCopy(event, false), { signal });
-    element.addEventListener("cut", (event) => this.onCopy(event, true), { signal });
-    element.addEventListener("paste", (event) => this.onPaste(event), { signal });
-    listenToDroppedImages(this.controller, this.view, signal);
+    // Without a selection of text the browser sends these to the page.
+    document.addEventListener("copy", (event) => this.onCopy(event, false), { signal });
+    document.addEventListener("cut", (event) => this.onCopy(event, true), { signal });
+    document.addEventListener("paste", (event) => this.onPaste(event), { signal });
+    listenToDrops(this.controller, this.view, signal);
     const { titleElement } = this.options;
     titleElement?.addEventListener("pointerdown", () => this.goLiveUnderPointer(this.controller.tree.root), { signal });
-  }
-
-  private onPointerDown(event: PointerEvent): void {
-    if (event.button !== 0 || !(event.target instanceof Element)) return;
-    const { controller, view } = this;
-    const node = view.nodeAt(event.target);
-    if (!node) return;
-    const isText = event.target.closest(".outline-text") !== null;
-    if (event.shiftKey && controller.focus.isInOutline && node !== this.live?.node) {
-      event.preventDefault();
-      controller.selection.expandTo(node);
-    } else if (event.target.closest(".outline-column-grip")) {
-      dragColumnEdge(event, node, controller, view);
-    } else if (event.target.closest(".outline-bullet")) {
-      // The caret stays where it is.
-      event.preventDefault();
-      dragLines(event, node, controller, view);
-    } else {
-      if (isText) this.goLiveUnderPointer(node);
-      if (event.pointerType === "mouse") selectLinesByMouse(event, isText ? node : undefined, controller, view);
-    }
   }
 
   /** The browser's own click then sets the caret. */
@@ -369,79 +383,39 @@ export class MountedOutline implements OutlineDisplay {
   private onClick(event: MouseEvent): void {
     const node = this.view.nodeAt(event.target);
     if (!node || !(event.target instanceof Element)) return;
-    const badge = event.target.closest<HTMLElement>(BADGES);
-    if (badge) void this.openBadge(badge, node);
-    if (event.target.closest(".outline-portal-origin")) this.openOrigin(node, event);
-    if (event.target.closest(".card-delimiter, .is-answered-below > .outline-text"))
-      void this.openCardMenu(node, event);
+    void clickBadge(event, node, this.controller, this.options.openZib);
     if (!event.target.closest(".outline-bullet")) return;
-    const { notes, texts, writes, readOnly } = this.controller;
-    const isTodo = notes.look(node.zibId, node.portalId).todo !== undefined;
-    if (!isTodo) this.options.openZib?.(node.zibId, event);
-    if (!isTodo || readOnly) return;
-    texts.endTyping();
-    void writes.add("toggleTodo", () => notes.toggleTodo(node.zibId));
+    const { focus, notes, texts, writes, readOnly } = this.controller;
+    if (notes.look(node.zibId, node.portalId).todo === undefined) {
+      // The caret goes along into the title.
+      focus.focusOn(node);
+      this.options.openZib?.(node.zibId, event);
+    } else if (!readOnly) {
+      texts.endTyping();
+      void writes.addAtOnce("toggleTodo", () => notes.toggleTodo(node.zibId));
+    }
   }
 
   private onContextMenu(event: MouseEvent): void {
-    if (!(event.target instanceof Element) || !event.target.closest(".reference")) return;
+    if (!(event.target instanceof Element)) return;
+    // Its editor has the menu of an image.
+    const withImage = event.target.closest(".line-image") && this.view.nodeAt(event.target);
+    if (withImage) this.goLiveUnderPointer(withImage);
+    if (!event.target.closest(".reference")) return;
     event.preventDefault();
-    void import("./reference_menu.ts").then(({ openReferenceMenu }) => openReferenceMenu(event, this.controller));
-  }
-
-  /** The place from which a portal shows something. */
-  private openOrigin({ childrenNodes: [first] }: EditorTreeNode, event: MouseEvent): void {
-    const origin = first && this.controller.notes.parentOf(first.zibId);
-    if (origin) this.options.openZib?.(origin, event);
-  }
-
-  private async openCardMenu(node: EditorTreeNode, event: MouseEvent): Promise<void> {
-    const { isOnArrowBehind, showCardMenu } = await import("./badges/card_arrow.ts");
-    const target = event.target as Element;
-    const isArrow = target.closest(".card-delimiter") !== null || isOnArrowBehind(target, event);
-    if (isArrow) showCardMenu(this.controller, node, { x: event.clientX, y: event.clientY });
-  }
-
-  private async openBadge(badge: HTMLElement, node: EditorTreeNode): Promise<void> {
-    if (badge.classList.contains("outline-code-menu")) {
-      const { showCodeMenu } = await import("./badges/code_menu.ts");
-      showCodeMenu(this.controller, node, badge);
-      return;
-    }
-    const { finishEditing, offerMerge, showHiddenChildren, showPortalMenu, showReferences, showTag } = await import(
-      "./badges/badge_actions.tsx"
+    void import("./pointer/reference_menu.ts").then(({ openReferenceMenu }) =>
+      openReferenceMenu(event, this.controller),
     );
-    if (badge.classList.contains("outline-tag")) showTag(this.controller, node, badge);
-    else if (badge.classList.contains("outline-duplicates")) offerMerge(this.controller, node, badge);
-    else if (badge.classList.contains("outline-portal-menu")) showPortalMenu(this.controller, node, badge);
-    else if (badge.classList.contains("outline-for-later")) await finishEditing(this.controller, node);
-    else if (badge.classList.contains("outline-references")) await showReferences(this.controller, node, badge);
-    else showHiddenChildren(this.controller, node, badge);
-  }
-
-  /** Beside the column a press selects lines; below the last line a click goes on writing. */
-  private onPointerDownAround(event: PointerEvent): void {
-    const { scroller } = this.options;
-    const isAround = event.target instanceof Element && event.target.contains(this.element);
-    const isOnScrollBar = event.offsetX > scroller.clientWidth && event.target === scroller;
-    if (event.button !== 0 || event.pointerType !== "mouse" || !isAround || isOnScrollBar) return;
-    event.preventDefault();
-    const isBelow = event.clientY > this.element.getBoundingClientRect().top + this.layout.totalHeight;
-    const isBelowOther = [...scroller.querySelectorAll(".outline")].some(
-      (other) => other !== this.element && other.getBoundingClientRect().top < event.clientY,
-    );
-    if (!isBelow) selectLinesByMouse(event, undefined, this.controller, this.view);
-    else if (!this.controller.readOnly && !isBelowOther) this.controller.edits.openLineAtEdge("last");
   }
 
   private onCopy(event: ClipboardEvent, isCut: boolean): void {
     const { focus, texts } = this.controller;
     const selected = focus.selectedNodes;
-    if (!event.clipboardData) return;
+    if (!event.clipboardData || event.defaultPrevented || !this.element.contains(document.activeElement)) return;
     if (selected.length > 0 || (focus.node && !isCut)) event.preventDefault();
     if (selected.length === 0) {
       if (focus.node && !isCut)
-        copyNote(focus.node.zibId, richTextToString(texts.richTextOf(focus.node.zibId)), event.clipboardData);
+        copyZib(focus.node.zibId, richTextToString(texts.richTextOf(focus.node.zibId)), event.clipboardData);
       return;
     }
     this.controller.clipboard.copy(selected, event.clipboardData, isCut && !this.controller.readOnly);
@@ -453,7 +427,8 @@ export class MountedOutline implements OutlineDisplay {
     if (document.activeElement !== this.element || !data || this.controller.readOnly) return;
     event.preventDefault();
     const paste = readPaste(data);
-    if (!tagSelectedLines(this.controller, paste)) this.controller.clipboard.paste(paste);
+    if (isImagePaste(paste)) pasteImagesBehindSelection(this.controller, paste);
+    else if (!tagSelectedLines(this.controller, paste)) this.controller.clipboard.paste(paste);
   }
 
   /** While whole lines are selected, the outline itself has the native focus. */

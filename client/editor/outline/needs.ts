@@ -1,9 +1,9 @@
 import { service } from "#libs/shared/service.ts";
+import type { TypingShortcutInputs } from "../line/input/typing_shortcuts.ts";
 import type { LineEditorInputs } from "../line/line_inputs.ts";
-import type { TypingShortcutInputs } from "../line/typing_shortcuts.ts";
-import { basicCommandKeys } from "./basic_command_keys.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
-import type { EditorTreeNode } from "./editor_tree_node.ts";
+import { basicCommandKeys } from "./keyboard/basic_command_keys.ts";
+import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 /** Commands that keys run in an outline, by the bindings of the user. Decides without waiting. */
 export const commandKeys = service<{
@@ -22,5 +22,6 @@ export const outlineSettings = service<{
   splitsOnlyWithAlt(): boolean;
   /** Lines that are moved out take along those that followed them. */
   outdentsWithFollowing(): boolean;
-  clozeSigns?: Pick<TypingShortcutInputs, "usesBracketForCloze" | "isBracketForTags">;
+  logsTyping?(): boolean;
+  clozeSigns?: Pick<TypingShortcutInputs, "usesBracketForCloze" | "isBracketForTags" | "dontAllowCards">;
 }>("outlineSettings", { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => false });

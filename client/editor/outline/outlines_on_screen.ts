@@ -1,20 +1,31 @@
 import type { HierarchyEditorTreeController } from "./controller.ts";
-import type { OutlineView } from "./outline_view.ts";
+import type { OutlineView } from "./view/outline_view.ts";
 
 export interface OutlineOnScreen {
   controller: HierarchyEditorTreeController;
   view: OutlineView;
+  /** Aborted when it leaves the screen. */
+  signal: AbortSignal;
 }
 
 /** All outlines of this window: lines can be dragged from one into another. */
 export const outlinesOnScreen = new Set<OutlineOnScreen>();
 
-/** The one that a point belongs to. Several may stand below each other in one scrolling element. */
-export function outlineAt(x: number, y: number): OutlineOnScreen | undefined {
-  const around = [...outlinesOnScreen].filter(({ view }) => contains(view.scroller.getBoundingClientRect(), x, y));
-  return around.find(({ view }) => y < view.element.getBoundingClientRect().bottom) ?? around[0];
+/** The one that keys are meant for while no line has the caret: it had the focus or a press last. */
+export function getActiveOrFirstHierarchyEditorTree(): OutlineOnScreen | undefined {
+  const visible = [...outlinesOnScreen].filter(({ view }) => view.element.checkVisibility());
+  return visible.find((outline) => outline === active?.deref()) ?? visible[0];
 }
 
-function contains({ left, right, top, bottom }: DOMRect, x: number, y: number): boolean {
-  return x >= left && x <= right && y >= top && y <= bottom;
+let active: WeakRef<OutlineOnScreen> | undefined;
+
+export function setActiveHierarchyEditorTree(outline: OutlineOnScreen): void {
+  if (active?.deref() !== outline) active = new WeakRef(outline);
+}
+
+/** The one that a point belongs to. Several may stand below each other in one scrolling element. */
+export function outlineAt(x: number, y: number): OutlineOnScreen | undefined {
+  const under = document.elementFromPoint(x, y);
+  const around = [...outlinesOnScreen].filter(({ view }) => view.scroller.contains(under));
+  return around.find(({ view }) => y < view.element.getBoundingClientRect().bottom) ?? around[0];
 }

@@ -10,21 +10,28 @@ import { nameOfStoredFile } from "../images/stored_images.ts";
 import { itemDrawings } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
-import { lineFilters } from "./filtered_lines.ts";
+import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
+import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineSettings } from "./needs.ts";
-import { undoFocusOfOutlines } from "./undo_focus.ts";
-import { provideLineTexts } from "./zib_notes.ts";
+import { provideLineTexts } from "./notes/zib_notes.ts";
+import { cutLines } from "./pasting/cut_lines.ts";
+import { lineFilters } from "./tree/filtered_lines.ts";
 
 /** What outlines do for the folders below, and what they need of the user's settings. */
 export function provideOutline(): void {
   provideLineTexts();
+  if (typeof document !== "undefined") {
+    document.addEventListener("keydown", handleGlobalKeydown);
+    // The clipboard holds something else from now on. Lines that are cut mark themselves afterwards.
+    for (const type of ["copy", "cut"]) document.addEventListener(type, () => cutLines.clearCutData(), true);
+  }
   provide(openLines, { rewrite: (zib, change) => replaceZibText(zib._id, change) });
   provide(undoFocus, undoFocusOfOutlines);
   provide(outlineViews, { filteredView: (contextId) => lineFilters.get(contextId), isPracticeQueue: () => false });
   provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });
   provide(notePreview, {
     async show(reference, zibId) {
-      const { showNotePreview } = await import("./note_preview.tsx");
+      const { showNotePreview } = await import("./view/note_preview.tsx");
       if (reference.matches(":hover")) showNotePreview(reference, zibId);
     },
   });
@@ -36,8 +43,10 @@ export function provideOutline(): void {
   });
   provide(outlineSettings, {
     splitsOnlyWithAlt: () => editingSettings.altEnterToSplit.get(),
+    logsTyping: () => editingSettings.enableZibDebuggingLogs.getNonReactive(),
     clozeSigns: {
       usesBracketForCloze: () => editingSettings.useBracketForCloze.getNonReactive(),
+      dontAllowCards: () => !editingSettings.enableFlashcardFeatures.getNonReactive(),
       isBracketForTags: () => editingSettings.swapRefAndTag.getNonReactive(),
     },
     outdentsWithFollowing: () => editingSettings.enableGoogleDocsStyleOutdenting.get(),

@@ -6,9 +6,9 @@ import { provide } from "#libs/shared/service.ts";
 import { lineTexts } from "../line/needs.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
 import { HierarchyEditorTreeController } from "./controller.ts";
-import { MemoryNotes, outlineBelow } from "./memory_notes.ts";
-import type { NotesPort } from "./notes_port.ts";
-import { ZibNotes } from "./zib_notes.ts";
+import { MemoryNotes, outlineBelow } from "./notes/memory_notes.ts";
+import type { NotesPort } from "./notes/notes_port.ts";
+import { ZibNotes } from "./notes/zib_notes.ts";
 
 type Edit = (outline: HierarchyEditorTreeController) => unknown;
 
@@ -20,7 +20,7 @@ const own: Edit[] = [
   (outline) => outline.shift(-1),
   (outline) => outline.mergeOnBackspace(-1),
   (outline) => outline.mergeOnBackspace(1),
-  (outline) => outline.removeSelectedLines(),
+  (outline) => outline.removeZibs(),
   (outline) => outline.toggleCollapse(),
 ];
 

@@ -28,8 +28,8 @@ async function openOutline() {
   const { provideCards } = await import("#client/cards/provide_cards.ts");
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const { HierarchyEditorTreeController } = await import("./controller.ts");
-  const { getZibNotes, provideLineTexts } = await import("./zib_notes.ts");
-  const { undoFocusOfOutlines } = await import("./undo_focus.ts");
+  const { getZibNotes, provideLineTexts } = await import("./notes/zib_notes.ts");
+  const { undoFocusOfOutlines } = await import("./editing/undo_focus.ts");
   const { flushAllTextCaches } = await import("../line/zib_text_cache.ts");
   provideCards();
   provideLineTexts();
@@ -74,7 +74,7 @@ test("300 edits are taken back to the beginning, and made again", async () => {
     () => outline.shift(1),
     () => outline.shift(-1),
     () => outline.mergeOnBackspace(-1),
-    () => outline.removeSelectedLines(),
+    () => outline.removeZibs(),
     () => outline.toggleCollapse(),
     (id) => outline.writes.add("tag", () => outline.notes.tag([id], tag._id)),
     (id) => outline.edits.markAsCard(outline.tree.nodesOf(id)[0], ">>"),
@@ -87,7 +87,7 @@ test("300 edits are taken back to the beginning, and made again", async () => {
   const atFirst = await stored();
   undoHistory.clear();
   for (let i = 0; i < 300; i++) {
-    if (outline.nodesAsList.length < 10) outline.edits.openLineAtEdge("first");
+    if (outline.nodesAsList.length < 10) outline.edits.insertZibAtBeginning();
     const node = outline.nodesAsList[1 + random(outline.nodesAsList.length - 1)];
     outline.focus.focusOn(node, random(8));
     edits[random(edits.length)](node.zibId);

@@ -1,14 +1,20 @@
+import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { zibTexts } from "#client/model/rich_text/zib_texts.ts";
-import type { ZibElement } from "#client/records/rich_text.ts";
+import { shownText, zibTexts } from "#client/model/rich_text/zib_texts.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type RichText, RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { marksOnTextItem, textItem } from "../line/items.ts";
+import { drawFormula } from "../formulas/draw_formula.ts";
+import { addressOfImage } from "../images/stored_images.ts";
+import { marksOnTextItem, textItem } from "../line/items/items.ts";
 import type { DrawItem, ItemDrawing } from "../line/needs.ts";
-import { drawTextMarks } from "../line/text_marks.ts";
+import { drawTextMarks } from "../line/view/text_marks.ts";
 import { awaitedNotes } from "./awaited_notes.ts";
 import { followOnClick } from "./follow_reference.ts";
+import { isHighlightedZib } from "./highlighted_references.ts";
+import { findReferencedZib } from "./open_note.ts";
 import { previewOnHover } from "./preview_on_hover.ts";
 import "./reference.css";
 
@@ -53,12 +59,62 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
   private draw(): void {
     const { hasLoaded, host, reference } = this;
     const awaited = awaitedNotes.get(reference._id);
-    const isThere = zibTexts().find(reference._id, CURRENT_KNOWLEDGE_BASE) !== undefined;
+    const zib = zibTexts().find(reference._id, CURRENT_KNOWLEDGE_BASE);
+    const isFile =
+      zib && Tracker.nonreactive(() => findReferencedZib(reference._id)?.hasPowerup(BuiltInPowerupCode.UploadedFile));
     drawTextMarks(host, textItem("", marksOnTextItem({ ...reference, elementId: "" })));
     host.classList.add("reference", "mark-inline-link");
-    host.classList.toggle("is-removed", hasLoaded && !isThere && awaited === undefined);
-    host.classList.toggle("is-pin", reference.pin === true);
-    const text = reference.pin ? "▸" : richTextToString([reference]).trim() || awaited;
-    host.textContent = text || (hasLoaded ? translate(isThere ? "Untitled" : "Deleted note") : "");
+    host.classList.toggle("is-removed", hasLoaded && !zib && awaited === undefined);
+    host.classList.toggle("is-file", isFile === true);
+    host.classList.toggle("is-pin", reference.pin === true && !isFile);
+    host.classList.toggle("is-highlighted", isHighlightedZib(reference._id));
+    const words = richTextToString([reference]).trim() || awaited;
+    const withoutWords = isFile ? "Untitled file" : zib ? "Untitled" : "Deleted note";
+    const name = words || (hasLoaded ? translate(withoutWords) : "");
+    const text = shownText(zib, reference.aliasId);
+    host.title = reference.pin ? name : "";
+    if (reference.pin && !isFile) drawPin(host, name);
+    else if (text && !isFile && !text.every((item) => typeof item === "string"))
+      drawRichName(host, text, reference._id);
+    else drawName(host, name);
+  }
+}
+
+/** A click that has begun on the words is lost when they are replaced, and the find bar marks them. */
+function drawName(host: HTMLElement, name: string): void {
+  if (host.textContent !== name || host.firstElementChild) host.textContent = name;
+}
+
+/** A footnote shows its label, everything else a pin. */
+function drawPin(host: HTMLElement, name: string): void {
+  const label = /^\[\^([^\]]{1,12})\]: /.exec(name)?.[1];
+  host.classList.toggle("is-footnote", label !== undefined);
+  drawName(host, label ?? "");
+}
+
+const { BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+/** What belongs to the name itself. Its clozes, links and colours belong to its own line. */
+const marksOfNames = [BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT];
+
+/** With its formulas and images. A reference within it is only words, and leads nowhere by itself. */
+function drawRichName(host: HTMLElement, text: RichText, zibId: string): void {
+  host.replaceChildren();
+  for (const item of text) {
+    if (typeof item === "object" && RichTextMark.CLOZE_HINT in item) continue;
+    if (typeof item === "object" && item.i === RichTextElementKind.IMAGE) {
+      host.append(
+        Object.assign(new Image(), { src: addressOfImage(item.url), alt: item.title ?? "", draggable: false }),
+      );
+      continue;
+    }
+    const part = host.appendChild(document.createElement("span"));
+    if (typeof item === "object" && item.i === RichTextElementKind.LATEX) {
+      drawFormula(part, { i: item.i, text: richTextToString([item]) });
+      continue;
+    }
+    part.textContent = textOfItem(item) ?? richTextToString([item], { checkedZib: [zibId] });
+    const marks = typeof item === "string" ? [] : marksOfNames.filter((mark) => mark in item);
+    drawTextMarks(part, textItem("", Object.fromEntries(marks.map((mark) => [mark, true]))));
+    part.classList.remove("linear-editor-item");
   }
 }

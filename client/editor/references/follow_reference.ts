@@ -1,4 +1,5 @@
 import { whenFound } from "./awaited_notes.ts";
+import { notePreview } from "./needs.ts";
 import { openReferencedNote, placeToOpen } from "./open_note.ts";
 
 /** Leads to the note. With Control or the middle button it opens in a new tab, with Shift beside this one. */
@@ -6,19 +7,30 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   const listening = new AbortController();
   const { signal } = listening;
   // Otherwise the line would take the caret before it is left.
-  const keepCaret = (event: Event) => {
+  const keepCaret = (event: MouseEvent) => {
+    if (event.button > 1 || isInControl(host)) return false;
     event.preventDefault();
     event.stopPropagation();
+    return true;
   };
-  host.addEventListener("pointerdown", (event) => event.button < 2 && keepCaret(event), { signal });
-  host.addEventListener("mousedown", (event) => event.button < 2 && keepCaret(event), { signal });
-  const follow = async (event: MouseEvent) => {
-    if (event.button > 1) return;
-    keepCaret(event);
-    await whenFound(zibId());
-    await openReferencedNote(zibId(), placeToOpen(event));
+  host.addEventListener("pointerdown", keepCaret, { signal });
+  host.addEventListener("mousedown", keepCaret, { signal });
+  const follow = (event: MouseEvent) => {
+    if (keepCaret(event)) void followToNote(host, zibId, event);
   };
   host.addEventListener("click", follow, { signal });
   host.addEventListener("auxclick", follow, { signal });
   return () => listening.abort();
+}
+
+/** Whoever practises stays with the card, and sees the note beside it. */
+export async function followToNote(element: HTMLElement, zibId: () => string, event: MouseEvent): Promise<void> {
+  await whenFound(zibId());
+  if (element.closest(".queue-card")) notePreview().show(element, zibId());
+  else await openReferencedNote(zibId(), placeToOpen(event));
+}
+
+/** A text that labels a button or a row of a list is part of that. */
+export function isInControl(element: Element): boolean {
+  return element.closest("button, a, [role=option], [role=menuitem], [role=tab]") !== null;
 }

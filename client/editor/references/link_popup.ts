@@ -1,11 +1,11 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LinkV2Icon } from "#client/ui/icons/icons.ts";
-import { isTextItem } from "../line/items.ts";
+import { isTextItem } from "../line/items/items.ts";
+import { applyMarkToRange } from "../line/items/marks.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { applyMarkToRange } from "../line/marks.ts";
 import { askForText } from "../line/text_question.tsx";
-import { toWebAddress } from "./web_links.ts";
+import { toWebAddress } from "./web_address.ts";
 
 /** Asks where the selected words lead. Without an address they lead nowhere any more. */
 export async function openLinkPopup(line: LineEditor): Promise<void> {

@@ -1,4 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
@@ -15,4 +16,9 @@ export async function openReferencedNote(zibId: string, options?: PlaceToOpen): 
   void recordUsage("clickReference");
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
   await zib?.goToZib(options);
+}
+
+/** From memory. */
+export function findReferencedZib(zibId: string): ZibObject | undefined {
+  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
 }

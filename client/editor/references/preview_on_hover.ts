@@ -1,6 +1,9 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getPreviewOnHoverMode } from "#client/settings/hover_preview.ts";
+import { isInControl } from "./follow_reference.ts";
 import { notePreview } from "./needs.ts";
+import { findReferencedZib } from "./open_note.ts";
 
 const OPEN_DELAY_MS = 500;
 
@@ -11,15 +14,24 @@ export function previewOnHover(host: HTMLElement, zibId: () => string): () => vo
   let timer: ReturnType<typeof setTimeout> | undefined;
   host.addEventListener(
     "pointerenter",
-    () => {
-      if (Tracker.nonreactive(getPreviewOnHoverMode) === "never") return;
+    ({ buttons }) => {
+      if (buttons !== 0 || !Tracker.nonreactive(() => hasPreview(zibId())) || isInControl(host)) return;
       timer = setTimeout(() => notePreview().show(host, zibId()), OPEN_DELAY_MS);
     },
     { signal },
   );
-  host.addEventListener("pointerleave", () => clearTimeout(timer), { signal });
+  for (const type of ["pointerleave", "pointerdown"])
+    host.addEventListener(type, () => clearTimeout(timer), { signal });
   return () => {
     clearTimeout(timer);
     listening.abort();
   };
+}
+
+/** Of a file or a page there is something to see only once notes stand below it. */
+function hasPreview(zibId: string): boolean {
+  const zib = getPreviewOnHoverMode() === "never" ? undefined : findReferencedZib(zibId);
+  if (!zib) return false;
+  const { Link, UploadedFile } = BuiltInPowerupCode;
+  return !(zib.hasPowerup(UploadedFile) || zib.hasPowerup(Link)) || zib.anyChildrenThatAreVisibleInEditor();
 }

@@ -1,48 +1,56 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
-import { isTextItem } from "../line/items.ts";
+import { isTextItem, textItem } from "../line/items/items.ts";
+import { applyMarkToRange } from "../line/items/marks.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { applyMarkToRange } from "../line/marks.ts";
-import { isInCode } from "../line/typing_shortcuts.ts";
-import { openReferencedNote, placeToOpen } from "./open_note.ts";
+import { followToNote, isInControl } from "./follow_reference.ts";
+import { toWebAddress } from "./web_address.ts";
 
-/**
- * A click on linked words opens the page or the note that they lead to. Whoever selects text in them stays. An address that
- * is pasted onto selected words becomes theirs.
- */
-export function linkedWords(line: LineEditor): LineEditorPlugin {
-  const { core } = line;
+const { INLINE_LINK_URL } = RichTextMark;
+
+/** An address that is pasted onto selected words becomes theirs. Another address gives way to it. */
+export function linkedWords({ commands, core }: LineEditor): LineEditorPlugin {
   return {
-    pasteData({ text }) {
-      const address = /^\s*https?:/.test(text) ? toWebAddress(text) : undefined;
-      if (!address || core.selection?.isCollapsed() !== false || isInCode(line)) return false;
-      applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, address);
+    pasteData({ text, files }) {
+      const address = /^\s*https?:/.test(text) && files.length === 0 ? toWebAddress(text) : undefined;
+      const selected = commands.selectedItems;
+      if (!address || !selected.some((item) => isTextItem(item) && item.text.trim())) return false;
+      const isAddress = selected.every((item) => isTextItem(item) && /^https?:\S+$/.test(item.text));
+      if (isAddress) commands.insertNodes([textItem(text.trim(), { [INLINE_LINK_URL]: address })]);
+      else applyMarkToRange(core, INLINE_LINK_URL, address, undefined, { preventMarkingVoidItems: true });
       return true;
-    },
-    onClick(event) {
-      const { target } = event;
-      const element = target instanceof Element && target.closest<HTMLElement>("[data-linear-editor-element-id]");
-      if (!element || (core.selection && !core.selection.isCollapsed())) return false;
-      const item = core.text.find(({ elementId }) => elementId === element.dataset.linearEditorElementId);
-      if (!isTextItem(item)) return false;
-      const zibId = item[RichTextMark.INLINE_LINK];
-      const address = toWebAddress(item[RichTextMark.INLINE_LINK_URL]);
-      if (zibId) void openReferencedNote(zibId, placeToOpen(event));
-      else if (address) void ipcOpenExternal(address);
-      return (zibId ?? address) !== undefined;
     },
   };
 }
 
-/** What somebody typed as an address. Nothing for what is no page or mailbox: notes come from anywhere. */
-export function toWebAddress(typed: string | undefined): string | undefined {
-  const text = typed?.trim() ?? "";
-  if (text === "" || /\s/.test(text)) return undefined;
-  const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
-  const isHost = /^[^/]+\.[a-z]{2,}/i.test(text);
-  const isLocal = /^localhost\b/i.test(text);
-  const address = hasScheme ? text : isLocal ? `http://${text}` : isHost ? `https://${text}` : "";
-  const url = URL.canParse(address) ? new URL(address) : undefined;
-  return url && ["http:", "https:", "mailto:"].includes(url.protocol) ? url.href : undefined;
+const LINKS = "[data-link-url], [data-link-zib]";
+const CARD_DELAY_MS = 500;
+
+/**
+ * From now on linked words lead to their page or note, wherever a text shows them, and under the pointer say where a page
+ * lies. Whoever selects text in them stays.
+ */
+export function followLinks(): void {
+  const linkAt = ({ target }: Event) => {
+    const link = target instanceof Element ? target.closest<HTMLElement>(LINKS) : null;
+    return link && !isInControl(link) ? link : undefined;
+  };
+  const follow = (event: MouseEvent) => {
+    const link = linkAt(event);
+    if (!link || event.button > 1 || (getSelection()?.containsNode(link, true) && !getSelection()?.isCollapsed)) return;
+    const { linkUrl, linkZib } = link.dataset;
+    const address = toWebAddress(linkUrl);
+    if (linkZib) void followToNote(link, () => linkZib, event);
+    else if (address) void ipcOpenExternal(address);
+  };
+  document.addEventListener("click", follow, { capture: true });
+  document.addEventListener("auxclick", follow, { capture: true });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  document.addEventListener("pointerover", (event) => {
+    clearTimeout(timer);
+    const link = event.buttons === 0 ? linkAt(event) : undefined;
+    if (!link?.dataset.linkUrl) return;
+    timer = setTimeout(async () => (await import("./link_preview_card.tsx")).showLinkPreview(link), CARD_DELAY_MS);
+  });
 }

@@ -1,21 +1,24 @@
+import type { ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { findZib } from "../../commands/command_lookup.ts";
 import { keyHintOf } from "../../keys/key_bindings.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
+import { ZibReferencesList } from "../../note_views/zib_references_list.tsx";
 import type { HierarchyEditorTreeController } from "../controller.ts";
-import type { EditorTreeNode } from "../editor_tree_node.ts";
-import { showAllChildren, showParent } from "./hidden_children.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { lightUp } from "../view/glow.ts";
+import { showAllChildren, showDescendant, showParent } from "./hidden_children.ts";
 import { HiddenChildrenPopup } from "./hidden_children_popup.tsx";
 import { findBacklinks } from "./line_backlinks.ts";
 
-const MOST_REFERENCES = 50;
-
-/** What refers to a note, the last edited first, each with the document around it. */
+/** What refers to a note, the last edited first. */
 export async function showReferences(
   { tree }: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
@@ -24,18 +27,12 @@ export async function showReferences(
   const zib = findZib(zibId);
   if (!zib) return;
   const { lines, documents } = await findBacklinks(zib, tree.rootId);
-  const shown = lines.sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0));
-  const lineEntries = shown.slice(0, MOST_REFERENCES).map(async (line) => {
-    await line.getAncestorsAsync();
-    const description = line.ancestorThatIsADocument()?.getKeyAsString();
-    return { label: nameOf(line), description, action: () => void line.goToZib() };
-  });
-  const documentEntries = documents.map((document) => ({
-    label: nameOf(document.zib),
-    description: translate("Shown in a portal"),
-    action: () => void zib.goToZib({ documentIdOverride: document.zib._id }),
-  }));
-  showMenu(anchor, [...(await Promise.all(lineEntries)), ...documentEntries]);
+  lines.sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0));
+  show(
+    <Popup key={zibId} anchor={anchor} onClose={close} placement="bottom-end" aria-label={translate("References")}>
+      <ZibReferencesList searchZib={zib} lines={lines} documents={documents.map((each) => each.zib)} onChoose={close} />
+    </Popup>,
+  );
 }
 
 /** What can be done with the tag of a line. */
@@ -99,15 +96,14 @@ function nameOf(zib: ZibObject): string {
   return zib.getKeyAsString() || translate("Untitled");
 }
 
-/** Nothing is to be done about the line any longer. */
-export async function finishEditing(
-  { writes }: HierarchyEditorTreeController,
-  { zibId }: EditorTreeNode,
-): Promise<void> {
-  await writes.add("setEditLater", async () => findZib(zibId)?.setEditLater(false));
+/** From a portal that stays closed to where its lines are. */
+export function scrollToOriginal({ tree, display }: HierarchyEditorTreeController, node: EditorTreeNode): void {
+  const original = tree.getNodeForNodeId(node.associatedDuplicateNodeId ?? "");
+  if (!original) return;
+  display?.scrollTo(original);
+  const line = display?.textElementOf(original)?.closest<HTMLElement>(".outline-line");
+  if (line) lightUp(line);
 }
-
-let root: Root | undefined;
 
 /** Lists what a portal hides below a line. What is chosen joins the portal and takes the caret. */
 export function showHiddenChildren(
@@ -116,26 +112,37 @@ export function showHiddenChildren(
   anchor: Element,
 ): void {
   const zib = findZib(node.zibId);
-  if (!zib) return;
+  if (!zib || outline.readOnly) return;
   const { portalId } = node;
-  root ??= createRoot(document.createElement("div"));
-  const close = () => root!.render(null);
-  const show = async (name: string, write: () => Promise<unknown>, focusedId: string | undefined) => {
+  const view = zib.portalContext(portalId);
+  const add = async (name: string, write: () => Promise<unknown>, focusedId: string) => {
     close();
     await outline.writes.add(name, write);
-    if (focusedId) outline.focusOnChild(portalId, focusedId);
+    outline.focusOnChild(portalId, focusedId);
   };
-  root.render(
+  show(
     <HiddenChildrenPopup
+      key={node._id}
       anchor={anchor}
-      view={zib.portalContext(portalId)}
+      view={view}
       onClose={close}
-      onChoose={(zibId) => void show("addHiddenChild", async () => findZib(zibId)?.addToPortal(portalId), zibId)}
-      onAddAll={(firstId) => void show("addAll", () => showAllChildren(zib.portalContext(portalId)), firstId)}
+      onChoose={(zibId) => void add("addHiddenChild", () => showDescendant(view, zibId), zibId)}
+      onAddAll={async (firstId) => {
+        await add("addAll", () => showAllChildren(view), firstId);
+        void recordUsage(Trackables.AllHiddenZibAdded);
+      }}
     />,
   );
 }
 
-function findZib(zibId: string | undefined): ZibObject | undefined {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+let root: Root | undefined;
+
+/** One popup of a badge is open at a time. */
+function show(popup: ReactNode): void {
+  root ??= createRoot(document.createElement("div"));
+  root.render(popup);
+}
+
+function close(): void {
+  show(null);
 }

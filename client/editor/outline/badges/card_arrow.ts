@@ -8,7 +8,7 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
-import type { EditorTreeNode } from "../editor_tree_node.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 const ARROW_GAP = 3;
 const ARROW_WIDTH = 14;

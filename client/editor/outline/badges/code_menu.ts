@@ -4,15 +4,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { CODE_LANGUAGES } from "../../line/code_languages.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
-import type { EditorTreeNode } from "../editor_tree_node.ts";
-
-/** As the fences of Markdown name them. */
-const languages = [
-  ...["bash", "c", "cpp", "csharp", "css", "dart", "go", "haskell", "html", "java", "javascript", "json", "julia"],
-  ...["kotlin", "latex", "lua", "markdown", "matlab", "php", "python", "r", "ruby", "rust", "scala", "sql", "swift"],
-  ...["typescript", "xml", "yaml"],
-];
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 /** What a block of code is written in, and how it takes its place. */
 export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: Element): void {
@@ -25,7 +19,7 @@ export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: 
     action: () => void outline.writes.add("setCodeLook", () => zib.setCodeLook(look)),
   });
   // One that a paste has brought stays in the list.
-  const names = languages.includes(language) || !language ? languages : [language, ...languages];
+  const names = CODE_LANGUAGES.includes(language) || !language ? CODE_LANGUAGES : [language, ...CODE_LANGUAGES];
   showMenu(anchor, [
     {
       label: translate("Language"),

@@ -1,8 +1,8 @@
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { EditorTreeNode } from "../editor_tree_node.ts";
-import type { NotesPort } from "../notes_port.ts";
-import type { OutlineView } from "../outline_view.ts";
+import type { NotesPort } from "../notes/notes_port.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import type { OutlineView } from "../view/outline_view.ts";
 
 /** What was typed last is written and compared by then. */
 const REST_MS = 1200;
@@ -15,9 +15,10 @@ export class DuplicateBadge {
 
   constructor(
     private readonly view: OutlineView,
-    private readonly notes: Pick<NotesPort, "hasDuplicates">,
+    private readonly notes: Pick<NotesPort, "findDuplicates">,
   ) {
     this.element.className = "outline-duplicates";
+    this.element.dataset.test = "Merge Zib With Duplicate Name Button";
     this.element.textContent = translate("Duplicate");
     this.element.title = translate("Merge Bullet With Duplicate Name");
   }
@@ -34,9 +35,10 @@ export class DuplicateBadge {
   }
 
   private async update(node: EditorTreeNode): Promise<void> {
-    const hasDuplicates = await this.notes.hasDuplicates(node.zibId);
+    const duplicates = await this.notes.findDuplicates(node.zibId);
     if (node !== this.node) return;
-    if (hasDuplicates) this.view.lineOf(node)?.row.append(this.element);
+    this.element.classList.toggle("is-concept-duplicate", duplicates === "concepts");
+    if (duplicates) this.view.lineOf(node)?.row.append(this.element);
     else this.element.remove();
   }
 }

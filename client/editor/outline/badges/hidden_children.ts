@@ -1,3 +1,4 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -7,6 +8,30 @@ export function hiddenChildrenIn(view: PortalView): ZibObject[] {
   if (view.getPortal()?.type !== ZibType.PORTAL || view.type === ZibType.PORTAL) return [];
   const visible = new Set(view.visibleChildrenZib().map(({ _id }) => _id));
   return view.childrenZibLazy().filter((child) => !visible.has(child._id) && isLine(child));
+}
+
+/** Shows one note from below the line, with the way to it and nothing beside that. To be called in a write. */
+export async function showDescendant(view: PortalView, zibId: string): Promise<void> {
+  const path = (await (await getZibCollection(view.owner).findOneAsync(zibId))?.getAncestorsAsync()) ?? [];
+  const start = path.findIndex(({ _id }) => _id === view._id);
+  if (start < 0) return;
+  const views = path.slice(start).map((zib) => zib.portalContext(view.portalId));
+  for (const [index, child] of views.slice(1).entries()) {
+    const parent = views[index];
+    await parent.childrenZibAsync();
+    const shown = parent.visibleChildrenZib().map((zib) => zib.portalContext(view.portalId));
+    if (shown.some(({ _id }) => _id === child._id)) continue;
+    // Beside a child that is included by name, only such ones are shown.
+    const areAllShown = shown.length > 0 && !shown.some(isIncludedByName);
+    await child.setHiddenExplicitlyIncludedState(
+      areAllShown ? PortalHiddenState.NONE : PortalHiddenState.EXPLICITLY_INCLUDED,
+    );
+    await parent.setIsCollapsed(false);
+  }
+}
+
+function isIncludedByName(view: PortalView): boolean {
+  return view.getHiddenExplicitlyIncludedState() === PortalHiddenState.EXPLICITLY_INCLUDED;
 }
 
 /** Shows all of them. To be called in a write. */

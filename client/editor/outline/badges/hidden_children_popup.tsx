@@ -1,12 +1,15 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useState } from "react";
 import type { PortalView } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { searchRows } from "#client/search/search.ts";
+import type { ZibHit } from "#client/search/search_hits.ts";
+import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex, type Suggestion, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+import { ZibTextView } from "../../note_views/zib_text_view.tsx";
 import { suggestionOfHit } from "../../references/note_hits.tsx";
 import { hiddenChildrenIn } from "./hidden_children.ts";
 
@@ -19,10 +22,12 @@ interface HiddenChildrenPopupProps {
   onAddAll(firstId: string): void;
 }
 
-interface Choice {
+interface Choice extends Suggestion {
   zibId: string;
-  suggestion: Suggestion;
 }
+
+/** Who has more searches among them. */
+const MOST_LISTED = 100;
 
 export function HiddenChildrenPopup({
   anchor,
@@ -31,14 +36,28 @@ export function HiddenChildrenPopup({
   onChoose,
   onAddAll,
 }: HiddenChildrenPopupProps): ReactElement {
+  const [session] = useState(() => {
+    const lookup = new LookupSession((text) => findChoices(view, text as string));
+    lookup.setQuery("");
+    return lookup;
+  });
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
-  const choices = useChoices(view, query);
+  const { hits: choices, isSearching } = useReactive(() => session.state.get(), [session], "HiddenChildrenPopup");
+  useEffect(() => {
+    keepIndexCurrent(view.owner);
+    return () => session.dispose();
+  }, [session, view]);
 
+  const chooseWhenFound = async () => {
+    const choice = (await session.settled())[activeIndex];
+    if (choice) onChoose(choice.zibId);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, choices.length);
     if (next !== undefined) setActiveIndex(next);
-    else if (event.key === "Enter" && choices[activeIndex]) onChoose(choices[activeIndex].zibId);
+    else if (event.key === "Enter") void chooseWhenFound();
     else return;
     event.preventDefault();
   };
@@ -48,15 +67,20 @@ export function HiddenChildrenPopup({
       anchor={anchor}
       onClose={onClose}
       placement="bottom-end"
+      aria-label={translate("Hidden children")}
       data-test="Hidden Children Popup"
-      onKeyDown={onKeyDown}
     >
-      <div className="w-[500px] max-w-full">
-        <div className="flex items-center gap-2 p-2">
+      <div className="hierarchy-editor__hidden-children w-[500px] max-w-full">
+        <div className="hierarchy-editor__hidden-children__search flex items-center gap-2 p-2 pb-0.5">
           <TextField
             icon={SidebarSearchIcon}
             value={query}
-            onChange={setQuery}
+            onChange={(next) => {
+              setQuery(next);
+              setActiveIndex(0);
+              session.setQuery(next);
+            }}
+            onKeyDown={onKeyDown}
             placeholder={translate("Type to search this bullet's children...")}
             aria-label={translate("Search below this bullet")}
             className="flex-1"
@@ -65,37 +89,52 @@ export function HiddenChildrenPopup({
             <Button onClick={() => onAddAll(choices[0].zibId)}>{translate("Add all")}</Button>
           )}
         </div>
-        <SuggestionList
-          suggestions={choices.map(({ suggestion }) => suggestion)}
-          activeIndex={activeIndex}
-          onActivate={setActiveIndex}
-          onChoose={(index) => onChoose(choices[index].zibId)}
-        />
+        <div className="hierarchy-editor__hidden-children__list max-h-80 overflow-y-auto">
+          {choices.length > 0 ? (
+            <SuggestionList
+              suggestions={choices}
+              activeIndex={activeIndex}
+              onActivate={setActiveIndex}
+              onChoose={(index) => onChoose(choices[index].zibId)}
+            />
+          ) : (
+            <div className="px-3.5 py-3 zq-clr-content-tertiary">
+              {isSearching ? "\u00a0" : query ? translate("No results") : translate("No children")}
+            </div>
+          )}
+        </div>
       </div>
     </Popup>
   );
 }
 
 /** The hidden children, or what a search finds anywhere below the line. */
-function useChoices(view: PortalView, query: string): readonly Choice[] {
-  const [found, setFound] = useState<readonly Choice[]>([]);
-  useEffect(() => {
-    let isLatest = true;
-    const search = async () => {
-      const hits = await searchRows(query, { knowledgeBaseId: view.owner, parentContextId: view._id, numResults: 20 });
-      const choices = hits.flatMap((hit) =>
-        hit.type === "zib" ? [{ zibId: hit.zibId, suggestion: suggestionOfHit(hit) }] : [],
-      );
-      if (isLatest) setFound(choices);
-    };
-    if (query.trim()) void search();
-    return () => {
-      isLatest = false;
-    };
-  }, [view, query]);
-  if (query.trim()) return found;
-  return hiddenChildrenIn(view).map((child) => ({
-    zibId: child._id,
-    suggestion: { id: child._id, label: child.getKeyAsString() || translate("Untitled") },
-  }));
+async function findChoices(view: PortalView, query: string): Promise<Choice[]> {
+  if (query.trim() === "") {
+    await view.childrenZibAsync();
+    return hiddenChildrenIn(view)
+      .slice(0, MOST_LISTED)
+      .map((child) => ({
+        id: child._id,
+        zibId: child._id,
+        label: (
+          <ZibTextView
+            zib={child}
+            className="font-normal"
+            dontBold
+            singleLine
+            renderSmallImages
+            preventClickingZibReferences
+          />
+        ),
+      }));
+  }
+  const hits = await searchWhileTyping(query, {
+    knowledgeBaseId: view.owner,
+    parentContextId: view._id,
+    numResults: 20,
+  });
+  return hits
+    .filter((hit): hit is ZibHit => hit.type === "zib")
+    .map((hit) => ({ ...suggestionOfHit(hit), zibId: hit.zibId }));
 }

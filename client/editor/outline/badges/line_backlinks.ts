@@ -2,6 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import type { BacklinkCounts } from "../notes/notes_port.ts";
 
 /** Where a note is met besides its own place. */
 interface Backlinks {
@@ -11,15 +12,30 @@ interface Backlinks {
   documents: { zib: ZibObject; portal: ZibObject }[];
 }
 
+/** One of them changes when the backlinks of a note do. */
+export const BACKLINK_FIELDS = {
+  [LazyCacheFields.KEY_REFERENCES_LAZY_CACHE]: 1,
+  [LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE]: 1,
+  [LazyCacheFields.TYPE_CHILDREN_LAZY_CACHE]: 1,
+  [LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE]: 1,
+};
+
 /** Leaves out the document from which somebody asks. */
 export async function findBacklinks(zib: ZibObject, documentId: string): Promise<Backlinks> {
   const [lineIds, documents] = await Promise.all([lineIdsOf(zib), documentsShowing(zib, documentId)]);
   return { lines: await getZibCollection(zib.owner).findManyAsync(lineIds), documents };
 }
 
-export async function countBacklinks(zib: ZibObject, documentId: string): Promise<number> {
-  const [lineIds, documents] = await Promise.all([lineIdsOf(zib), documentsShowing(zib, documentId)]);
-  return lineIds.length + documents.length;
+export async function countBacklinks(zib: ZibObject | undefined, documentId: string): Promise<BacklinkCounts> {
+  if (!zib) return { references: 0, tagged: 0, documents: 0 };
+  const [lineIds, referenceIds, documents] = await Promise.all([
+    lineIdsOf(zib),
+    zib.referencedZibIdsAsync(),
+    documentsShowing(zib, documentId),
+  ]);
+  // A line that does both is listed once.
+  const references = new Set(referenceIds).size;
+  return { references, tagged: lineIds.length - references, documents: documents.length };
 }
 
 async function lineIdsOf(zib: ZibObject): Promise<string[]> {

@@ -1,0 +1,244 @@
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import { TimeSlices } from "#client/model/time_slices.ts";
+import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { withoutUnseenSigns } from "../../line/input/foreign_text.ts";
+import { BELOW_HEADINGS, type CopiedLine, codeLine, LineNesting } from "../copied_lines.ts";
+import type { LineKind } from "../line_kind.ts";
+import { lineOf, pieceOf, takeAnswersFromBelow, trimmed } from "../markdown/line_syntax.ts";
+import { markedText } from "../markdown/reading.ts";
+import { type MarkOptions, marksOfElement } from "./html_marks.ts";
+import { codeOf, formulaOf, imageOf, isHidden, isTableOfData, listItemOf } from "./html_parts.ts";
+import { parsePage, parsePageInSlices } from "./inert_page.ts";
+
+export interface HtmlOptions extends MarkOptions {
+  /** The text goes into a line that is there already: no sign in it makes a card or a to-do. */
+  isPiece?: boolean;
+}
+
+/** Cuts a piece of a page into lines: one for each block, nested as its lists and headings are. */
+export async function htmlToLineTree(html: string, options: HtmlOptions = {}): Promise<CopiedLine[]> {
+  const slices = new TimeSlices();
+  const reader = new HtmlReader(await parsePageInSlices(html, slices), options);
+  while (reader.readNode()) await slices.pause();
+  return reader.finish();
+}
+
+/** The same for short pieces, at once. */
+export function parseHTMLString(html: string, options: HtmlOptions = {}): CopiedLine[] {
+  const reader = new HtmlReader(parsePage(html), options);
+  while (reader.readNode());
+  return reader.finish();
+}
+
+const namesOf = (list: string) => new Set(list.split(" "));
+const leftOut = namesOf(
+  "SCRIPT STYLE TEMPLATE NOSCRIPT HEAD TITLE META LINK SVG IFRAME OBJECT EMBED CANVAS SELECT TEXTAREA BUTTON VIDEO AUDIO " +
+    "ANNOTATION RP",
+);
+const blocks = namesOf(
+  "ADDRESS ARTICLE ASIDE BLOCKQUOTE BODY CAPTION CENTER DD DETAILS DIV DL DT FIELDSET FIGCAPTION FIGURE FOOTER FORM " +
+    "H1 H2 H3 H4 H5 H6 HEADER HR LI MAIN MENU NAV OL P PRE SECTION SUMMARY TABLE TBODY TD TH THEAD TFOOT TR UL",
+);
+const lists = namesOf("UL OL MENU");
+
+/** What the elements around a text say of it. */
+interface Surroundings {
+  marks: RichTextMarks;
+  kind: LineKind;
+  listDepth: number;
+  /** Where the outermost list around it stands. */
+  depthOfList?: number;
+  isNumbered: boolean;
+  /** Only the first line of a list item is the item. The others stand below it. */
+  item?: { hasLine: boolean; todo?: LineKind["todo"] };
+  keepsSpace: boolean;
+  isInDataTable: boolean;
+  /** A row of a table is one line, whatever its cells hold. */
+  isInCell: boolean;
+}
+
+class HtmlReader {
+  private next: Node | null;
+  private readonly nesting = new LineNesting();
+  private readonly all: CopiedLine[] = [];
+  private readonly around: Surroundings[] = [
+    { marks: {}, kind: {}, listDepth: 0, isNumbered: false, keepsSpace: false, isInDataTable: false, isInCell: false },
+  ];
+  private line: RichTextItem[] = [];
+  private todo: LineKind["todo"];
+
+  constructor(
+    private readonly root: Node,
+    private readonly options: HtmlOptions,
+  ) {
+    this.next = root;
+  }
+
+  /** Reads the next one in the order of the page. Answers whether there are more. */
+  readNode(): boolean {
+    const { root } = this;
+    let node: Node | null = this.next;
+    if (!node) return false;
+    this.next = this.enter(node) ? node.firstChild : null;
+    if (this.next) return true;
+    for (; node && node !== root; node = node.parentNode) {
+      this.leave(node);
+      if (node.nextSibling) {
+        this.next = node.nextSibling;
+        return true;
+      }
+    }
+    return false;
+  }
+
+  finish(): CopiedLine[] {
+    this.endLine();
+    this.all.forEach(takeAnswersFromBelow);
+    return this.nesting.lines;
+  }
+
+  private get here(): Surroundings {
+    return this.around.at(-1)!;
+  }
+
+  /** Answers whether to go inside; `leave` is called for every node all the same. */
+  private enter(node: Node): boolean {
+    const outer = this.here;
+    if (node.nodeType === Node.TEXT_NODE) this.addText((node as Text).data);
+    const element = node.nodeType === Node.ELEMENT_NODE ? (node as HTMLElement) : undefined;
+    const name = node.nodeName.toUpperCase();
+    if (isCell(name) && outer.isInDataTable) {
+      if (element?.previousElementSibling) this.line.push(" | ");
+    } else if (blocks.has(name)) this.breakLine();
+    const formula = element && formulaOf(element, name);
+    if (formula) this.line.push(formula);
+    const isRead = element && !formula && !leftOut.has(name) && !isHidden(element);
+    this.around.push(isRead ? this.surroundingsOf(element, name, outer) : outer);
+    return isRead ? !this.readWhole(element, name) : false;
+  }
+
+  private leave(node: Node): void {
+    const name = node.nodeName.toUpperCase();
+    if (blocks.has(name) && !(isCell(name) && this.here.isInDataTable)) this.breakLine();
+    this.around.pop();
+  }
+
+  private surroundingsOf(element: HTMLElement, name: string, outer: Surroundings): Surroundings {
+    const inner = { ...outer };
+    const heading = /^H([1-6])$/.exec(name);
+    if (heading) inner.kind = { ...outer.kind, headingLevel: Number(heading[1]) };
+    else inner.marks = marksOfElement(element, name, outer.marks, this.options);
+    // A heading is bold by itself.
+    if (inner.kind.headingLevel) inner.marks = without(inner.marks, RichTextMark.BOLD);
+    if (name === "BLOCKQUOTE") inner.kind = { ...outer.kind, isQuote: true };
+    if (name === "TABLE") inner.isInDataTable = isTableOfData(element);
+    if (isCell(name)) inner.isInCell = outer.isInDataTable;
+    if (name === "DD") inner.listDepth++;
+    if (name === "DETAILS" && outer.item?.hasLine !== false) {
+      Object.assign(inner, {
+        item: { hasLine: false },
+        isNumbered: false,
+        listDepth: outer.listDepth + (outer.item ? 1 : 0),
+      });
+    }
+    if (lists.has(name)) {
+      const depthOfList = outer.depthOfList ?? outer.listDepth;
+      Object.assign(inner, { listDepth: outer.listDepth + 1, depthOfList, isNumbered: name === "OL", item: undefined });
+    }
+    const item = listItemOf(element, name);
+    if (item) {
+      inner.item = { hasLine: false, todo: item.todo };
+      inner.isNumbered = item.isNumbered ?? outer.isNumbered;
+      if (item.depth) inner.listDepth = (outer.depthOfList ?? outer.listDepth) + item.depth;
+    }
+    // What is done is struck through by itself.
+    if (inner.item?.todo === "done") inner.marks = without(inner.marks, RichTextMark.STRIKETHROUGH);
+    const whiteSpace = element.style?.whiteSpace;
+    if (whiteSpace) inner.keepsSpace = whiteSpace.startsWith("pre") || whiteSpace === "break-spaces";
+    return inner;
+  }
+
+  /** Elements that are read at once, not node by node. */
+  private readWhole(element: HTMLElement, name: string): boolean {
+    if (name === "BR") this.breakLine();
+    else if (name === "HR") this.addLine({ key: [], kind: { isDivider: true }, children: [] });
+    else if (name === "IMG") {
+      const image = imageOf(element as HTMLImageElement);
+      if (image) this.line.push(image);
+    } else if (name === "INPUT") {
+      if (element.getAttribute("type") === "checkbox") this.todo = element.hasAttribute("checked") ? "done" : "open";
+    } else return this.readCode(element, name);
+    return true;
+  }
+
+  private readCode(element: HTMLElement, name: string): boolean {
+    const code = codeOf(element, name);
+    if (!code) return false;
+    const words = code.rows.join(" ").trim();
+    if (code.rows.length > 1 && !this.here.isInCell) {
+      this.endLine();
+      this.addLine(codeLine(code.rows, code.language));
+    } else if (words) this.line.push(markedText(words, { ...this.here.marks, [RichTextMark.INLINE_CODE]: true }));
+    return true;
+  }
+
+  private addText(text: string): void {
+    const { keepsSpace, marks } = this.here;
+    for (const [index, row] of (keepsSpace ? text.split("\n") : [text]).entries()) {
+      if (index > 0) this.breakLine();
+      const words = withoutUnseenSigns(row).replace(/\s+/g, " ");
+      if (words) this.line.push(markedText(words, marks));
+    }
+  }
+
+  private breakLine(): void {
+    if (this.here.isInCell) this.line.push(" ");
+    else this.endLine();
+  }
+
+  private endLine(): void {
+    const text = trimmed(joined(this.line));
+    this.line = [];
+    // Also a row of empty cells.
+    if (text.every((item) => /^[ |]*$/.test(textOfItem(item) ?? "-"))) return;
+    const { kind, item, isNumbered } = this.here;
+    const isFirst = item?.hasLine === false;
+    const todo = this.todo ?? (isFirst ? item.todo : undefined);
+    const own: LineKind = { ...kind, ...(todo && { todo }), ...(isFirst && isNumbered && { isListItem: true }) };
+    this.todo = undefined;
+    const options = { isFormatted: true };
+    this.addLine(this.options.isPiece ? { ...pieceOf(text, options), children: [] } : lineOf(text, own, options));
+  }
+
+  private addLine(line: CopiedLine): void {
+    const { kind, listDepth, item } = this.here;
+    this.all.push(line);
+    // A heading in a list stays in its place there.
+    const headingLevel = item ? undefined : kind.headingLevel;
+    this.nesting.add(line, headingLevel ?? BELOW_HEADINGS + listDepth + (item?.hasLine ? 0.5 : 0));
+    if (item) item.hasLine = true;
+  }
+}
+
+const isCell = (name: string) => name === "TD" || name === "TH";
+
+function without(marks: RichTextMarks, mark: RichTextMark): RichTextMarks {
+  const { [mark]: _, ...others } = marks;
+  return others;
+}
+
+/** Neighbours that look the same become one, and across the edges of elements white space counts once. */
+function joined(line: readonly RichTextItem[]): RichText {
+  const text: RichTextItem[] = [];
+  const lookOf = (item: RichTextItem) => JSON.stringify(withText(item, ""));
+  for (const item of line) {
+    const [last, words] = [text.at(-1), textOfItem(item)];
+    const before = textOfItem(last);
+    const kept = before?.endsWith(" ") ? words?.replace(/^ /, "") : words;
+    if (kept === undefined) text.push(item);
+    else if (before !== undefined && lookOf(last!) === lookOf(item))
+      text[text.length - 1] = withText(item, before + kept);
+    else if (kept) text.push(withText(item, kept));
+  }
+  return text;
+}

@@ -1,0 +1,104 @@
+/** How pages and word processors write what HTML has no single element for. */
+import type { LatexElement, RichTextItem } from "#client/records/rich_text.ts";
+import { formulaElement } from "../../formulas/latex_clozes.ts";
+import { isImageAddress } from "../../images/image_element.ts";
+import { codeLanguageOf } from "../../line/code_languages.ts";
+import type { LineKind } from "../line_kind.ts";
+import { makeImportedImageElement } from "../markdown/images.ts";
+
+/** Also what only screen readers get, and the signs that word processors write before list items. */
+export function isHidden(element: HTMLElement): boolean {
+  if (element.hasAttribute("hidden") || element.classList.contains("sr-only")) return true;
+  if (!element.hasAttribute("style")) return false;
+  return element.style?.display === "none" || element.style?.visibility === "hidden" || isListSign(element);
+}
+
+function isListSign(element: Element): boolean {
+  return /mso-list:\s*Ignore/i.test(element.getAttribute("style") ?? "");
+}
+
+export interface ListItem {
+  /** Counted from 1, where the item says it itself and its place in the page does not. */
+  depth?: number;
+  isNumbered?: boolean;
+  todo?: LineKind["todo"];
+}
+
+/** Nothing for an element that is no item of a list. */
+export function listItemOf(element: HTMLElement, name: string): ListItem | undefined {
+  const levelOfParagraph = /mso-list:[^;"]*level(\d)/.exec(element.getAttribute("style") ?? "")?.[1];
+  if (levelOfParagraph) {
+    const sign = [...element.querySelectorAll("span")].find(isListSign)?.textContent.trim() ?? "";
+    return { depth: Number(levelOfParagraph), isNumbered: /^\(?\w+(\.\w+)*[.)]$/.test(sign) };
+  }
+  if (name !== "LI") return undefined;
+  const indent = /\bql-indent-(\d)/.exec(element.className)?.[1];
+  const { checked = element.getAttribute("aria-checked"), list, ariaLevel } = element.dataset;
+  const isDone = checked === "true" || list === "checked" || element.querySelector(":scope > .checkbox-on");
+  const isOpen = checked === "false" || list === "unchecked" || element.querySelector(":scope > .checkbox-off");
+  return {
+    depth: indent ? Number(indent) + 1 : Number(ariaLevel ?? element.getAttribute("aria-level")) || undefined,
+    isNumbered: list ? list === "ordered" : undefined,
+    todo: isDone ? "done" : isOpen ? "open" : undefined,
+  };
+}
+
+/** Whether its rows hold data. Letters and old pages lay themselves out with tables. */
+export function isTableOfData(table: HTMLElement): boolean {
+  return table.querySelector("td + td, th + *") !== null && table.querySelector("table, pre, h1, h2, h3, h4") === null;
+}
+
+/** Pages show a typeset formula and keep its source out of sight. */
+export function formulaOf(element: HTMLElement, name: string): LatexElement | undefined {
+  const isHolder = name === "MATH" || element.matches(formulaHolders);
+  if (!isHolder) return undefined;
+  const math = name === "MATH" ? element : element.querySelector("math");
+  const source =
+    element.getAttribute("data-math") ??
+    (name === "SCRIPT" ? element.textContent : undefined) ??
+    element.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
+    math?.getAttribute("alttext") ??
+    element.querySelector("img")?.alt;
+  const isBlock = math?.getAttribute("display") === "block" || element.matches(blockFormulas);
+  return source?.trim()
+    ? formulaElement(source.trim().replace(/^\{\\(?:display|text)style (.*)\}$/s, "$1"), isBlock)
+    : undefined;
+}
+
+const formulaHolders = '.katex, .katex-display, .mwe-math-element, [data-math], script[type^="math/tex"]';
+const blockFormulas = '.katex-display, .math-block, [type*="mode=display"]';
+
+/** The rows of a block of code; nothing for an element that is none. */
+export function codeOf(element: HTMLElement, name: string): { rows: string[]; language: string } | undefined {
+  const keepsRows = element.style?.whiteSpace === "pre";
+  const isCode = name === "PRE" || (keepsRows && (name === "CODE" || /monospace/.test(element.style.fontFamily)));
+  if (!isCode || name === "SPAN") return undefined;
+  // Editors give each row an element.
+  for (const row of element.querySelectorAll("div")) {
+    const isEnded = row.lastChild?.nodeName === "BR" || row.textContent.endsWith("\n");
+    if (!isEnded && !row.querySelector("div")) row.append("\n");
+  }
+  for (const lineBreak of element.querySelectorAll("br")) lineBreak.replaceWith("\n");
+  for (const button of element.querySelectorAll("button")) button.remove();
+  const rows = element.textContent.replaceAll("\u00A0", " ").trimEnd().split("\n");
+  return { rows, language: languageOf(element) };
+}
+
+function languageOf(element: HTMLElement): string {
+  const named = [element, element.querySelector("code"), element.parentElement].map(
+    (each) =>
+      /\b(?:language|lang|highlight-source)-([\w+#]+)/.exec(each?.className ?? "")?.[1] ?? each?.dataset.language,
+  );
+  return codeLanguageOf(named.find((name) => name) ?? "") ?? "";
+}
+
+/** Nothing for what the eye does not take for an image, and for files that only the other program can read. */
+export function imageOf(image: HTMLImageElement): RichTextItem | undefined {
+  if (/^\p{Extended_Pictographic}[\p{Emoji}\p{Emoji_Component}]*$/u.test(image.alt)) return image.alt;
+  const address = image.getAttribute("src") ?? "";
+  const [width, height] = ["width", "height"].map((side) => Number(image.getAttribute(side) || Number.NaN));
+  // Pages count their readers with images of one point.
+  const isNoImage = width <= 2 || height <= 2 || image.getAttribute("aria-roledescription") === "checkbox";
+  if (!isImageAddress(address) || isNoImage) return undefined;
+  return makeImportedImageElement(image.alt, address, width ? `${width}x${height}` : "");
+}

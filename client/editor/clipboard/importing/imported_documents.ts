@@ -1,0 +1,73 @@
+import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { dayOfTitle } from "#client/model/daily/day_title.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { getDateFormatFromDb } from "#client/settings/date_format.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { ImportOptions } from "../import_options.ts";
+import { FOOTNOTE } from "../line_writing.ts";
+
+/** The document for a file of an import, in folders like its own. A loose file named after a day is that day's page. */
+export async function makeDocumentForImportedFile(
+  path: string,
+  { NoBulletMode, NotionMode }: ImportOptions = {},
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject> {
+  const names = path
+    .replace(/\.[a-z\d]+$/i, "")
+    .split(/[\\/]/)
+    .filter((name) => name !== "" && name !== ".")
+    .map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
+  const title = names.pop() ?? "";
+  const folder = await folderOf(names, knowledgeBaseId);
+  const day = folder ? undefined : await dayNamed(title);
+  const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
+  const fields = { key: [title] };
+  const document = daily ?? (await (folder ? createChildZib(folder, fields) : createZib(knowledgeBaseId, fields)));
+  if (!NotionMode) await document.addPowerupByCode(BuiltInPowerupCode.ImportedDocument);
+  await document.setIsDocument(true);
+  if (NoBulletMode && !daily) await document.setDocumentLevelNoBulletMode(true);
+  await document.update({ [ZibFieldKeys.IS_COLLAPSED]: true });
+  return document;
+}
+
+async function folderOf(names: readonly string[], knowledgeBaseId: string): Promise<ZibObject | undefined> {
+  let folder: ZibObject | undefined;
+  for (const name of names) {
+    folder = await asyncGetOrCreateZibWithKey([name], folder?._id, knowledgeBaseId);
+    await folder.setIsFolder(true);
+  }
+  return folder;
+}
+
+/** As programs name the files of their daily notes. */
+const dayFormats = ["MMMM D, YYYY", "MMM D, YYYY", "D MMMM YYYY", "YYYY-MM-DD", "YYYY_MM_DD"];
+
+async function dayNamed(title: string): Promise<Date | undefined> {
+  const withoutOrdinal = title.replace(/(\d)(?:st|nd|rd|th)\b/, "$1");
+  const own = (await getDateFormatFromDb()).replace("Do", "D");
+  return [own, ...dayFormats].map((format) => dayOfTitle(withoutOrdinal, format)).find((day) => day !== undefined);
+}
+
+/** Gathers the footnotes of a document at its end. Answers them. */
+export async function moveFootnotesUnderFootnotesZib(document: ZibObject): Promise<ZibObject[]> {
+  const tag = await findZibWithKey([FOOTNOTE], undefined, document.owner);
+  const footnotes = tag ? await taggedBelow(document, tag._id) : [];
+  if (footnotes.length === 0) return [];
+  const place = await asyncGetOrCreateZibWithKey(["Footnotes"], document._id, document.owner);
+  for (const [index, footnote] of footnotes.entries()) await footnote.setParent(place, index);
+  return footnotes;
+}
+
+/** In the order of the text. */
+async function taggedBelow(zib: ZibObject, tagId: string): Promise<ZibObject[]> {
+  const found: ZibObject[] = [];
+  for (const child of await zib.childrenZibAsync()) {
+    if (child.typeParentIds().includes(tagId)) found.push(child);
+    else found.push(...(await taggedBelow(child, tagId)));
+  }
+  return found;
+}

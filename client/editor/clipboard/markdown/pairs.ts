@@ -1,0 +1,150 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type RichText, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { formulaElement } from "../../formulas/latex_clozes.ts";
+import { newClozeId } from "../../line/editor_commands.ts";
+import { namedText } from "../unsettled_text.ts";
+import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
+
+/** The characters around a pair, empty at the edges of the text. */
+interface Around {
+  before: string;
+  after: string;
+}
+
+type ReadInner = (inner: string, marks: RichTextMarks, reading: Reading, around: Around) => RichText | undefined;
+
+/** What stands between an opening and a closing mark. */
+export function pair(open: string, close: string, read: ReadInner): Rule {
+  return (reading, start, marks) => {
+    const { text } = reading;
+    if (!text.startsWith(open, start)) return undefined;
+    const from = start + open.length;
+    const closing = reading.findClosing(open, close, from);
+    if (closing < 0) return undefined;
+    const end = closing + close.length;
+    const items = read(text.slice(from, closing), marks, reading, {
+      before: text[start - 1] ?? "",
+      after: text[end] ?? "",
+    });
+    return items && { items, end };
+  };
+}
+
+const hasTightEdges = (inner: string) => inner !== "" && !/\s/.test(inner[0] + inner.at(-1));
+
+/** A sign, once or repeated, on both sides of words. */
+export function emphasis(open: string, added: RichTextMarks): Rule {
+  const sign = open[0];
+  return (reading, start, marks) => {
+    const { text } = reading;
+    const from = start + open.length;
+    if (!text.startsWith(open, start) || text[start - 1] === sign || text[from] === sign) return undefined;
+    const closing = closingRun(reading, open, from);
+    if (closing < 0) return undefined;
+    const end = closing + open.length;
+    const isInWord = (sign === "_" || sign === "=") && (isWordSign(text[start - 1]) || isWordSign(text[end]));
+    // Asked before the text is cut out: a line full of signs would be copied once for each.
+    if (closing === from || isInWord || /\s/.test(text[from] + text[closing - 1])) return undefined;
+    return { items: reading.inner(text.slice(from, closing), { ...marks, ...added }), end };
+  };
+}
+
+const MOST_RUNS = 20;
+
+/** "*a **b** c*" ends at its last sign, and "**a *b***" with its last two. */
+function closingRun(reading: Reading, open: string, from: number): number {
+  const { text } = reading;
+  let at = reading.find(open, from);
+  for (let runs = 0; at >= 0 && runs < MOST_RUNS; runs++) {
+    let end = at + open.length;
+    while (text[end] === open[0] && end - at < 4) end++;
+    const isEscaped = text[at - 1] === "\\";
+    if (!isEscaped && (end - at === open.length || end - at === 3)) return end - open.length;
+    at = reading.find(open, end);
+  }
+  return -1;
+}
+
+/** Markdown has no signs for these marks, and borrows the elements of pages. */
+export function element(name: string, added: RichTextMarks): Rule {
+  return pair(`<${name}>`, `</${name}>`, (inner, marks, reading) => reading.inner(inner, { ...marks, ...added }));
+}
+
+export const superscript = pair("^{", "}", (inner, marks, reading) =>
+  hasTightEdges(inner) ? reading.inner(inner, { ...marks, [RichTextMark.SUPERSCRIPT]: true }) : undefined,
+);
+
+export function code(open: string): Rule {
+  return pair(open, open, (inner, marks) =>
+    inner.trim() ? [markedText(inner, { ...marks, [RichTextMark.INLINE_CODE]: true })] : undefined,
+  );
+}
+
+export function formula(open: string, close: string, block: boolean): Rule {
+  return pair(open, close, (inner, marks, _, { after }) => {
+    // "$5 and $6" are prices, "$PATH:$HOME" are variables.
+    const goesOn = /\d/.test(after) || (isWordSign(after) && !/^[_^]|\\/.test(inner));
+    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
+    // Programs that write Markdown protect brackets in the same way.
+    const isBracket = open === "\\[" && !/[\\^_=+<>]/.test(inner);
+    if (isNoFormula || isBracket || !inner.trim()) return undefined;
+    const cId = marks[RichTextMark.CLOZE];
+    return [{ ...formulaElement(inner, block), ...(cId && { cId }) }];
+  });
+}
+
+export const cloze = pair("{{", "}}", (inner, marks, reading) => {
+  if (!inner.trim()) return undefined;
+  const [, number, covered = inner, hint] = /^(c\d+)::(.*?)(?:::(.*))?$/s.exec(inner) ?? [];
+  const { clozeIdsByNumber } = reading.findings;
+  const id = clozeIdsByNumber.get(number) ?? newClozeId();
+  if (number) clozeIdsByNumber.set(number, id);
+  const items = reading.inner(covered, { ...marks, [RichTextMark.CLOZE]: id });
+  return hint ? [...items, markedText(hint, { [RichTextMark.CLOZE_HINT]: true })] : items;
+});
+
+export const reference = pair("[[", "]]", (inner, marks, { options }) => {
+  const bar = options.MarkdownDialect === "OBSIDIAN" ? inner.indexOf("|") : -1;
+  const name = (bar < 0 ? inner : inner.slice(0, bar)).trim();
+  const alias = bar < 0 ? "" : inner.slice(bar + 1).trim();
+  if (!name || isNumbers(name)) return undefined;
+  return [alias ? namedText(alias, marks, name, "linkedWords") : namedText(name, marks, name)];
+});
+
+/** Not the brackets of "f((x))" or "((a + b) * (c + d))". */
+export const roundReference = pair("((", "))", (inner, marks, _, { before }) => {
+  const isTerm = isWordSign(before) || before === "(" || /^[^(]*\)/.test(inner) || isNumbers(inner);
+  return isTerm || !inner.trim() ? undefined : [namedText(inner.trim(), marks, inner.trim())];
+});
+
+/** "[[1, 2], [3, 4]]" is a matrix. A year is a name. */
+function isNumbers(text: string): boolean {
+  return /^[\d\s,.[\]-]*$/.test(text) && text.includes(",");
+}
+
+export const tag = pair("#[[", "]]", (inner, _, { findings }) => {
+  const name = inner.trim();
+  if (!name) return undefined;
+  if (name === "Extra Card Detail") findings.powerupCodes.push(BuiltInPowerupCode.ExtraCardDetail);
+  else findings.tags.push({ name });
+  return [];
+});
+
+const wordBehindSign = /[#@](\p{L}[\p{L}\p{N}_/-]*)/uy;
+const onlyTags = /(?:\s+(?:#\[\[[^\]]+\]\]|[#@]\p{L}[\p{L}\p{N}_/-]*)){0,50}\s*$/uy;
+
+/** "#word" behind the text of a line. Within a sentence it is one of its words, which must not go. */
+export const wordTag: Rule = ({ text, options, findings, depth }, start) => {
+  const isAtSign = text[start] === "@";
+  if (isAtSign && !options.TagsFromSingleWordTagsWithSingleAtSign) return undefined;
+  if (!/\s/.test(text[start - 1] ?? (isAtSign ? " " : ""))) return undefined;
+  wordBehindSign.lastIndex = start;
+  const name = wordBehindSign.exec(text)?.[1];
+  if (!name) return undefined;
+  const end = wordBehindSign.lastIndex;
+  onlyTags.lastIndex = end;
+  const isColor = /^(?:[\da-f]{3}){1,2}$/i.test(name);
+  if (!isAtSign && (depth > 0 || isColor || !onlyTags.test(text))) return undefined;
+  findings.tags.push({ name, ...(options.AssignTagParent && { parentId: options.AssignTagParent }) });
+  return { items: [], end };
+};

@@ -1,0 +1,179 @@
+import { expect, test, vi } from "vitest";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { CopiedLine } from "../copied_lines.ts";
+import { textToLineTree } from "./text_lines.ts";
+
+/** Lines as an outline, with what they are in front and marks in braces. */
+function shown(lines: readonly CopiedLine[], indent = ""): string {
+  return lines
+    .map(({ key, value, kind, children }) => {
+      const texts = [key, value].filter((text) => text !== undefined).map((text) => marked(text!));
+      const what = kind ? `${JSON.stringify(kind).replaceAll('"', "")} ` : "";
+      return `\n${indent}${what}${texts.join(" | ")}${shown(children, `${indent}  `)}`;
+    })
+    .join("");
+}
+
+function marked(text: RichText): string {
+  return text
+    .map((item) => {
+      if (typeof item === "string") return item;
+      const { i, text: words, ...marks } = item as unknown as Record<string, unknown>;
+      if (typeof marks.cId === "string") marks.cId = 1;
+      const fields = Object.entries(marks).map(([name, value]) => (value === true ? name : `${name}=${value}`));
+      return `<${i === "m" ? "" : `${i} `}${fields.join(",")}:${words ?? ""}>`;
+    })
+    .join("");
+}
+
+test.each([
+  ["levels by any indentation", "a\n  b\n      c\n  d\ne", "\na\n  b\n    c\n  d\ne"],
+  ["tabs, list signs and empty rows", "* a\n\n\t• b\r\n- c", "\na\n  b\nc"],
+  ["a text that begins further right", "    a\n  b", "\na\nb"],
+  ["a list belongs to the line before it", "Milk:\n- a\n- b\nAfter", "\nMilk:\n  a\n  b\nAfter"],
+  [
+    "sections below their headings",
+    "# A\ntext\n## B\nx\n# C",
+    "\n{headingLevel:1} A\n  text\n  {headingLevel:2} B\n    x\n{headingLevel:1} C",
+  ],
+  [
+    "to-dos and numbers",
+    "- [x] a\n- [ ] b\n1. c\n{{[[TODO]]}} d",
+    "\n{todo:done} a\n{todo:open} b\n{isListItem:true} c\n{todo:open} d",
+  ],
+  [
+    "a block of code stays one line",
+    "```ts\nif (a) {\n  b **c**\n}\n```\nd",
+    "\n{codeLanguage:typescript} if (a) {\n  b **c**\n}\nd",
+  ],
+  [
+    "quotes, dividers and tables",
+    "> a\n---\n| b | c |\n|---|---|\n| d | e |",
+    "\n{isQuote:true} a\n{isDivider:true} \nb | c\nd | e",
+  ],
+  [
+    "cards, but not the signs of programs",
+    "Cell :: unit\nstd::vector is >> fast\nx <> y",
+    "\n{cardDelimiter:::} Cell | unit\n{cardDelimiter:>>} std::vector is | fast\n{cardDelimiter:<>} x | y",
+  ],
+  [
+    "answers in the lines below",
+    "Q >>>\n  a\n  b",
+    "\n{cardDelimiter:>>} Q\n  {isCardItem:true} a\n  {isCardItem:true} b",
+  ],
+  [
+    "the first answer behind the delimiter",
+    "Q >>> a\n  b",
+    "\n{cardDelimiter:>>} Q\n  {isCardItem:true} a\n  {isCardItem:true} b",
+  ],
+  [
+    "a detail is no answer",
+    "Q>>1.\n  a\n  b #[[Extra Card Detail]]",
+    "\n{cardDelimiter:>>} Q\n  {isCardItem:true,isListItem:true} a\n  {powerupCodes:[x]} b",
+  ],
+  ["brackets of programs are no card", "map<a, list<b>> m", "\nmap<a, list<b>> m"],
+  [
+    "a heading keeps its last sign, a year its point",
+    "# Learn C#\n1984. A year",
+    "\n{headingLevel:1} Learn C#\n  1984. A year",
+  ],
+  [
+    "another outliner, in which everything is an item",
+    "- ## Head\n  collapsed:: true\n\t- DONE a #work #[[Two words]]\n\t- ```js\n\t  if (a)\n\t    b\n\t  ```\n- c",
+    "\n{headingLevel:2} Head\n  {todo:done,tags:[{name:work},{name:Two words}]} a\n  {codeLanguage:javascript} if (a)\n  b\nc",
+  ],
+  [
+    "code that begins and ends in the rows of its fences",
+    "```a = 1\nb = 2```\n```c",
+    "\n{codeLanguage:} a = 1\nb = 2\n```c",
+  ],
+  ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
+])("%s", async (_, text, outline) => {
+  expect(shown(await textToLineTree(text))).toBe(outline);
+});
+
+test.each([
+  ["a **b *c* d** `x*y*`", "a <b:b ><b,l:c><b: d> <q:x*y*>"],
+  ["2 * 3 * 4, a_b_c, **, *a", "2 * 3 * 4, a_b_c, **, *a"],
+  [
+    "[t](https://a.b/c_(d)) [file](b.md) [x](javascript:alert(1))",
+    "<linkUrl=https://a.b/c_(d):t> <refersTo=b.md,becomes=address:file> [x](javascript:alert(1))",
+  ],
+  ["see https://a.b/c, then", "see <linkUrl=https://a.b/c:https://a.b/c>, then"],
+  [
+    "[[Cell]] {{one **two**}} {{c1::x::hint}}",
+    "<refersTo=Cell:Cell> <cId=1:one ><cId=1,b:two> <cId=1:x><clozeHint:hint>",
+  ],
+  ["$x^2$ costs $5 and $6, $$y$$", "<x :x^2> costs $5 and $6, <x block:y>"],
+  ["![a](https://a.b/c.png =20x10)", "<i url=https://a.b/c.png,title=a,width=20,height=10:>"],
+  ["\\*a\\* ~~b~~ ^^c^^", "*a* <str:b> <highlight=3:c>"],
+  ["***a*** *b **c** d* **e *f***", "<b,l:a> <l:b ><l,b:c><l: d> <b:e ><b,l:f>"],
+  ["==a== x==y==z H<sub>2</sub>O", "<highlight=3:a> x==y==z H<sub:2>O"],
+  ["((Cell)) f((x)) ((a) + (b)) $((y))$", "<refersTo=Cell:Cell> f((x)) ((a) + (b)) <x :((y))>"],
+  ["[[a [[b]] c]] [[1, 2], [3, 4]] [[A|b]]", "<refersTo=a [[b]] c:a [[b]] c> [[1, 2], [3, 4]] <refersTo=A|b:A|b>"],
+  ["I like #cats a lot #fff", "I like #cats a lot #fff"],
+  ["H$_2$O", "H<x :_2>O"],
+  ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
+  [
+    "(see https://a.b/c_(d)) <https://e.f>",
+    "(see <linkUrl=https://a.b/c_(d):https://a.b/c_(d)>) <linkUrl=https://e.f:https://e.f>",
+  ],
+  ["[t](https://a.b/?isKessaroURLMention=true)", "<u url=https://a.b/,title=t:>"],
+  ["[![a|30](https://a.b/c.png)](https://a.b)", "<i url=https://a.b/c.png,title=a,width=30:>"],
+])("marks within a line: %s", async (text, shownText) => {
+  const [line] = await textToLineTree(text);
+  expect(marked(line.key)).toBe(shownText);
+});
+
+test("clozes with one number are one card", async () => {
+  const [{ key }] = await textToLineTree("{{c1::a}}{{c2::b}}{{c1::c}}{{d}}");
+  const ids = key.map((item) => (item as { cId: string }).cId);
+  expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 1, 0, 3]);
+});
+
+test("what images cover comes along, in the old form and the new; a broken one is an empty image", async () => {
+  const state = { items: [{ id: "a" }] };
+  const blocks = [{ x: 0.5 }];
+  const encoded = (value: unknown) => encodeURIComponent(JSON.stringify(value));
+  const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
+  const lines = await textToLineTree(
+    [
+      `![](https://a.b/c.png?blocks=${encoded(blocks)}&width=20&height=10)`,
+      `#[image-occlusion:${encoded({ url: "https://a.b/c.png", state, width: 20, height: 10, clozeOrder: ["a"] })}#]`,
+      "#[image-occlusion:{#]",
+    ].join("\n"),
+  );
+  const image = { i: "i", url: "https://a.b/c.png", width: 20, height: 10 };
+  expect(lines.map(({ key }) => key[0])).toEqual([
+    { ...image, blocks },
+    { ...image, drawing: state, clozeOrder: ["a"] },
+    { i: "i", url: "", drawing: { items: [], bounds: { type: "fixed", width: 0, height: 0 } } },
+  ]);
+  expect(complaint).toHaveBeenCalledOnce();
+});
+
+test("no text of signs takes long", async () => {
+  // Work, not time: a busy machine changes nothing.
+  const start = process.cpuUsage();
+  for (const sign of [
+    "[[",
+    "**",
+    "`",
+    "{{",
+    "[](",
+    "$",
+    "**~~",
+    "^^_",
+    "((",
+    "* ",
+    " #a",
+    "<b>",
+    "- ",
+    "| ",
+    "=",
+    "```\n",
+  ]) {
+    await textToLineTree(`${sign.repeat(20_000)}x]]))}}`);
+  }
+  expect(process.cpuUsage(start).user / 1e6).toBeLessThan(4);
+});

@@ -1,0 +1,145 @@
+import { TimeSlices } from "#client/model/time_slices.ts";
+import { formulaElement } from "../../formulas/latex_clozes.ts";
+import { codeLanguageOf } from "../../line/code_languages.ts";
+import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from "../copied_lines.ts";
+import type { ImportOptions } from "../import_options.ts";
+import type { LineKind } from "../line_kind.ts";
+import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
+
+/**
+ * Cuts a text into lines. Indentation makes levels; headings, lists, to-dos, quotes, tables, formulas and blocks of code are
+ * read as Markdown writes them. What a list belongs to is the line before it.
+ */
+export async function textToLineTree(text: string, options: ImportOptions = {}): Promise<CopiedLine[]> {
+  const slices = new TimeSlices();
+  const nesting = new LineNesting();
+  const all: CopiedLine[] = [];
+  const rows = withFootnotesInPlace(text.split(/\r\n?|[\n\u2028\u2029]/));
+  for (let at = 0; at < rows.length; at++) {
+    const row = rows[at];
+    if (isWithoutContent(row.trim())) continue;
+    const { content, kind, isItem } = withoutLineSigns(row.trim());
+    const level = BELOW_HEADINGS + indentOf(row) + (isItem ? 0.5 : 0);
+    const block = readCode(rows, at, content) ?? readFormula(rows, at, content);
+    if (block) {
+      nesting.add(block.line, level);
+      at = block.last;
+    } else if (kind.isDivider) {
+      nesting.add({ key: [], kind, children: [] }, level);
+    } else {
+      if (!isItem && /^={3,}$/.test(rows[at + 1]?.trim() ?? "")) kind.headingLevel = 1;
+      const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true });
+      // A heading in a list stays in its place there.
+      nesting.add(line, isItem ? level : (kind.headingLevel ?? level));
+      all.push(line);
+    }
+    await slices.pause();
+  }
+  all.forEach(takeAnswersFromBelow);
+  return nesting.lines;
+}
+
+/** Also the rule below a heading or the head of a table, and what outliners note about a line for themselves. */
+function isWithoutContent(row: string): boolean {
+  if (/^(?:>*|={3,}|id:: [\da-f-]{36}|collapsed:: (?:true|false)|logseq\.[\w.-]+:: .*)$/.test(row)) return true;
+  return row.includes("|") && row.includes("--") && /^[|:\s-]+$/.test(row);
+}
+
+const listSign = /^(?:[-*+•◦▪‣–]|(\d{1,3})[.)])(?:\s+|$)/;
+const quoteSign = /^>(?: >)*(?:\s+|$)/;
+
+/** What the signs at the start of a row say that it is. */
+export function withoutLineSigns(row: string): { content: string; kind: LineKind; isItem: boolean } {
+  const kind: LineKind = {};
+  let content = row;
+  const take = (sign: RegExp) => {
+    const found = sign.exec(content);
+    if (found) content = content.slice(found[0].length);
+    return found;
+  };
+  if (/^([-*_])[\s]*(?:\1\s*){2,}$/.test(row)) return { content: "", kind: { isDivider: true }, isItem: false };
+  const isInQuote = take(quoteSign);
+  const item = take(listSign);
+  if (item?.[1]) kind.isListItem = true;
+  if (isInQuote || take(quoteSign)) kind.isQuote = true;
+  const heading = take(/^(#{1,6})\s+/);
+  if (heading) {
+    kind.headingLevel = heading[1].length;
+    content = content.replace(/ #{1,6}$/, "");
+  }
+  const todo = item && take(/^(TODO|DOING|DONE) /);
+  if (todo) kind.todo = todo[1] === "DONE" ? "done" : "open";
+  return { content, kind, isItem: item !== null };
+}
+
+interface Block {
+  line: CopiedLine;
+  /** Its last row. */
+  last: number;
+}
+
+/** Code between fences. Chat programs let it begin and end in the rows of the fences. */
+function readCode(rows: readonly string[], at: number, opening: string): Block | undefined {
+  const [, fence, behind] = /^(`{3,}|~{3,})\s*([^`]*)$/.exec(opening) ?? [];
+  if (!fence || at === rows.length - 1) return undefined;
+  let last = at + 1;
+  while (last < rows.length && !rows[last].trimEnd().endsWith(fence)) last++;
+  const [word] = behind.split(" ");
+  const language = codeLanguageOf(word) ?? (/^[\w+#-]*$/.test(behind) ? behind : undefined);
+  const before = (rows[last] ?? "").trimEnd().slice(0, -fence.length);
+  const inner = [
+    ...(language === undefined ? [behind] : []),
+    ...rows.slice(at + 1, last),
+    ...(/[^\s`~>]/.test(before) ? [before] : []),
+  ];
+  // In a list, the rows stand as far in as the fence behind its sign.
+  return { line: codeLine(inner, language ?? "", rows[at].trimEnd().length - opening.length), last };
+}
+
+/** A formula whose signs stand in rows of their own. */
+function readFormula(rows: readonly string[], at: number, opening: string): Block | undefined {
+  const closing = formulaFences.get(opening);
+  if (!closing) return undefined;
+  const following = rows.slice(at + 1, at + LONGEST_FORMULA_ROWS);
+  const count = following.findIndex((row) => row.trim() === closing);
+  if (count < 0) return undefined;
+  const key = [formulaElement(following.slice(0, count).join("\n"), true)];
+  return { line: { key, children: [] }, last: at + count + 1 };
+}
+
+const LONGEST_FORMULA_ROWS = 100;
+const formulaFences = new Map([
+  ["$$", "$$"],
+  ["\\[", "\\]"],
+]);
+
+function cellsInOneLine(row: string): string {
+  if (row.length < 2 || !row.startsWith("|") || !row.endsWith("|")) return row;
+  const cells = row.slice(1, -1).split(/(?<!\\)\|/);
+  return cells.map((cell) => cell.trim()).join(" | ");
+}
+
+/** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
+function withFootnotesInPlace(rows: string[]): string[] {
+  const definition = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
+  const contentsByLabel = new Map<string, string>();
+  for (const row of rows) {
+    const [, label, content] = definition.exec(row) ?? [];
+    if (label) contentsByLabel.set(label, content);
+  }
+  if (contentsByLabel.size === 0) return rows;
+  const named = new Set<string>();
+  let isInCode = false;
+  const placed = rows.map((row) => {
+    if (/^\s*(```|~~~)/.test(row)) isInCode = !isInCode;
+    if (isInCode || definition.test(row)) return row;
+    return row.replace(/\[\^([^\]\s]{1,50})\]/g, (sign, label: string) => {
+      const content = contentsByLabel.get(label);
+      // Its brackets must come in pairs, or it would end too early.
+      if (content === undefined || content.split("(").length !== content.split(")").length) return sign;
+      named.add(label);
+      return `%[${label}](${content})`;
+    });
+  });
+  return placed.filter((row) => !named.has(definition.exec(row)?.[1] ?? ""));
+}

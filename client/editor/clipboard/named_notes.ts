@@ -1,0 +1,81 @@
+import { singletonKey } from "#client/model/zib/derived_fields.ts";
+import { createZib } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey, findZibsBySingletonKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { searchRows } from "#client/search/search.ts";
+import type { ImportOptions } from "./import_options.ts";
+import type { NamedTag } from "./line_kind.ts";
+
+/** Where the notes are looked for that a text names. */
+export interface Naming extends Pick<ImportOptions, "ReferenceTextToZibDict" | "TagWithStub"> {
+  knowledgeBaseId: string;
+  /** The note whose text it is. */
+  contextZib?: ZibObject;
+}
+
+/** What the names of the latest paste stand for. */
+let foundByName = new Map<string, ZibObject>();
+
+/** Looks the notes up that a paste names, wherever they stand. To be called before the write, which must not wait for it. */
+export async function findNamedNotes(names: readonly string[], knowledgeBaseId: string): Promise<void> {
+  const found = new Map<string, ZibObject>();
+  const collection = getZibCollection(knowledgeBaseId);
+  for (const name of new Set(names.map(compared))) {
+    const hits = await searchRows(name, { knowledgeBaseId, numResults: 10, prepareCache: async () => {} });
+    const hit = hits.find((each) => each.type === "zib" && compared(each.text) === name);
+    const zib = hit?.type === "zib" ? await collection.findOneAsync(hit.zibId) : undefined;
+    if (zib) found.set(name, zib);
+  }
+  foundByName = found;
+}
+
+const compared = (name: string) => name.trim().toLowerCase();
+
+/** `keyOfNew` is asked only when no note of that name is known. */
+export async function getOrCreateZibByText(
+  name: string,
+  keyOfNew: () => Promise<RichText>,
+  naming: Naming,
+): Promise<ZibObject> {
+  const { knowledgeBaseId, TagWithStub } = naming;
+  const known = listedZib(name, naming) ?? foundByName.get(compared(name));
+  // It may have been found for another knowledge base, or removed since.
+  const zib = known && (await getZibCollection(knowledgeBaseId).findOneAsync(known._id));
+  if (zib) return zib;
+  const key = await keyOfNew();
+  const isStub = TagWithStub && !(await findZibWithKey(key, undefined, knowledgeBaseId));
+  const named = await asyncGetOrCreateZibWithKey(key, undefined, knowledgeBaseId);
+  if (isStub) await named.addTypeParent(await asyncGetOrCreateZibWithKey(["Stub"], undefined, knowledgeBaseId));
+  foundByName.set(compared(name), named);
+  return named;
+}
+
+/** Of several notes with one name, the one whose common ancestor with the text's own note stands highest. */
+function listedZib(name: string, { ReferenceTextToZibDict, contextZib }: Naming): ZibObject | undefined {
+  const listed = ReferenceTextToZibDict?.get(name) ?? [];
+  if (!contextZib || listed.length < 2) return listed[0];
+  const depthOfCommon = (zib: ZibObject) => {
+    const common = zib.greatestCommonAncestor(contextZib, { reactive: false });
+    return (common && getZibCollection(zib.owner).findOne(common, { reactive: false })?.depth()) || 0;
+  };
+  return listed.reduce((best, zib) => (depthOfCommon(zib) < depthOfCommon(best) ? zib : best));
+}
+
+export async function tagOf({ id, name, parentId }: NamedTag, naming: Naming): Promise<ZibObject> {
+  if (parentId) return asyncGetOrCreateZibWithKey([name], parentId, naming.knowledgeBaseId);
+  const tag = id ? await getZibCollection(naming.knowledgeBaseId).findOneAsync(id) : undefined;
+  return tag ?? getOrCreateZibByText(name, async () => [name], naming);
+}
+
+/** The one note that stands for an address, and so gathers all that links there. */
+export async function getOrCreateLinkZib(address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const { Link } = BuiltInPowerupCode;
+  const [existing] = await findZibsBySingletonKey(knowledgeBaseId, singletonKey(Link, address));
+  if (existing) return existing;
+  const zib = await createZib(knowledgeBaseId, { key: [address] });
+  await zib.setPowerupProperty(Link, PowerupSlotCodes.Link.URL, [address]);
+  return zib;
+}

@@ -1,0 +1,51 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { lineAi } from "../line/needs.ts";
+import { loadTypesetter } from "./typesetting.ts";
+
+/** A formula with what stands around it. */
+export type FormulaInText = {
+  /** What the line is about. */
+  context: string;
+  beforeExpression: string;
+  currentExpressionText: string;
+  afterExpression: string;
+};
+
+export async function fixInvalidLatex__MAKES_AI_CALL__(
+  args: FormulaInText,
+  tellsOfOutage: boolean,
+): Promise<string | null> {
+  const answer = await lineAi().runPrompt({ promptName: "latex_fix_invalid", promptVersion: 1, args, tellsOfOutage });
+  return answer ? cleanAiLatexAnswer(answer.output) : null;
+}
+
+/** Answers the whole formula. One that was cut short is used as long as it can be read. */
+export async function completeLatex__MAKES_AI_CALL__(args: FormulaInText, pressedTab: boolean): Promise<string | null> {
+  const call = { promptName: "latex_completion", aiCallId: crypto.randomUUID() };
+  const answer = await lineAi().runPrompt({ ...call, promptVersion: 2, args, tellsOfOutage: pressedTab });
+  if (!answer) return null;
+  const { output, finishReason = "", model = "unknown", contentCount, reasoningCount, fromCache } = answer;
+  const suggestion = await cleanAiLatexAnswer(output);
+  if (["MAX_TOKENS", "max_tokens", "length"].includes(finishReason)) {
+    const completionOutcome = suggestion === null ? "discarded" : suggestion ? "valid-expression" : "empty-expression";
+    const sizes = { outputChars: output.length, suggestionChars: suggestion?.length ?? 0 };
+    reportErrorToSentry("LaTeX completion reached output cap", {
+      level: "warning",
+      tags: { ...call, finishReason, model, completionOutcome },
+      extra: { ...sizes, contentCount, reasoningCount, fromCache, pressedTab },
+    });
+  }
+  return suggestion;
+}
+
+/** The formula without what models put around it. Null for no answer, and for one that cannot be typeset. */
+export async function cleanAiLatexAnswer(output: string): Promise<string | null> {
+  let text = output.trim();
+  if (text.startsWith("```")) text = text.replace(/^```\w*/, "").replace(/```$/, "");
+  if (text.startsWith("$") && text.endsWith("$")) text = text.replace(/^\$+/, "").replace(/\$+$/, "");
+  text = text.replace(/^\\\((.*)\\\)$/s, "$1").replace(/^\\\[(.*)\\\]$/s, "$1");
+  text = text.trim();
+  if (text.toLowerCase() === "none") return null;
+  const typeset = await loadTypesetter(text);
+  return "html" in typeset(text, true) ? text : null;
+}

@@ -1,0 +1,42 @@
+import type { ReactElement } from "react";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
+
+const archiveNamesByHost = new Map([
+  ["commons.wikimedia.org", "Wikimedia Commons"],
+  ["en.wikipedia.org", "Wikipedia"],
+]);
+
+/** Where an image from an archive comes from, as its licence asks to be said. For one with a valid `attributionUrl`. */
+export function ImageAttribution({ image }: { image: ImageElement }): ReactElement {
+  const { attributionLicenseName: license, attributionLicenseSource: source } = image;
+  const { hostname } = new URL(image.attributionUrl!);
+  return (
+    <span className="block max-w-[240px] select-none font-normal">
+      {translate("Image sourced from")}{" "}
+      <Name text={archiveNamesByHost.get(hostname) ?? hostname} url={image.attributionUrl} />.
+      {license && source && (
+        <>
+          {` ${translate("From")} `}
+          <Name text={source} url={image.attributionLicenseSourcePageURL} />
+        </>
+      )}
+      {license && (
+        <>
+          {` ${translate("under")} `}
+          <Name text={license} url={image.attributionLicenseUrl} />
+        </>
+      )}
+    </span>
+  );
+}
+
+function Name({ text, url = "" }: { text: string; url?: string }): ReactElement {
+  if (!/^https?:/i.test(url) || !URL.canParse(url)) return <>{text}</>;
+  return (
+    <button type="button" className="cursor-pointer underline" onClick={() => void ipcOpenExternal(url)}>
+      {text}
+    </button>
+  );
+}

@@ -1,0 +1,57 @@
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { asyncParseFromHTML } from "#client/model/rich_text/parsing.ts";
+import { join } from "#client/model/rich_text/splitting.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
+import { lineAi } from "../line/needs.ts";
+import { replaceZibText } from "../line/zib_text_cache.ts";
+import { hostAddressOfImage } from "./stored_images.ts";
+
+/** What AI reads in the images, as one text. */
+export async function imageUrlsToRichText(urls: readonly string[]): Promise<RichText> {
+  const texts: RichText[] = [];
+  await readImages(urls, (_, text) => void texts.push(text));
+  return join(["\n"], texts);
+}
+
+/**
+ * Each image of the line gives way to its text as soon as that is read; one that cannot be read stays. The user writes on
+ * meanwhile, so an image is looked for by its address when its text is there.
+ */
+export function convertImagesToText(zibId: string, urls: readonly string[]): Promise<void> {
+  return readImages(urls, (url, text) =>
+    replaceZibText(zibId, (current) => {
+      const now = richTextOfLine(current);
+      const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
+      return index < 0 ? current : lineTextOf(now.toSpliced(index, 1, ...text));
+    }),
+  );
+}
+
+async function readImages(urls: readonly string[], take: (url: string, text: RichText) => unknown): Promise<void> {
+  const count = urls.length;
+  for (const [index, url] of urls.entries()) {
+    const [id, n] = [`convert-image-to-text-${index}`, index + 1];
+    const progress =
+      count > 1
+        ? translate("Converting image {{n}}/{{count}} to text...", { n, count })
+        : translate("Converting image to text...");
+    toast.info(progress, { id, autoClose: false });
+    try {
+      const html = await lineAi().readImage(hostAddressOfImage(url));
+      const text = html ? await asyncParseFromHTML(html) : [];
+      toast.dismiss(id);
+      if (text.length > 0) await take(url, text);
+      else toast.info(translate("No text found in image"), { id });
+    } catch (error) {
+      console.error("AI conversion failed:", error);
+      const failure =
+        count > 1
+          ? translate("Failed to convert image {{n}} to text", { n })
+          : translate("Failed to convert image to text");
+      toast.error(failure, { id });
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { nameOfStoredFile } from "./stored_images.ts";
+
+/** Stands in place of an image that cannot be shown, and says where it may still be. */
+export async function describeMissingImage(image: ImageElement): Promise<HTMLElement> {
+  const box = Object.assign(document.createElement("span"), { className: "missing-image" });
+  const addRow = (textContent: string) =>
+    box.appendChild(Object.assign(document.createElement("span"), { textContent }));
+  const isInWeb = /^https?:/i.test(image.url) && URL.canParse(image.url);
+  const isOffline = isInWeb && !navigator.onLine;
+  const reason = isOffline ? translate("You're offline.") : translate("Unable to find this image.");
+  addRow(image.title ? `${image.title}: ${reason}` : reason);
+  if (!image.url) addRow(translate("URL is not stored."));
+  if (isOffline) addRow(translate("Reconnect to the internet to access the image."));
+  if (nameOfStoredFile(image.url) !== undefined) for (const text of await whereItWasAdded(image)) addRow(text);
+  if (isInWeb) {
+    const link = addRow(new URL(image.url).hostname);
+    link.className = "mark-inline-link-url";
+    link.dataset.linkUrl = image.url;
+  }
+  return box;
+}
+
+async function whereItWasAdded({ uploadDevice }: ImageElement): Promise<string[]> {
+  if (!uploadDevice?.uploadTime) return [];
+  const date = new Date(uploadDevice.uploadTime).toLocaleString();
+  if (uploadDevice.id === (await getDeviceId())) {
+    return [translate("This image was uploaded on this device on {{date}}.", { date })];
+  }
+  const deviceName = uploadDevice.name || translate("device");
+  return [translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName })];
+}

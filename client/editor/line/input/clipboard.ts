@@ -1,0 +1,142 @@
+import { toHTML } from "#client/model/rich_text/html.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
+import { hintMarks } from "../items/hint_marks.ts";
+import { isTextItem, isWithoutText, isWorkInProgress, textItem } from "../items/items.ts";
+import { itemsAtRange } from "../items/points.ts";
+import { deleteRange, replaceSelection } from "../items/transforms.ts";
+import type { LineEditor } from "../line_editor.ts";
+import type { LinePaste } from "../line_inputs.ts";
+import { isRichText, withoutUnseenSigns } from "./foreign_text.ts";
+import { isInCode } from "./typing_shortcuts.ts";
+
+/** Carries the elements of a copied text through the clipboard, beside the words that other programs read. */
+const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
+
+export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
+  line.element.addEventListener("copy", (event) => copySelection(line, event), { signal });
+  line.element.addEventListener(
+    "cut",
+    (event) => {
+      if (copySelection(line, event) && !line.inputs.readOnly) deleteRange(line.core, line.core.selection!);
+    },
+    { signal },
+  );
+  line.element.addEventListener("paste", (event) => paste(line, event, event.clipboardData), { signal });
+  // Lines are dragged by their bullets. A dragged piece of text would be moved behind the editor's back.
+  line.element.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
+  line.element.addEventListener("drop", (event) => drop(line, event), { signal });
+}
+
+function copySelection(line: LineEditor, event: ClipboardEvent): boolean {
+  line.captureSelection();
+  const { selection } = line.core;
+  if (!event.clipboardData || !selection || selection.isCollapsed()) return false;
+  const richText = linearEditorTextToRichText(itemsAtRange(line.core, selection));
+  event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true }));
+  event.clipboardData.setData("text/html", richTextToClipboardHtml(richText));
+  event.preventDefault();
+  event.stopPropagation();
+  return true;
+}
+
+function paste(line: LineEditor, event: Event, data: DataTransfer | null): void {
+  if (!data) return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (line.inputs.readOnly) return;
+  const pasted = readPaste(data);
+  line.endCurrentActiveComposition();
+  line.captureSelection();
+  const { core } = line;
+  if (isInCode(line)) {
+    if (pasted.text) replaceSelection(core, pasted.text);
+  } else if (takesWordsOnly(line) && pasted.text.trim()) {
+    replaceSelection(core, pasted.text.trim().replace(/\s+/g, " "));
+  } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
+    if (pasted.richText) pasteRichText(line, pasted.richText);
+    else if (pasted.text) replaceSelection(core, pasted.text);
+  }
+  requestAnimationFrame(() => line.scrollIfFocusPointCovered());
+}
+
+/** An open search, a hint and a cloze would be cut in two by anything else. */
+function takesWordsOnly({ core }: LineEditor): boolean {
+  if (!core.selection) return false;
+  const { start, end } = core.selection;
+  const item = core.text[start.path];
+  if (!isTextItem(item) || start.path !== end.path) return false;
+  const isInCloze = item[RichTextMark.CLOZE] && (isWithoutText(item) || start.offset < item.text.length);
+  return Boolean(isInCloze) || hintMarks.some((mark) => item[mark]) || isWorkInProgress(item);
+}
+
+/** A line has one delimiter. */
+function pasteRichText({ commands, core }: LineEditor, richText: RichText): void {
+  if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
+  let hasDelimiter = core.text.some(({ i }) => i === RichTextElementKind.CARD_DELIMITER);
+  const items = richTextToLinearEditorText(richText).map((item) => {
+    if (item.i !== RichTextElementKind.CARD_DELIMITER) return item;
+    if (hasDelimiter) return textItem(richTextToString([item]));
+    hasDelimiter = true;
+    return item;
+  });
+  commands.insertNodes(items);
+}
+
+/** Text dragged here from elsewhere. Files are the owner's. */
+function drop(line: LineEditor, event: DragEvent): void {
+  const types = event.dataTransfer?.types ?? [];
+  if (types.includes("text/plain") && !types.includes("Files")) dropOnLine(line, event);
+}
+
+/** Pastes what is dropped at the place of the pointer. */
+export function dropOnLine(line: LineEditor, event: DragEvent): void {
+  const place = document.caretRangeFromPoint(event.clientX, event.clientY);
+  const point =
+    place && line.view.selectionOf(place.startContainer, place.startOffset, place.endContainer, place.endOffset);
+  line.focus();
+  if (point) line.core.setSelection(point);
+  paste(line, event, event.dataTransfer);
+}
+
+/** To be called in the event: it is empty afterwards. */
+export function readPaste(data: DataTransfer): LinePaste {
+  const entries: Record<string, string> = {};
+  for (const type of data.types) if (type !== "Files") entries[type] = data.getData(type);
+  const html = entries["text/html"] ?? "";
+  return {
+    text: plainTextOf(entries["text/plain"] ?? ""),
+    html,
+    entries,
+    files: [...data.files],
+    richText: richTextFromClipboardHtml(html),
+  };
+}
+
+export function plainTextOf(pasted: string): string {
+  return withoutUnseenSigns(pasted).replace(/\r\n?|[\v\f]/g, "\n");
+}
+
+function richTextToClipboardHtml(richText: RichText): string {
+  // In a document without a window, nothing that the text names is fetched.
+  const holder = document.implementation.createHTMLDocument().createElement("span");
+  holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
+  holder.innerHTML = toHTML(richText);
+  return holder.outerHTML;
+}
+
+/** Any page can write this attribute, so only well-formed elements of known kinds come in. */
+function richTextFromClipboardHtml(html: string): RichText | undefined {
+  if (!html.includes(RICH_TEXT_ATTRIBUTE)) return undefined;
+  const parsed = new DOMParser().parseFromString(html, "text/html");
+  const holders = Document.prototype.querySelectorAll.call(parsed, `[${RICH_TEXT_ATTRIBUTE}]`);
+  // With more than one, or with text around it, the clipboard holds more than one copied line.
+  if (holders.length !== 1 || holders[0].textContent.trim() !== parsed.body.textContent.trim()) return undefined;
+  try {
+    const value: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
+    return isRichText(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,56 @@
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+
+const { IMAGE, LATEX, PLUGIN, TEXT, URL, ZIB } = RichTextElementKind;
+
+const kinds: ReadonlySet<unknown> = new Set(Object.values(RichTextElementKind));
+const neededFields = new Map<unknown, string>([
+  [TEXT, "text"],
+  [LATEX, "text"],
+  [ZIB, "_id"],
+  [IMAGE, "url"],
+  [URL, "url"],
+  [PLUGIN, "url"],
+]);
+
+const isString = (value: unknown) => typeof value === "string";
+const isStrings = (value: unknown) => Array.isArray(value) && value.every(isString);
+const isRecords = (value: unknown) => Array.isArray(value) && value.every(isRecord);
+const never = () => false;
+
+const testsByField = new Map<string, (value: unknown) => boolean>([
+  ...["text", "_id", "url", "title", "description", "aliasId", "icon", "size", "imgId"].map(
+    (field) => [field, isString] as const,
+  ),
+  [RichTextMark.CLOZE, isString],
+  [RichTextMark.INLINE_LINK, isString],
+  [RichTextMark.INLINE_LINK_URL, isString],
+  ["latexClozes", isStrings],
+  ["clozeOrder", isStrings],
+  ["blocks", isRecords],
+  ["textOfDeletedZib", isRichText],
+  // No text that was copied has these.
+  ["refersTo", never],
+  ["decorations", never],
+]);
+
+/** Any page can write to the clipboard. A text that is stored malformed would break its line for good. */
+export function isRichText(value: unknown): value is RichText {
+  return Array.isArray(value) && value.every((item) => isString(item) || isElement(item));
+}
+
+function isElement(value: unknown): boolean {
+  if (!isRecord(value) || !kinds.has(value.i)) return false;
+  const needed = neededFields.get(value.i);
+  if (needed && !isString(value[needed])) return false;
+  return Object.entries(value).every(([field, held]) => held === null || (testsByField.get(field)?.(held) ?? true));
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null;
+}
+
+/** Control characters, and the placeholder of our own empty items. */
+export function withoutUnseenSigns(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it is about
+  return text.replace(/[\u0000-\u0008\u000E-\u001F\u007F\uFEFF]/g, "");
+}

@@ -1,0 +1,334 @@
+import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
+import {
+  EMPTY_ITEM_PLACEHOLDER,
+  isTextItem,
+  isWorkInProgress,
+  type LinearItem,
+  type LinearPoint,
+  marksOnTextItem,
+  nextElementId,
+  type TextItem,
+  textItem,
+  type WorkInProgressFlag,
+  withoutPlaceholder,
+  withoutWorkInProgress,
+} from "../items/items.ts";
+import { hasMarkAtSelectionAnchor, textInSelection } from "../items/marks.ts";
+import { pointToOffset } from "../items/points.ts";
+import { LinearEditorSelection } from "../items/selection.ts";
+import {
+  deleteNode,
+  deleteRange,
+  insertNode,
+  makeDelete,
+  replaceStretch,
+  setSelectionOffset,
+} from "../items/transforms.ts";
+import type { LineEditor } from "../line_editor.ts";
+import type { LineEditorPlugin } from "../line_inputs.ts";
+import { halfWidth } from "./half_width.ts";
+import { isInCode } from "./typing_shortcuts.ts";
+
+/** What is being looked up in the text itself, at the caret. */
+export interface Lookup {
+  /** It began right behind a letter or a digit, as in "km/h". */
+  isInWord: boolean;
+  /** The characters that opened it: "/" for commands, "[[" for references and so on. */
+  trigger: string;
+  query: string;
+  /** Where the typed query stands on the screen. */
+  anchor: DOMRect;
+}
+
+/** The list of results under the caret. The caret stays in the line. */
+export interface LookupPopup {
+  /** Opened, typed on, or with nothing: closed. */
+  show(lookup: Lookup | undefined): void;
+  /** Unknown while it still searches. */
+  hasResults(): boolean | undefined;
+  /** Offered every key first while it is open: arrows, Enter, Tab. */
+  onKeyDown(event: KeyboardEvent): boolean;
+  /** The user has closed the name with a bracket, and means exactly this one. */
+  chooseNamed?(name: string): void;
+}
+
+/** Read at every trigger, since the user may choose others at any time. */
+export interface LookupTriggers {
+  reference: string;
+  tag: string;
+  doubleSlash: boolean;
+  /** A search box has no commands. */
+  blockSlashCommands?: boolean;
+}
+
+/** How a lookup differs from a typed one. */
+export interface LookupPurpose {
+  /** The selected text is what is looked up. It stays when nothing is chosen. */
+  isForSelection?: boolean;
+  /** What is chosen goes below the line, not into or beside it. */
+  isForChild?: boolean;
+}
+
+/** A lookup without results that is typed on for this many characters was ordinary text. */
+const PATIENCE = 3;
+
+/** Selected text that is being looked up. */
+interface Words {
+  text: string;
+  items: readonly LinearItem[];
+}
+
+/** Enough of an address to know it by. */
+const LONGEST_LOOK_BACK = 80;
+
+/** Turns a typed trigger into a lookup, and its result into what was chosen. One for each live line. */
+export class InlineLookup implements LineEditorPlugin {
+  /** Without words, the lookup began with an empty query. */
+  private open?: LookupPurpose &
+    Pick<Lookup, "trigger" | "isInWord"> & { typed: string; elementId: string; words?: Words; missedAt?: number };
+
+  /** The first sign of a trigger has taken the place of selected text, which the second one looks up. */
+  private covered?: { sign: string; items: readonly LinearItem[] };
+
+  /** "see ##Tag and so on" is to have one space where the tag was. */
+  private isBehindTakenQuery = false;
+
+  constructor(
+    private readonly line: LineEditor,
+    private readonly popup: LookupPopup,
+    private readonly triggers: () => LookupTriggers,
+  ) {}
+
+  onBeforeInputText(_: InputEvent, { data }: { data: string }): boolean {
+    const { core } = this.line;
+    const isSecondSpace = this.isBehindTakenQuery && data === " " && core.charBeforeSelection() === " ";
+    this.isBehindTakenQuery = false;
+    if (isSecondSpace) return true;
+    if (this.open) return this.completeName(data) || this.noticeMiss(data);
+    const { covered } = this;
+    const isCaret = core.selection?.isCollapsed();
+    this.covered = isCaret ? undefined : { sign: data, items: this.line.commands.selectedItems };
+    if (!isCaret || isInCode(this.line)) return false;
+    const triggers = this.triggers();
+    const before = core.charBeforeSelection(LONGEST_LOOK_BACK);
+    // What stands before a reference or an image is no part of a trigger behind it.
+    const trigger = triggerTyped(core.charBeforeSelection() ? before : "", data, triggers);
+    // In a cloze these brackets begin its hint.
+    if (!trigger || (trigger === "((" && hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE))) return false;
+    if (trigger.length > 1) makeDelete(core, -1);
+    const isForSelection =
+      trigger === triggers.reference.repeat(2) && covered?.sign === data && covered.items.every(isTextItem);
+    if (isForSelection) this.selectAgain(covered.items);
+    this.start(trigger, { isForSelection }, trigger.length > 1 ? before.slice(-1) + data : data);
+    return true;
+  }
+
+  /** An input method has delivered several characters at once. Those that find no command were ordinary text. */
+  onCompositionEnd(): void {
+    const item = this.openItem();
+    if (item?.workInProgressSlashCommand && this.popup.hasResults() === false) this.cancel();
+  }
+
+  /** Whoever deletes the whole query wants to write another one. The next Backspace then ends the lookup. */
+  onBeforeInput({ inputType }: InputEvent): boolean {
+    const item = this.openItem();
+    const { selection, text } = this.line.core;
+    if (!item || item.workInProgressSlashCommand || !selection?.isCollapsed()) return false;
+    const path = text.indexOf(item);
+    const query = withoutPlaceholder(item.text);
+    const rest =
+      inputType === "deleteWordBackward" ? /^\S+\s*$/ : inputType === "deleteContentBackward" ? /^.$/su : undefined;
+    if (!rest?.test(query) || selection.anchor.path !== path || selection.anchor.offset < item.text.length)
+      return false;
+    this.line.core.setText(text.with(path, { ...item, text: EMPTY_ITEM_PLACEHOLDER }), {
+      selection: new LinearEditorSelection({ path, offset: 1 }),
+    });
+    return true;
+  }
+
+  onKeyDown(event: KeyboardEvent): boolean {
+    if (event.key.length > 1) this.isBehindTakenQuery = false;
+    if (!this.open) return false;
+    if (event.key !== "Escape") return this.popup.onKeyDown(event);
+    this.cancel();
+    return true;
+  }
+
+  onSelectionChange(): void {
+    if (!this.open) return;
+    const item = this.openItem();
+    const { selection } = this.line.core;
+    const isInside = item && selection?.isCollapsed() && this.line.core.text[selection.anchor.path] === item;
+    if (!isInside) this.cancel();
+    else this.popup.show({ ...this.lookup(item), anchor: this.anchor() });
+  }
+
+  onBlur(): void {
+    this.cancel();
+  }
+
+  /** Also for buttons and menus. `typed` is what the user has typed for it, and stays when nothing is chosen. */
+  start(trigger: string, purpose: LookupPurpose = {}, typed = ""): void {
+    const { core } = this.line;
+    const flag = flagOf(trigger, this.triggers());
+    const isCommand = flag === "workInProgressSlashCommand";
+    const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
+    const isInWord = /[\p{L}\p{N}]$/u.test(core.charBeforeSelection());
+    const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
+    const item: TextItem = { ...textItem(text, core.activeMarksAtLocation()), [flag]: true };
+    this.open = { ...purpose, trigger, typed, isInWord, elementId: item.elementId, words };
+    insertNode(core, item);
+    this.popup.show({ trigger, isInWord, query: words?.text ?? "", anchor: this.anchor() });
+  }
+
+  get purpose(): LookupPurpose {
+    return this.open ?? {};
+  }
+
+  /** As they were when the lookup began. */
+  get selectedWords(): string | undefined {
+    return this.open?.words?.text;
+  }
+
+  /** The query becomes a reference with the marks of the text around it. */
+  insertReference(hit: Omit<ZibElement, "i">): void {
+    this.line.endCurrentActiveComposition();
+    const item = this.openItem();
+    if (!item) return;
+    const { core } = this.line;
+    const start = pointToOffset(core, { path: core.text.indexOf(item), offset: 0 });
+    const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
+    this.close();
+    replaceStretch(core, start, start + item.text.length, [{ ...reference, elementId: nextElementId() }]);
+    this.line.focus();
+  }
+
+  /** The query goes, and the text without it is written, so that a command or a tag can act on the stored line. */
+  async take(): Promise<void> {
+    this.line.endCurrentActiveComposition();
+    const item = this.openItem();
+    if (!item) return;
+    const { core } = this.line;
+    this.close();
+    deleteNode(core, core.text.indexOf(item));
+    this.isBehindTakenQuery = true;
+    this.line.focus();
+    await this.line.inputs.forceClearSurroundingCaches?.();
+  }
+
+  /** What was typed becomes ordinary text, the trigger included. */
+  cancel(): void {
+    if (!this.open) return;
+    const { typed, words } = this.open;
+    const item = this.openItem();
+    const query = item ? this.lookup(item).query : "";
+    this.close();
+    if (!item) return;
+    const { core } = this.line;
+    const path = core.text.indexOf(item);
+    if (words && item.text === words.text) {
+      const start = pointToOffset(core, { path, offset: 0 });
+      replaceStretch(core, start, start + item.text.length, words.items);
+      return;
+    }
+    const text = words ? item.text : typed + query;
+    const follow = (point: LinearPoint) =>
+      point.path === path ? { path, offset: Math.max(0, point.offset + text.length - item.text.length) } : point;
+    core.setText(core.text.with(path, { ...withoutWorkInProgress(item), text }), {
+      selection:
+        core.selection && new LinearEditorSelection(follow(core.selection.anchor), follow(core.selection.focus)),
+    });
+  }
+
+  private selectAgain(items: readonly LinearItem[]): void {
+    const { core, commands } = this.line;
+    const start = core.selectionOffsets()!.focus;
+    commands.insertNodes(items);
+    setSelectionOffset(core, start, core.selectionOffsets()!.focus);
+  }
+
+  private takeSelectedWords(): Words {
+    const { core, commands } = this.line;
+    const items = commands.selectedItems;
+    const text = textInSelection(core);
+    deleteRange(core, core.selection!);
+    return { text, items };
+  }
+
+  private close(): void {
+    this.open = undefined;
+    this.popup.show(undefined);
+  }
+
+  /** People write "[[Name]]" without a look at the menu. */
+  private completeName(typed: string): boolean {
+    const item = this.openItem();
+    if (!item || !this.popup.chooseNamed || halfWidth(typed) !== closingSigns[this.open!.trigger]) return false;
+    const { query } = this.lookup(item);
+    if (query.length < 2 || !query.endsWith(typed)) return false;
+    makeDelete(this.line.core, -1);
+    this.popup.chooseNamed(query.slice(0, -1));
+    return true;
+  }
+
+  /** Answers false always: the character is typed, in the lookup or after it. */
+  private noticeMiss(typed: string): false {
+    const item = this.openItem();
+    if (!item || !this.open) return false;
+    const { query } = this.lookup(item);
+    // "yes / no"
+    if (typed === " " && query === "" && item.workInProgressSlashCommand) {
+      this.cancel();
+      return false;
+    }
+    const hasResults = this.popup.hasResults();
+    if (hasResults) this.open.missedAt = undefined;
+    if (hasResults !== false) return false;
+    this.open.missedAt ??= query.length;
+    if ((typed === " " && query !== "") || query.length + 1 >= this.open.missedAt + PATIENCE) this.cancel();
+    return false;
+  }
+
+  private lookup(item: TextItem): Omit<Lookup, "anchor"> {
+    const { trigger, isInWord } = this.open!;
+    const text = withoutPlaceholder(item.text);
+    return { trigger, isInWord, query: item.workInProgressSlashCommand ? text.slice(trigger.length) : text };
+  }
+
+  private openItem(): TextItem | undefined {
+    const item = this.line.core.text.find(({ elementId }) => elementId === this.open?.elementId);
+    return isTextItem(item) && isWorkInProgress(item) ? item : undefined;
+  }
+
+  private anchor(): DOMRect {
+    const path = this.line.core.text.findIndex(({ elementId }) => elementId === this.open?.elementId);
+    return this.line.element.children[path].getBoundingClientRect();
+  }
+}
+
+const closingSigns: Readonly<Record<string, string>> = { "[[": "]", "((": ")" };
+
+/** Portals, dates and emoji. */
+const doubledTriggers: ReadonlySet<string> = new Set(["((", "!!", "%%"]);
+
+function triggerTyped(textBefore: string, typed: string, triggers: LookupTriggers): string | undefined {
+  const [first, second] = [halfWidth(textBefore.slice(-1)), halfWidth(typed)];
+  // On the key of the slash, input methods have the comma of lists, which belongs behind a word.
+  const isSlash = second === "/" || (typed === "、" && /(^|[\s、])$/.test(textBefore));
+  if (isSlash && !triggers.blockSlashCommands) {
+    if (triggers.doubleSlash) return first === second ? "//" : undefined;
+    // Addresses, dates, fractions and closing tags hold slashes too.
+    return /(?:[.:/]\S+|[\d:/<])$/.test(textBefore) ? undefined : "/";
+  }
+  if (first !== second) return undefined;
+  // "Done!!" asks for no date.
+  if (/[\p{L}\p{N}!?][!%]$/u.test(halfWidth(textBefore))) return undefined;
+  const isTrigger = second === triggers.reference || second === triggers.tag || doubledTriggers.has(first + second);
+  return isTrigger ? first + second : undefined;
+}
+
+function flagOf(trigger: string, { reference, tag }: LookupTriggers): WorkInProgressFlag {
+  if (trigger === reference + reference) return "workInProgressZib";
+  if (trigger === tag + tag) return "workInProgressTag";
+  return trigger === "((" ? "workInProgressPortal" : "workInProgressSlashCommand";
+}

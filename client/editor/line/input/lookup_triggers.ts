@@ -1,0 +1,22 @@
+import { editingSettings } from "#client/settings/editing_settings.ts";
+import type { LookupTriggers } from "./inline_lookup.ts";
+
+const { doubleSlashCommandTrigger, swapRefAndTag, useBracketForCloze } = editingSettings;
+
+/** The characters that open menus when they are typed twice, as the user has chosen them. */
+export function readTriggers(): LookupTriggers {
+  return {
+    reference: referenceTriggerChar(),
+    tag: tagTriggerChar(),
+    doubleSlash: doubleSlashCommandTrigger.getNonReactive(),
+  };
+}
+
+export function referenceTriggerChar(): string {
+  if (useBracketForCloze.getNonReactive()) return "@";
+  return swapRefAndTag.getNonReactive() ? "#" : "[";
+}
+
+export function tagTriggerChar(): string {
+  return swapRefAndTag.getNonReactive() ? "[" : "#";
+}

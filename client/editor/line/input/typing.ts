@@ -1,0 +1,136 @@
+import { RichTextMark } from "#client/records/rich_text.ts";
+import { isTextItem, isWithoutText, type LinearPoint } from "../items/items.ts";
+import { isLink } from "../items/marks.ts";
+import { pointToOffset } from "../items/points.ts";
+import { LinearEditorSelection } from "../items/selection.ts";
+import { deleteRange, insertMarkedText, makeDelete, replaceSelection } from "../items/transforms.ts";
+import type { LineEditor } from "../line_editor.ts";
+
+const markByInputType: Readonly<Record<string, RichTextMark>> = {
+  formatBold: RichTextMark.BOLD,
+  formatItalic: RichTextMark.ITALIC,
+  formatUnderline: RichTextMark.UNDERLINE,
+};
+
+/**
+ * The browser types plain characters within one text by itself, and an input method everything; the editor reads the
+ * element afterwards. Whatever could join, split or remove elements is done on the items instead.
+ */
+export function handleBeforeInput(line: LineEditor, event: InputEvent): void {
+  if (line.isComposing || event.inputType.includes("Composition")) return;
+  line.captureSelection();
+  const { selection } = line.core;
+  if (!selection) return;
+  const isHandled =
+    line.offer((plugin) => plugin.onBeforeInput?.(event)) ||
+    (event.inputType === "insertText" &&
+      event.data !== null &&
+      line.offer((plugin) => plugin.onBeforeInputText?.(event, { data: event.data!, browserSelection: selection })));
+  if (isHandled || !isLeftToBrowser(line, event)) event.preventDefault();
+  if (!isHandled && event.defaultPrevented) applyInput(line, event);
+}
+
+function isLeftToBrowser(line: LineEditor, event: InputEvent): boolean {
+  const { selection, text } = line.core;
+  if (event.inputType !== "insertText" || !event.data || !selection?.isCollapsed()) return false;
+  const { path, offset } = selection.anchor;
+  const item = text[path];
+  if (!isTextItem(item) || isWithoutText(item) || item.text.endsWith("\n") || isBehindEnd(line)) return false;
+  // At the edge between two texts the browser chooses freely in which of them it types.
+  return (offset > 0 || path === 0) && (offset < item.text.length || path === text.length - 1);
+}
+
+function applyInput(line: LineEditor, event: InputEvent): void {
+  const { inputType } = event;
+  const mark = markByInputType[inputType];
+  if (mark) line.commands.toggleMark(mark);
+  else if (inputType === "historyUndo") line.undo();
+  else if (inputType === "historyRedo") line.redo();
+  else if (inputType === "insertText" && event.data) typeText(line, event.data);
+  else if (inputType === "insertLineBreak" || inputType === "insertParagraph") breakLine(line);
+  else if (inputType === "insertReplacementText") replaceWord(line, event);
+  else if (inputType.startsWith("delete")) deleteByInput(line, event);
+}
+
+/** An input method has delivered these signs. They mean what they mean when they are typed one by one. */
+export function typeSigns(line: LineEditor, signs: string): void {
+  for (const data of signs) {
+    const event = new InputEvent("beforeinput", { inputType: "insertText", data });
+    const typed = { data, browserSelection: line.core.selection! };
+    if (!line.offer((plugin) => plugin.onBeforeInputText?.(event, typed))) typeText(line, data);
+  }
+}
+
+function typeText(line: LineEditor, text: string): void {
+  if (isBehindEnd(line)) typeBehindEnd(line, text);
+  else replaceSelection(line.core, text);
+}
+
+function breakLine(line: LineEditor): void {
+  typeText(line, "\n");
+  requestAnimationFrame(() => line.scrollIfFocusPointCovered());
+}
+
+/** Links and clozes end where they ended when they were made, unless their last letters are just being corrected. */
+export function isBehindEnd({ core, correctedId }: LineEditor): boolean {
+  const { anchor } = core.selection!;
+  const item = core.text[anchor.path];
+  const isAtEnd = core.selection!.isCollapsed() && isTextItem(item) && anchor.offset === item.text.length;
+  if (!isAtEnd || isWithoutText(item) || item.elementId === correctedId) return false;
+  return isLink(item) || core.endedItems.has(item.elementId);
+}
+
+export function typeBehindEnd({ core }: LineEditor, text: string): void {
+  const { CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT } = RichTextMark;
+  const marks = core.activeMarksAtLocation();
+  for (const mark of [CLOZE, INLINE_LINK, INLINE_LINK_URL, SUBSCRIPT, SUPERSCRIPT]) delete marks[mark];
+  insertMarkedText(core, text, marks);
+}
+
+function deleteByInput(line: LineEditor, event: InputEvent): void {
+  const { core } = line;
+  const direction = event.inputType.endsWith("Forward") ? 1 : -1;
+  line.correctedId = core.text[core.selection!.anchor.path]?.elementId;
+  if (!core.selection!.isCollapsed()) {
+    makeDelete(core, direction);
+    return;
+  }
+  const caret = pointToOffset(core, core.selection!.anchor);
+  if (direction < 0 ? caret === 0 : caret === core.length) {
+    line.inputs.tryMergeWithRelative?.(direction);
+  } else if (/^deleteContent/.test(event.inputType)) {
+    makeDelete(core, direction);
+  } else {
+    // How far a word or a line reaches is the platform's custom.
+    const target = targetRange(line, event);
+    if (target && !target.isCollapsed()) deleteRange(core, target);
+    else makeDelete(core, direction);
+  }
+}
+
+/** The spell checker's suggestion takes the place of one word. */
+function replaceWord(line: LineEditor, event: InputEvent): void {
+  const { core } = line;
+  const target = targetRange(line, event) ?? core.selection!;
+  const text = event.data ?? event.dataTransfer?.getData("text/plain");
+  if (!text || target.isCollapsed() || !isWithinOneText(line, target.start, target.end)) return;
+  core.selection = target;
+  replaceSelection(core, text);
+}
+
+function isWithinOneText(line: LineEditor, start: LinearPoint, end: LinearPoint): boolean {
+  return start.path === end.path && isTextItem(line.core.text[start.path]);
+}
+
+function targetRange(line: LineEditor, event: InputEvent): LinearEditorSelection | undefined {
+  const range = event.getTargetRanges()[0];
+  if (!range) return undefined;
+  const selection = line.view.selectionOf(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
+  if (!selection) return undefined;
+  // A word's end may be given as the start of the empty leaf after it.
+  const { start, end } = selection;
+  const isHanging = end.path === start.path + 1 && end.offset === 0;
+  return isHanging
+    ? new LinearEditorSelection(start, { path: start.path, offset: Number.POSITIVE_INFINITY })
+    : selection;
+}

@@ -1,0 +1,153 @@
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { newClozeId } from "../editor_commands.ts";
+import { hintMarks } from "../items/hint_marks.ts";
+import { openClozeHintAtCaret } from "../items/hints.ts";
+import {
+  isTextItem,
+  isWorkInProgress,
+  itemLength,
+  type LinearItem,
+  nextElementId,
+  withoutPlaceholder,
+} from "../items/items.ts";
+import { applyMarkToRange, hasMarkAtSelectionAnchor } from "../items/marks.ts";
+import { pointToOffset, sliceItems } from "../items/points.ts";
+import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "../items/transforms.ts";
+import type { LineEditor } from "../line_editor.ts";
+import type { LineEditorPlugin } from "../line_inputs.ts";
+import { halfWidth } from "./half_width.ts";
+
+export interface TypingShortcutInputs {
+  /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
+  onSelectDelimiter?(sequence: string): void;
+  /** Square brackets make clozes too, for users who don't like to reach for the braces. */
+  usesBracketForCloze?(): boolean;
+  /** A single bracket typed twice at a bare caret means something else. */
+  isBracketForTags?(): boolean;
+  /** The user has switched flashcards off. */
+  dontAllowCards?(): boolean;
+  /** For a line that may be without its bullet: gives it back. */
+  onSetNoBullet?(noBullet: false): void;
+  hasNoBullet?(): boolean;
+}
+
+/** Typed in place of a menu: the second character of a pair turns the pair into what it stands for. */
+export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineEditor) => LineEditorPlugin {
+  return (line) => ({
+    onBeforeInputText(_, { data }) {
+      const { core } = line;
+      const covered = coveredByBrace;
+      coveredByBrace = undefined;
+      if (!core.selection || !takesSigns(line)) return false;
+      if (!core.selection.isCollapsed()) {
+        coveredByBrace = { line, sign: data, items: line.commands.selectedItems };
+        return false;
+      }
+      if (data === " ") return bringBulletBack(line, inputs);
+      if (inputs.dontAllowCards?.()) return false;
+      const typed = halfWidth(core.charBeforeSelection() + data);
+      const isBracket = inputs.usesBracketForCloze?.() && (typed === "[[" || typed === "]]");
+      const pair = isBracket ? { "[[": "{{", "]]": "}}" }[typed]! : typed;
+      if (pair === "{{" && covered?.line === line && covered.sign === data) return coverAgain(line, covered.items);
+      if (isBracket && typed === "[[" && inputs.isBracketForTags?.()) return false;
+      if (pair === "((") return openHint(line);
+      if ((pair === "))" || pair === "}}") && (endHint(line) || isClosedByHint(line, pair))) return true;
+      if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
+      return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs);
+    },
+  });
+}
+
+/** Forward, backward, both ways, concept, descriptor. */
+const delimiterSequences: ReadonlySet<string> = new Set([">>", "<<", "<>", "::", ";;"]);
+const bulletMarkers: ReadonlySet<string> = new Set(["-", "*", "+"]);
+
+/** Whether pairs of signs mean something at the caret: not in code, and not in the words that are being looked up. */
+export function takesSigns(line: LineEditor): boolean {
+  const { selection, text } = line.core;
+  return !isInCode(line) && !(selection && isWorkInProgress(text[selection.anchor.path]));
+}
+
+export function isInCode({ core, inputs }: LineEditor): boolean {
+  if (inputs.isCode?.()) return true;
+  return hasMarkAtSelectionAnchor(core, RichTextMark.INLINE_CODE) || hasMarkAtSelectionAnchor(core, RichTextMark.CODE);
+}
+
+function openHint({ core }: LineEditor): boolean {
+  if (!hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE)) return false;
+  makeDelete(core, -1);
+  return openClozeHintAtCaret(core);
+}
+
+/** The first brace has taken the place of selected text, which the second one brings back as a cloze. */
+let coveredByBrace: { line: LineEditor; sign: string; items: readonly LinearItem[] } | undefined;
+
+function coverAgain({ commands, core }: LineEditor, items: readonly LinearItem[]): boolean {
+  makeDelete(core, -1);
+  const start = pointToOffset(core, core.selection!.anchor);
+  commands.insertNodes(items);
+  const end = core.selectionOffsets()!.focus;
+  core.selection = core.selectionAt(start, end);
+  commands.insertClozeCard();
+  setSelectionOffset(core, end);
+  // The user writes on behind it.
+  applyMarkToRange(core, RichTextMark.CLOZE, undefined);
+  return true;
+}
+
+/** What is typed next stands behind the hint. */
+function endHint({ core }: LineEditor): boolean {
+  const mark = hintMarks.find((each) => hasMarkAtSelectionAnchor(core, each));
+  if (!mark) return false;
+  makeDelete(core, -1);
+  applyMarkToRange(core, mark, undefined);
+  return true;
+}
+
+/** "{{answer((hint))}}": the cloze has ended where its hint began. */
+function isClosedByHint({ core }: LineEditor, pair: string): boolean {
+  const { path, offset } = core.selection!.anchor;
+  const before = core.text[path - 1];
+  if (pair !== "}}" || offset !== 1 || !isTextItem(before) || !before[RichTextMark.CLOZE_HINT]) return false;
+  makeDelete(core, -1);
+  return true;
+}
+
+function beginOrEndCloze({ core }: LineEditor, begins: boolean): boolean {
+  if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
+  makeDelete(core, -1);
+  applyMarkToRange(core, RichTextMark.CLOZE, begins ? newClozeId() : undefined);
+  return true;
+}
+
+function insertDelimiter(line: LineEditor, sequence: string, inputs: TypingShortcutInputs): boolean {
+  const { core } = line;
+  const isOneSide = line.inputs.keyOnlyMode || line.inputs.valueOnlyMode;
+  const isInCloze =
+    [RichTextMark.CLOZE, ...hintMarks].some((mark) => hasMarkAtSelectionAnchor(core, mark)) && !isAtEndOfItem(line);
+  if (isOneSide || isInCloze || core.text.some((item) => item.i === RichTextElementKind.CARD_DELIMITER)) return false;
+  makeDelete(core, -1);
+  const isEmpty = core.length === 0;
+  insertNode(core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });
+  // In an empty line the front comes first.
+  if (isEmpty) setSelectionOffset(core, 0);
+  inputs.onSelectDelimiter?.(sequence);
+  return true;
+}
+
+function isAtEndOfItem({ core }: LineEditor): boolean {
+  const { path, offset } = core.selection!.anchor;
+  return offset >= itemLength(core.text[path]);
+}
+
+function bringBulletBack({ core }: LineEditor, { hasNoBullet, onSetNoBullet }: TypingShortcutInputs): boolean {
+  if (!onSetNoBullet || !hasNoBullet?.()) return false;
+  const caret = pointToOffset(core, core.selection!.anchor);
+  const before = sliceItems(core.text, 0, caret);
+  if (!before.every(isTextItem)) return false;
+  const typed = withoutPlaceholder(before.map(({ text }) => text).join("")).trim();
+  if (!bulletMarkers.has(typed)) return false;
+  onSetNoBullet(false);
+  deleteRange(core, { start: { path: 0, offset: 0 }, end: core.selection!.anchor });
+  return true;
+}

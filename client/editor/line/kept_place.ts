@@ -1,0 +1,70 @@
+import { dequal } from "dequal";
+import { length, substring } from "#client/model/rich_text/positions.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
+import { sliceItems } from "./items/points.ts";
+import { deleteRange, replaceStretch, setSelectionOffset } from "./items/transforms.ts";
+import type { LineEditor } from "./line_editor.ts";
+import { lineTextOf, richTextOfLine } from "./line_text.ts";
+import { replaceZibText } from "./zib_text_cache.ts";
+
+/**
+ * Where the caret stood when something was pasted that takes a moment to arrive. It arrives there, although the user may
+ * have written on or gone to another line, and it moves no caret but the one behind it.
+ */
+export class KeptPlace {
+  private readonly items;
+  /** In the items, where placeholders count too. */
+  private readonly from: number;
+  private readonly to: number;
+
+  constructor(
+    readonly line: LineEditor,
+    readonly zibId: string,
+  ) {
+    const { core } = line;
+    const { anchor, focus } = core.selectionOffsets() ?? { anchor: core.length, focus: core.length };
+    this.items = core.text;
+    [this.from, this.to] = [Math.min(anchor, focus), Math.max(anchor, focus)];
+  }
+
+  /** The line is live, and its text is the same. */
+  get isUntouched(): boolean {
+    return !this.line.isDisposed && this.line.core.text === this.items;
+  }
+
+  removeSelectedText(): void {
+    const { core } = this.line;
+    if (this.isUntouched) deleteRange(core, core.selectionAt(this.from, this.to));
+  }
+
+  /** In place of what was selected. */
+  async insert(richText: RichText): Promise<void> {
+    const { line } = this;
+    if (line.isDisposed) {
+      await replaceZibText(this.zibId, (text) => {
+        const now = richTextOfLine(text);
+        const [from, to] = this.stretchIn(now);
+        return lineTextOf([...substring(now, 0, from), ...richText, ...substring(now, to)]);
+      });
+      return;
+    }
+    line.endCurrentActiveComposition();
+    const { core } = line;
+    const [from, to] = this.isUntouched ? [this.from, this.to] : this.stretchIn(line.richText);
+    const selected = core.selectionOffsets();
+    const lengthBefore = core.length;
+    replaceStretch(core, from, to, richTextToLinearEditorText(richText));
+    const follow = (offset: number) => (offset < from ? offset : Math.max(offset, to) + core.length - lengthBefore);
+    if (selected) setSelectionOffset(core, follow(selected.anchor), follow(selected.focus));
+  }
+
+  /** By what stood before it or, when that has changed, by what stood behind it. */
+  private stretchIn(now: RichText): [from: number, to: number] {
+    const part = (from: number, to: number) => linearEditorTextToRichText(sliceItems(this.items, from, to));
+    const [before, after] = [part(0, this.from), part(this.to, Number.POSITIVE_INFINITY)];
+    const [start, end] = [length(before), Math.max(0, length(now) - length(after))];
+    if (dequal(now, part(0, Number.POSITIVE_INFINITY))) return [start, end];
+    return dequal(substring(now, 0, start), before) ? [start, start] : [end, end];
+  }
+}

@@ -1,0 +1,22 @@
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { CommandLookup, findZib } from "../../commands/command_lookup.ts";
+import { usableAction } from "../../commands/slash_command_controller.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+/** Nothing is to be done about the line any longer. */
+export async function finishEditing(
+  { readOnly, writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+): Promise<void> {
+  if (readOnly) return;
+  await writes.add("setEditLater", async () => findZib(zibId)?.setEditLater(false));
+  void recordUsage(Trackables.ToggleEditLaterShortcut);
+}
+
+export function askWhereToMove(outline: HierarchyEditorTreeController, node: EditorTreeNode): void {
+  outline.focus.focusOn(node);
+  const lookup = new CommandLookup(outline);
+  void usableAction("moveBullet", lookup)?.run(lookup);
+}

@@ -1,0 +1,81 @@
+import { translate } from "#client/runtime/translate.ts";
+import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import type { ShortcutActionId } from "../../keys/default_keys.ts";
+import { keyHintOf } from "../../keys/key_bindings.ts";
+import type { LineLook } from "../notes/notes_port.ts";
+import "./badges.css";
+
+/** At the right end of a line, as far as its look tells. What counts references adds its own. */
+export function drawBadges(row: HTMLElement, look: LineLook, before: LineLook | undefined): void {
+  const { tags, hiddenChildren, isForLater, isCode, codeLanguage } = look;
+  const hadBadges = before?.tags || before?.hiddenChildren || before?.isForLater || before?.isCode;
+  if (hadBadges) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
+  if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
+  for (const { id, name } of tags ?? []) addBadge(row, "outline-tag", name).dataset.tagId = id;
+  if (hiddenChildren) {
+    const badge = addBadge(row, "outline-hidden-children", `+${hiddenChildren}`);
+    badge.title = translate("{{count, number}} hidden here", { count: hiddenChildren });
+    badge.dataset.test = "Hidden Children Container";
+  }
+  if (isForLater) {
+    addBadge(row, "outline-for-later", "").append(
+      actionButton(
+        "zq-edit-later--done",
+        translate("Done Editing"),
+        "Edit Later Done Editing Button",
+        "ToggleEditLater",
+      ),
+      actionButton("zq-edit-later--move", translate("Move"), "Edit Later Move Button", "MoveZib"),
+    );
+  }
+}
+
+/** In the heading of a portal. */
+export function makePortalButton(): HTMLElement {
+  const button = makeButton("outline-portal-menu", "⋯");
+  button.ariaLabel = translate("Portal");
+  button.dataset.test = "Portal Toolbar";
+  return button;
+}
+
+/** Stands in a portal whose lines the outline shows elsewhere. */
+export function drawDuplicateNotice(row: HTMLElement, kind: "portal" | "searchPortal" | undefined): void {
+  row.querySelector(".outline-duplicate-notice")?.remove();
+  if (!kind) return;
+  const [duplicateKind, message] =
+    kind === "portal"
+      ? [translate("Portal"), translate("Same portal cannot be rendered twice in a document.")]
+      : [translate("Search Portal"), translate("Same search portal cannot be rendered twice in a document.")];
+  const notice = document.createElement("div");
+  notice.className = "outline-duplicate-notice";
+  const heading = document.createElement("b");
+  heading.textContent = translate("Duplicate {{duplicateKind}} Found:", { duplicateKind });
+  notice.append(heading, ` ${message} `, makeButton("outline-scroll-to-node", translate("Scroll to Node")));
+  row.prepend(notice);
+}
+
+function addBadge(row: HTMLElement, className: string, text: string): HTMLElement {
+  const badge = row.appendChild(document.createElement("span"));
+  badge.className = className;
+  badge.dataset.lookBadge = "";
+  badge.textContent = text;
+  return badge;
+}
+
+function actionButton(className: string, text: string, test: string, action: ShortcutActionId): HTMLElement {
+  const button = makeButton(className, text);
+  button.dataset.test = test;
+  const keys = keyHintOf(action);
+  if (keys) button.title = keysToText(keys);
+  return button;
+}
+
+/** The keyboard has commands for the same. */
+function makeButton(className: string, text: string): HTMLElement {
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = className;
+  button.textContent = text;
+  button.tabIndex = -1;
+  return button;
+}

@@ -1,0 +1,310 @@
+import type { RemoveReason } from "#client/records/remove_reason.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
+import { isTextItem, isWithoutText, type LinearItem } from "../../line/items/items.ts";
+import { sliceItems } from "../../line/items/points.ts";
+import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
+import type { LineText } from "../../line/needs.ts";
+import { lineFormats } from "../notes/notes_port.ts";
+import { lengthOfText } from "../notes/text_length.ts";
+import {
+  columnsAround,
+  EditorNodeType,
+  type EditorTreeNode,
+  isNodeWithin,
+  placeBelow,
+  placeOf,
+} from "../tree/editor_tree_node.ts";
+import { ManyLines } from "./many_lines.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+
+export interface InsertOptions {
+  text?: LineText;
+  /** The line whose kind (to-do, list item) the new one takes over. */
+  like?: EditorTreeNode;
+  isCardItem?: boolean;
+  /** What else belongs to the same step for undo. */
+  alongWith?: () => Promise<unknown>;
+}
+
+interface RemoveOptions {
+  keepFocus?: boolean;
+  reason?: RemoveReason;
+  /** They leave the portal and stay at home. */
+  onlyHere?: boolean;
+}
+
+/** Making lines, splitting and joining them. On screen when a function returns, written when its promise resolves. */
+export class LineEdits {
+  constructor(private readonly parts: OutlineParts) {}
+
+  insertZib(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
+    const { notes, tree, writes } = this.parts;
+    const { text = { key: [] }, like, isCardItem, alongWith } = options;
+    const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, isCardItem });
+    const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
+    tree.insert([node], parent, index);
+    const place = placeOf(node);
+    void writes.add(name, async () => {
+      await alongWith?.();
+      await notes.create(zibId, place);
+    });
+    return node;
+  }
+
+  /** A place to write at the beginning of the outline: the line that stands there, if it is an empty and plain one. */
+  insertZibAtBeginning(): EditorTreeNode {
+    return this.openLine(this.parts.tree.root.childrenNodes[0], 0, "insertZibAtBeginning");
+  }
+
+  insertZibAtEnd(): EditorTreeNode {
+    const lines = this.parts.tree.root.childrenNodes;
+    return this.openLine(lines.at(-1), lines.length, "insertZibAtEnd");
+  }
+
+  private openLine(there: EditorTreeNode | undefined, index: number, name: string): EditorTreeNode {
+    const { focus, notes, tree } = this.parts;
+    const look =
+      there?.nodeType === EditorNodeType.ZIB && this.isEmpty(there) && notes.look(there.zibId, there.portalId);
+    const isUsable = look && !look.isDivider && !look.isDocument && !lineFormats.some((format) => look[format]);
+    const line = isUsable ? there! : this.insertZib(tree.root, index, name);
+    focus.focusOn(line, 0);
+    return line;
+  }
+
+  /** Behind the last selected line and all that stands below it. */
+  addZibAfterSelectedRange(): void {
+    const { focus } = this.parts;
+    const last = focus.selectedNodes.at(-1);
+    if (!last || last.nodeType === EditorNodeType.COLUMN) return;
+    const like = last.nodeType === EditorNodeType.ZIB ? last : undefined;
+    focus.focusOn(this.insertZib(last.parentNode!, last.nodePositionAmongstSiblings + 1, "pressEnter", { like }), 0);
+  }
+
+  /**
+   * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
+   * come in place of. Answers those beside each other.
+   */
+  insertLines(
+    parent: EditorTreeNode,
+    index: number,
+    lines: readonly CopiedLine[],
+    replaced?: EditorTreeNode,
+  ): readonly EditorTreeNode[] {
+    const { notes, writes } = this.parts;
+    const insertion = new ManyLines(this.parts, parent, index, lines);
+    const nodes = insertion.showNext();
+    const names = namesIn(lines);
+    const find = names.length > 0 ? () => notes.findNamed(names) : undefined;
+    const write = async () => {
+      await insertion.write();
+      if (replaced) await notes.remove([replaced.zibId], replaced.portalId);
+    };
+    void writes.add("pasteLines", write, find);
+    return nodes;
+  }
+
+  /**
+   * Enter: the old line keeps what stands before the caret, with everything that hangs on it. The rest goes into a new line
+   * directly below on the screen. At the very start of a text the new line comes above, and the caret stays with the text.
+   */
+  splitLine({ split = true } = {}): void {
+    const { focus, texts, tree } = this.parts;
+    const line = focus.caretLine;
+    if (!line) return;
+    texts.endTyping();
+    const { node, items, start, end, length } = line;
+    const isTitle = node === tree.root;
+    if (split && isRightBehindDelimiter(items, start)) {
+      this.pressedEnterAfterDelimiter(node, items, end);
+      return;
+    }
+    const before = linearEditorTextToRichText(split ? sliceItems(items, 0, start) : items);
+    const after = linearEditorTextToRichText(split ? sliceItems(items, end, Number.POSITIVE_INFINITY) : []);
+    if (before.length === 0 && after.length > 0 && !isTitle) {
+      if (end > 0) texts.edit(node.zibId, after);
+      const alongWith = () => texts.flush(node.zibId);
+      this.insertZib(node.parentNode!, node.nodePositionAmongstSiblings, "pressEnter", { like: node, alongWith });
+      focus.focusOn(node, 0);
+      return;
+    }
+    if (isTitle && after.length === 0) {
+      this.insertZibAtBeginning();
+      return;
+    }
+    const waiting = after.length === 0 ? this.waitingAnswer(node) : undefined;
+    if (waiting) {
+      focus.focusOn(waiting, 0);
+      return;
+    }
+    if (split && start < length) texts.edit(node.zibId, before);
+    const isAsChild = isTitle || node.childrenNodes.length > 0;
+    const parent = isAsChild ? node : node.parentNode!;
+    const index = isAsChild ? 0 : node.nodePositionAmongstSiblings + 1;
+    const created = this.insertZib(parent, index, "pressEnter", {
+      text: lineTextOf(after),
+      like: isTitle ? undefined : node,
+      alongWith: () => texts.flush(node.zibId),
+    });
+    focus.focusOn(created, 0);
+  }
+
+  /**
+   * Backspace at the start of a line (-1) or Delete at its end (1). An empty line goes, and the other one stays as it is;
+   * of two with text the lower one goes into the upper one, with what hangs on it.
+   */
+  mergeWithNeighbour(node: EditorTreeNode, offset: 1 | -1): boolean {
+    const { focus, tree, texts } = this.parts;
+    const neighbour = tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
+    if (!neighbour || node === tree.root) return false;
+    texts.endTyping();
+    const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
+    const isEmpty = (line: EditorTreeNode) => this.isEmpty(line);
+    if (isEmpty(node) && offset < 0) {
+      this.removeLines([node]);
+      return true;
+    }
+    const isSameContext =
+      neighbour.portalId === node.portalId &&
+      neighbour.nodeType === EditorNodeType.ZIB &&
+      columnsAround(neighbour) === columnsAround(node);
+    if (upper === tree.root || !isSameContext) return offset < 0 && this.backspaceAtBorder(node, neighbour);
+    if (isEmpty(lower)) {
+      this.removeLines([lower], { keepFocus: true });
+    } else if (isEmpty(upper)) {
+      focus.focusOn(lower, 0);
+      this.removeLines([upper], { keepFocus: true });
+    } else {
+      this.join(upper, lower);
+    }
+    return true;
+  }
+
+  /** Where no line can be joined: an empty one at the end of the portal above goes, else the line's own format. */
+  private backspaceAtBorder(node: EditorTreeNode, above: EditorTreeNode): boolean {
+    const isInPortal = above.nodeType === EditorNodeType.ZIB && above.portalId !== node.portalId;
+    if (!isInPortal || node.childrenNodes.length === 0 || !this.isEmpty(above)) return this.removeFormat(node);
+    this.removeLines([above], { keepFocus: true });
+    return true;
+  }
+
+  /** Makes plain text of a to-do, a heading and the like, one format at a time. Answers whether it had any. */
+  removeFormat({ zibId, portalId }: EditorTreeNode): boolean {
+    const { notes, writes } = this.parts;
+    const look = notes.look(zibId, portalId);
+    const format = lineFormats.find((each) => look[each]);
+    // Options are numbered because of what their question is.
+    if (!format || (format === "isListItem" && look.isCardItem)) return false;
+    void writes.addAtOnce("removeFormat", () => notes.removeFormat([zibId], format));
+    return true;
+  }
+
+  /** A card delimiter was typed into the line. */
+  markAsCard(node: EditorTreeNode, delimiter: string): void {
+    const { notes, texts, writes } = this.parts;
+    void writes.add("markAsCard", async () => {
+      await texts.flush(node.zibId);
+      await notes.markAsCard(node.zibId, delimiter);
+    });
+  }
+
+  /** Enter right behind the delimiter of a card: the answer goes on in a line below, and takes what stands behind the caret. */
+  private pressedEnterAfterDelimiter(node: EditorTreeNode, items: readonly LinearItem[], caret: number): void {
+    const { focus, notes, sync, texts, writes } = this.parts;
+    const answer = linearEditorTextToRichText(sliceItems(items, caret, Number.POSITIVE_INFINITY));
+    const waiting = this.waitingAnswer(node);
+    const name = "pressedEnterAfterDelimiter";
+    const { isCollapsed } = notes.look(node.zibId, node.portalId);
+    texts.edit(node.zibId, texts.textOf(node.zibId).key);
+    const alongWith = async () => {
+      if (isCollapsed) await notes.setCollapsed([node.zibId], node.portalId, false);
+      await texts.flush(node.zibId);
+    };
+    if (waiting) {
+      if (answer.length > 0) texts.edit(waiting.zibId, answer);
+      void writes.add(name, () => Promise.all([alongWith(), texts.flush(waiting.zibId)]));
+    }
+    const options = { text: lineTextOf(answer), isCardItem: true, alongWith };
+    focus.focusOn(waiting ?? this.insertZib(node, 0, name, options), 0);
+    if (isCollapsed) sync.recheck([node]);
+  }
+
+  /** The empty line in which the user goes on with an answer. */
+  private waitingAnswer({ childrenNodes: [first] }: EditorTreeNode): EditorTreeNode | undefined {
+    return first && this.isEmptyAnswer(first) ? first : undefined;
+  }
+
+  private isEmptyAnswer(node: EditorTreeNode): boolean {
+    return this.isEmpty(node) && this.parts.notes.look(node.zibId, node.portalId).isCardItem === true;
+  }
+
+  /** Siblings with everything below them, without a question. The caret goes to the end of the line above. */
+  removeLines(nodes: readonly EditorTreeNode[], { keepFocus, reason, onlyHere }: RemoveOptions = {}): void {
+    const { focus, notes, sync, texts, tree, writes } = this.parts;
+    const [first] = nodes;
+    if (!first?.parentNode) return;
+    texts.endTyping();
+    const above = focus.nextLine(first, -1);
+    const { parentNode, portalId } = first;
+    const ids = nodes.map((node) => node.zibId);
+    const isWholeColumn =
+      parentNode.nodeType === EditorNodeType.COLUMN && nodes.length === parentNode.childrenNodes.length;
+    const seemsEmpty = nodes.length === 1 && this.isEmpty(first);
+    const written = writes.add("removeZibs", async () => {
+      // Lines may have come below it, from another window or by edits that were still waiting.
+      if (seemsEmpty && !notes.isEmptyApartFromText(first.zibId)) return;
+      await (onlyHere ? notes.removeFromPortal(ids, portalId) : notes.remove(ids, portalId, reason));
+      if (isWholeColumn && !onlyHere) await notes.removeColumn(parentNode.zibId);
+    });
+    if (!keepFocus && above) focus.focusOn(above);
+    tree.remove(nodes);
+    // The notes may have refused.
+    void written.then(() => sync.recheckPlaces(ids));
+  }
+
+  /** No text, typed or stored, and nothing below it. */
+  isEmpty(node: EditorTreeNode): boolean {
+    const { notes, texts } = this.parts;
+    const hasText = !texts.isEmpty(node.zibId);
+    return !hasText && node.childrenNodes.length === 0 && notes.isEmptyApartFromText(node.zibId);
+  }
+
+  private join(upper: EditorTreeNode, lower: EditorTreeNode): void {
+    const { focus, notes, sync, texts, tree, writes } = this.parts;
+    const joint = lengthOfText(texts.richTextOf(upper.zibId));
+    const children = lower.childrenNodes;
+    const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
+    texts.edit(upper.zibId, joinTexts(texts.richTextOf(upper.zibId), texts.textOf(lower.zibId)));
+    const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
+    const place = { ...placeBelow(upper, index), isLast: isHidden };
+    const childIds = children.map((child) => child.zibId);
+    const written = writes.add("mergeOnBackspace", async () => {
+      await texts.flush(upper.zibId);
+      await notes.move(childIds, lower, place);
+      if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
+      await notes.merge(lower.zibId, upper.zibId);
+    });
+    focus.focusOn(upper, joint);
+    tree.patch(() => {
+      tree.remove([lower]);
+      tree.insert(children, upper, index);
+    });
+    // Another window may have put one below the other meanwhile: then both stay.
+    void written.then(() => sync.recheckPlaces([lower.zibId, ...childIds]));
+  }
+}
+
+function isRightBehindDelimiter(items: readonly LinearItem[], caret: number): boolean {
+  return (
+    sliceItems(items, 0, caret).findLast((item) => !isTextItem(item) || !isWithoutText(item))?.i ===
+    RichTextElementKind.CARD_DELIMITER
+  );
+}
+
+/** A line has one delimiter, so behind one the second text loses its own. */
+function joinTexts(first: RichText, { key, value }: LineText): RichText {
+  if (!value) return [...first, ...key];
+  return lineTextOf(first).value ? [...first, ...key, " ", ...value] : [...first, ...richTextOfLine({ key, value })];
+}

@@ -1,0 +1,211 @@
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { outlineSettings } from "../needs.ts";
+import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeOf } from "../tree/editor_tree_node.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+
+/** More than a screen holds. */
+const LINES_OPENED_FIRST = 60;
+
+interface MoveOptions {
+  /** What else belongs to the same step for undo. */
+  alongWith?: () => Promise<void>;
+  /** Behind the lines that the parent hides too. */
+  isLast?: boolean;
+}
+
+/**
+ * Moving, closing and opening lines. Lines that move together are siblings next to each other. On screen when a function
+ * returns, written when its promise resolves.
+ */
+export class LineMoves {
+  constructor(private readonly parts: OutlineParts) {}
+
+  /** Tab: last below the line before them, which opens if it is closed. */
+  async indent(nodes: readonly EditorTreeNode[]): Promise<void> {
+    const above = nodes[0].parentNode?.childrenNodes[nodes[0].nodePositionAmongstSiblings - 1];
+    if (above?.nodeType !== EditorNodeType.ZIB) return;
+    await this.move(nodes, above, above.childrenNodes.length, "indentZib", { isLast: this.isClosed(above) });
+    this.parts.notes.lineIndented(above.zibId);
+  }
+
+  /** At the top, where nothing can move further out, a to-do without a bullet or an item among such lines becomes text. */
+  async onPressShiftTab(nodes: readonly EditorTreeNode[]): Promise<void> {
+    const { notes, tree, writes } = this.parts;
+    if (nodes[0].parentNode !== tree.root) {
+      if (!notes.isHeldAsOption(nodes[0].zibId)) await this.outdentZib(nodes);
+      return;
+    }
+    const { hidesBullets } = notes.look(tree.rootId, tree.rootId);
+    const lines = nodes.map(({ zibId, portalId }) => ({ zibId, ...notes.look(zibId, portalId) }));
+    const todos = lines.filter((line) => line.todo && line.hasNoBullet);
+    const items = lines.filter((line) => line.isListItem && hidesBullets);
+    const [changed, format] = todos.length > 0 ? [todos, "todo" as const] : [items, "isListItem" as const];
+    const ids = changed.map((line) => line.zibId);
+    if (ids.length > 0) await writes.add("removeFormat", () => notes.removeFormat(ids, format));
+  }
+
+  /** Behind the line above them. The first and the last lines of a portal leave it. */
+  async outdentZib(nodes: readonly EditorTreeNode[]): Promise<void> {
+    const { notes, tree } = this.parts;
+    const parent = nodes[0].parentNode;
+    const outer = parent?.parentNode;
+    if (!parent || !outer || parent.nodeType === EditorNodeType.COLUMN) return;
+    const last = nodes.at(-1)!;
+    const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
+    const behind = parent.nodePositionAmongstSiblings + 1;
+    if (parent.nodeType === EditorNodeType.PORTAL) {
+      if (following.length === 0) await this.move(nodes, outer, behind, "outdentZib");
+      else if (parent.childrenNodes[0] === nodes[0]) await this.move(nodes, outer, behind - 1, "outdentZib");
+      return;
+    }
+    const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
+    if (!takesFollowing || following.length === 0) {
+      await this.move(nodes, outer, behind, "outdentZib");
+      return;
+    }
+    const { portalId } = last;
+    const ids = following.map((node) => node.zibId);
+    tree.move(following, last, last.childrenNodes.length);
+    const alongWith = () => notes.move(ids, { portalId }, { portalId, parentId: last.zibId, isLast: true });
+    await this.move(nodes, outer, behind, "outdentZib", { alongWith });
+  }
+
+  /** Up (-1) or down (1) among the siblings. */
+  async shiftZibsRelative(nodes: readonly EditorTreeNode[], delta: 1 | -1): Promise<void> {
+    const parent = nodes[0].parentNode;
+    const index = nodes[0].nodePositionAmongstSiblings + delta;
+    if (!parent || index < 0 || index + nodes.length > parent.childrenNodes.length) return;
+    const written = this.move(nodes, parent, index, "shiftZibsRelative");
+    this.parts.bringIntoView(nodes.at(delta < 0 ? 0 : -1)!);
+    await written;
+  }
+
+  /** Before the line that stands at the index now, whether or not that one moves too. */
+  async moveBefore(
+    nodes: readonly EditorTreeNode[],
+    { parent, index }: { parent: EditorTreeNode; index: number },
+    name: string,
+    alongWith?: () => Promise<void>,
+  ): Promise<void> {
+    const first = nodes[0].nodePositionAmongstSiblings;
+    const passed = nodes[0].parentNode === parent ? Math.max(0, Math.min(nodes.length, index - first)) : 0;
+    const isThere = nodes[0].parentNode === parent && index - passed === first;
+    if (!isThere || alongWith) await this.move(nodes, parent, index - passed, name, { alongWith });
+  }
+
+  /** `index` counts the siblings there without the lines that move. */
+  private async move(
+    nodes: readonly EditorTreeNode[],
+    parent: EditorTreeNode,
+    index: number,
+    name: string,
+    { alongWith, isLast }: MoveOptions = {},
+  ): Promise<void> {
+    const { focus, notes, sync, texts, tree, writes } = this.parts;
+    // The root of a list that is stored nowhere holds nothing.
+    if (!notes.exists(parent.zibId)) return;
+    texts.endTyping();
+    const from = { portalId: nodes[0].portalId };
+    const ids = nodes.map((node) => node.zibId);
+    const { caretLine: caret, selectedNodes, props } = focus;
+    const opens = this.isClosed(parent);
+    let moved = nodes;
+    tree.patch(() => {
+      moved = tree.move(nodes, parent, index);
+      if (moved === nodes) return;
+      // In another portal the lines have other nodes.
+      const node = caret && !tree.has(caret.node) && tree.getNodeForZibAndPortal(caret.node.zibId, moved[0].portalId);
+      if (node) focus.focusOn(node, caret.start, caret.end);
+      if (selectedNodes[0] === nodes[0]) focus.selectRange(ids, moved[0].portalId, props?.selectedRangeReversed);
+    });
+    const place = { ...placeOf(moved[0]), isLast };
+    await writes.add(name, async () => {
+      await notes.move(ids, from, place);
+      if (opens) await this.open(parent);
+      await alongWith?.();
+    });
+    // The notes may have refused.
+    sync.recheckPlaces(ids);
+    if (!opens) return;
+    // What the parent had hidden comes in between.
+    sync.recheck([parent]);
+    await sync.whenDone();
+    if (focus.node) this.parts.bringIntoView(focus.node);
+  }
+
+  /** Closes or opens a line; without a direction the one or the other. `deep` means everything below it too. */
+  async toggleCollapse(node: EditorTreeNode, deep = false, direction?: "collapse" | "expand"): Promise<void> {
+    const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
+    const expands = direction ? direction === "expand" : isClosed();
+    await (expands ? this.expandZib(node, deep) : this.collapseZib(node, deep));
+  }
+
+  private async collapseZib(node: EditorTreeNode, deep: boolean): Promise<void> {
+    const { focus, notes, sync, tree, writes } = this.parts;
+    const isRoot = node === tree.root;
+    const hasSection = !isRoot && !deep && notes.look(node.zibId, node.portalId).hasNoBullet === true;
+    if (node.nodeType !== EditorNodeType.ZIB || (node.childrenNodes.length === 0 && !hasSection)) return;
+    const below = deep || isRoot ? tree.nodesAsList.slice(node.row + 1, tree.endRow(node)) : [];
+    const closed = isRoot ? outermostLineAround(focus.node, node) : isNodeWithin(focus.node, node) && node;
+    if (closed && closed !== focus.node) focus.focusOn(closed);
+    if (isRoot) tree.closeChildrenOf(node);
+    else tree.remove(node.childrenNodes);
+    await writes.add("collapseZib", async () => {
+      if (hasSection) await notes.takeSection(node.zibId);
+      // There may be tens of thousands: they are looked at after the paint.
+      const parents = below.filter((line, i) => below[i + 1]?.depth > line.depth && isLineBeside(line, node));
+      const ids = (isRoot ? parents : [node, ...parents]).map((line) => line.zibId);
+      await notes.setCollapsed(ids, node.portalId, true);
+      if (hasSection) sync.recheckNow([node.parentNode!]);
+    });
+  }
+
+  private async expandZib(node: EditorTreeNode, deep: boolean): Promise<void> {
+    const { notes, sync, tree, writes } = this.parts;
+    let letKeysGo = () => {};
+    // The next key is meant for the lines that come.
+    void holdingKeys(() => new Promise<void>((resolve) => (letKeysGo = resolve)));
+    await writes.addAtOnce("expandZib", async () => {
+      // The user sees these at once, however many there are.
+      if (deep) await notes.expandAll(node.zibId, node.portalId, LINES_OPENED_FIRST);
+      else await this.open(node);
+      const first = deep ? tree.nodesAsList.slice(node.row + 1, node.row + LINES_OPENED_FIRST) : [];
+      sync.recheckNow([node, ...first.filter((line) => isNodeWithin(line, node))]);
+      letKeysGo();
+      if (deep) await notes.expandAll(node.zibId, node.portalId);
+    });
+    // Also after a failure.
+    letKeysGo();
+  }
+
+  /** In a write. What they show is in memory afterwards. */
+  private async open({ zibId, portalId, parentNode }: EditorTreeNode): Promise<void> {
+    const { notes } = this.parts;
+    if (!parentNode) return;
+    await notes.setCollapsed([zibId], portalId, false);
+    await notes.load(zibId, portalId);
+  }
+
+  private isAnyClosedBelow(node: EditorTreeNode): boolean {
+    const { tree } = this.parts;
+    const rows = tree.nodesAsList.slice(node.row + 1, tree.endRow(node));
+    return rows.some((line) => isLineBeside(line, node) && this.isClosed(line));
+  }
+
+  private isClosed(node: EditorTreeNode): boolean {
+    return node.childrenNodes.length === 0 && this.parts.notes.isClosed(node.zibId, node.portalId);
+  }
+}
+
+/** What portals show is opened and closed there. */
+function isLineBeside(line: EditorTreeNode, other: EditorTreeNode): boolean {
+  return line.nodeType === EditorNodeType.ZIB && line.portalId === other.portalId;
+}
+
+function outermostLineAround(inner: EditorTreeNode | undefined, root: EditorTreeNode): EditorTreeNode | undefined {
+  let outermost: EditorTreeNode | undefined;
+  for (let line = inner; line?.parentNode; line = line.parentNode) {
+    if (line.nodeType === EditorNodeType.ZIB && line.portalId === root.portalId) outermost = line;
+  }
+  return outermost;
+}

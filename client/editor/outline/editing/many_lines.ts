@@ -1,0 +1,126 @@
+import { TimeSlices } from "#client/model/time_slices.ts";
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import type { KeptPlace, Place } from "../notes/notes_port.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import type { OutlineParts } from "./outline_parts.ts";
+
+/** More than a screen holds. */
+const ROWS_AT_ONCE = 150;
+
+interface Row {
+  zibId: string;
+  place: Place;
+  /** Those beside it, and its number among them. */
+  siblings: Coming;
+  position: number;
+}
+
+/** The lines beside each other that are still to come, below one line. */
+interface Coming {
+  lines: readonly CopiedLine[];
+  next: number;
+  parentId: string;
+  lastId: string | undefined;
+  /** Where they are shown. Somebody may have taken it away meanwhile. */
+  parent: EditorTreeNode;
+  last: EditorTreeNode | undefined;
+  kept?: readonly KeptPlace[];
+}
+
+/** Puts any number of lines into an outline, some at a time: into the tree, and then into the notes. */
+export class ManyLines {
+  private readonly coming: Coming[];
+  private readonly unwritten: Row[] = [];
+
+  constructor(
+    private readonly parts: OutlineParts,
+    parent: EditorTreeNode,
+    index: number,
+    lines: readonly CopiedLine[],
+  ) {
+    const last = parent.childrenNodes[index - 1];
+    this.coming = [{ lines, next: 0, parentId: parent.zibId, lastId: last?.zibId, parent, last }];
+  }
+
+  /** Answers those beside each other at the top. */
+  showNext(): readonly EditorTreeNode[] {
+    const { coming, parts } = this;
+    const top = coming[0];
+    const shown: EditorTreeNode[] = [];
+    /** Everything that is new below a node which is in the tree already. */
+    const added = new Map<Coming, EditorTreeNode[]>();
+    for (let count = 0; count < ROWS_AT_ONCE && coming.length > 0; ) {
+      const below = coming.at(-1)!;
+      const line = below.lines[below.next++];
+      if (!line) {
+        coming.pop();
+        continue;
+      }
+      count++;
+      const node = this.makeNode(line, below);
+      if (!parts.tree.has(below.parent)) attach(node, below.parent);
+      else if (added.has(below)) added.get(below)!.push(node);
+      else added.set(below, [node]);
+      if (below === top) shown.push(node);
+      below.lastId = node.zibId;
+      if (!added.has(below)) below.last = node;
+      if (line.children.length > 0) {
+        const { zibId } = node;
+        coming.push({
+          lines: line.children,
+          next: 0,
+          parentId: zibId,
+          lastId: undefined,
+          parent: node,
+          last: undefined,
+        });
+      }
+    }
+    parts.tree.patch(() => {
+      for (const [below, nodes] of added) this.insert(below, nodes);
+    });
+    return shown;
+  }
+
+  async write(): Promise<void> {
+    const slices = new TimeSlices();
+    const { notes } = this.parts;
+    for (;;) {
+      for (const { zibId, place, siblings, position } of this.unwritten.splice(0)) {
+        siblings.kept ??= await notes.makeRoom(place, siblings.lines.length);
+        await notes.create(zibId, { ...place, kept: siblings.kept[position] });
+        await slices.pause();
+      }
+      if (this.coming.length === 0) return;
+      this.showNext();
+      await slices.pause();
+    }
+  }
+
+  private makeNode({ children: _, kind, ...text }: CopiedLine, siblings: Coming): EditorTreeNode {
+    const { notes, tree } = this.parts;
+    const { parent, parentId, lastId, next } = siblings;
+    const zibId = notes.draft(text, { kind });
+    const place = { portalId: contextBelow(parent), parentId, afterId: lastId };
+    this.unwritten.push({ zibId, place, siblings, position: next - 1 });
+    return tree.makeNode(zibId, EditorNodeType.ZIB, parent);
+  }
+
+  private insert(below: Coming, nodes: readonly EditorTreeNode[]): void {
+    const { parent, last } = below;
+    const isThere = last?.parentNode === parent;
+    const index = isThere
+      ? last.nodePositionAmongstSiblings + 1
+      : below.next > nodes.length
+        ? parent.childrenNodes.length
+        : 0;
+    this.parts.tree.insert(nodes, parent, index);
+    below.last = nodes.at(-1);
+  }
+}
+
+function attach(node: EditorTreeNode, parent: EditorTreeNode): void {
+  node.parentNode = parent;
+  node.nodePositionAmongstSiblings = parent.childrenNodes.length;
+  parent.childrenNodes.push(node);
+}

@@ -1,0 +1,126 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
+import { sliceItems } from "../../line/items/points.ts";
+import { lineTextOf } from "../../line/line_text.ts";
+import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
+import type { Place } from "../notes/notes_port.ts";
+import { EditorNodeType, type EditorTreeNode, placeBelow, placeOf } from "../tree/editor_tree_node.ts";
+
+/** A first line below this one. With `split` it takes over what stands behind the caret. */
+export async function addChild(outline: Outline, node: EditorTreeNode, { split }: { split: boolean }): Promise<void> {
+  const { edits, focus, texts } = outline;
+  await whenOpen(outline, node, () => {
+    texts.endTyping();
+    const caret = split ? focus.caretLine : undefined;
+    const items = caret ? sliceItems(caret.items, caret.end, Number.POSITIVE_INFINITY) : [];
+    if (items.length > 0) texts.edit(node.zibId, linearEditorTextToRichText(sliceItems(caret!.items, 0, caret!.start)));
+    const text = lineTextOf(linearEditorTextToRichText(items));
+    focus.focusOn(edits.insertZib(node, 0, "addChild", { text, alongWith: () => texts.flush(node.zibId) }), 0);
+  });
+}
+
+/** A place for the first answer of a card. The question comes first while there is none. */
+export async function insertMultiLineCard(outline: Outline, node: EditorTreeNode, isListItem: boolean): Promise<void> {
+  await insertCardItems(outline, node, "insertMultiLineCard", [(answer) => answer.setIsListItem(isListItem)]);
+}
+
+/** Two options, of which the first is right. */
+export async function insertMultiChoiceCard(outline: Outline, node: EditorTreeNode): Promise<void> {
+  const options = await insertCardItems(outline, node, "insertMultiChoiceCard", [
+    (right) => right.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true }),
+    (wrong) => wrong.setIsMultipleChoiceCorrectAnswerCardItem(false),
+  ]);
+  // They are numbered now because of what their parent is.
+  outline.display?.redraw(options, true);
+}
+
+/** In place of an empty line, else below this one. The user goes on below it. */
+export function insertDivider(outline: Outline, node: EditorTreeNode): void {
+  const { edits, focus } = outline;
+  const divider = edits.isEmpty(node)
+    ? node
+    : showDraft(outline, node.parentNode!, node.nodePositionAmongstSiblings + 1);
+  const place = placeOf(divider);
+  const alongWith = async () => {
+    if (divider !== node) await outline.notes.create(divider.zibId, place);
+    await findZib(outline, divider.zibId)?.addPowerupByCode(BuiltInPowerupCode.Divider);
+  };
+  const index = divider.nodePositionAmongstSiblings + 1;
+  focus.focusOn(edits.insertZib(divider.parentNode!, index, "insertDivider", { alongWith }), 0);
+}
+
+/** In place of an empty line, else below this one. The user goes on in the first column. */
+export function insertColumns(outline: Outline, node: EditorTreeNode, count: number): Promise<void> {
+  const { edits, focus, notes, sync, writes } = outline;
+  const parent = node.parentNode!;
+  const place = placeBelow(parent, node.nodePositionAmongstSiblings + 1);
+  const { portalId } = place;
+  const isReplaced = edits.isEmpty(node);
+  const create = async (where: Place, powerup?: string) => {
+    const zibId = notes.draft({ key: [] });
+    await notes.create(zibId, where);
+    if (powerup) await findZib(outline, zibId)?.addPowerupByCode(powerup);
+    return zibId;
+  };
+  return holdingKeys(async () => {
+    const lines: string[] = [];
+    await writes.addAtOnce("insertColumns", async () => {
+      const container = await create(place, BuiltInPowerupCode.Columns);
+      let afterId: string | undefined;
+      for (let i = 0; i < count; i++) {
+        afterId = await create({ portalId, parentId: container, afterId }, BuiltInPowerupCode.SingleColumn);
+        lines.push(await create({ portalId, parentId: afterId }));
+        await findZib(outline, lines[i])?.setIndividualNoBullet(true);
+      }
+      if (isReplaced) await notes.remove([node.zibId], node.portalId, RemoveReason.EMPTY_ZIB);
+    });
+    sync.recheckNow([parent]);
+    if (lines[0]) focus.focusOnZib(portalId, lines[0], 0);
+  });
+}
+
+/** First below the line, as one step: one for each function, which says what else it is. */
+async function insertCardItems(
+  outline: Outline,
+  node: EditorTreeNode,
+  name: string,
+  finishers: readonly ((item: ZibObject) => Promise<unknown>)[],
+): Promise<EditorTreeNode[]> {
+  const { focus, notes, texts, writes } = outline;
+  let items: EditorTreeNode[] = [];
+  await whenOpen(outline, node, () => {
+    texts.endTyping();
+    items = finishers.map((_, index) => showDraft(outline, node, index, true));
+    const places = items.map(placeOf);
+    void writes.add(name, async () => {
+      for (const [i, { zibId }] of items.entries()) {
+        await notes.create(zibId, places[i]);
+        await finishers[i](findZib(outline, zibId)!);
+      }
+    });
+    if (!texts.isEmpty(node.zibId)) focus.focusOn(items[0], 0);
+  });
+  await writes.whenIdle();
+  return items;
+}
+
+/** An empty line on screen, which the caller creates. */
+function showDraft({ notes, tree }: Outline, parent: EditorTreeNode, index: number, isCardItem = false) {
+  const node = tree.makeNode(notes.draft({ key: [] }, { isCardItem }), EditorNodeType.ZIB, parent);
+  tree.insert([node], parent, index);
+  return node;
+}
+
+/** Acts within the key event, unless the line has to open first. */
+async function whenOpen({ moves, notes }: Outline, node: EditorTreeNode, act: () => void): Promise<void> {
+  if (!notes.isClosed(node.zibId, node.portalId)) return act();
+  await holdingKeys(() => moves.toggleCollapse(node, false, "expand").then(act));
+}
+
+function findZib({ notes }: Outline, zibId: string): ZibObject | undefined {
+  return getZibCollection(notes.knowledgeBaseId).findOne(zibId, { reactive: false });
+}

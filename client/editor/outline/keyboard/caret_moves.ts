@@ -1,0 +1,74 @@
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import type { LineEditor } from "../../line/line_editor.ts";
+import { END_OF_LINE } from "../editing/outline_focus.ts";
+import type { OutlineOnScreen } from "../outlines_on_screen.ts";
+import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+/** What was at one edge of the view stays in sight at the other. */
+const PAGE_OVERLAP = 80;
+
+interface CaretMoveOptions {
+  hasTitle: boolean;
+  /** Makes a line live, and leaves it to the function to set the caret. */
+  goLive(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void;
+}
+
+/** Leads the caret from one line into another. Each function answers whether it has gone anywhere. */
+export class CaretMoves {
+  /** Several presses of an arrow key keep the column in which they began. */
+  private column: { left: number; node: EditorTreeNode; offset: number | undefined } | undefined;
+
+  constructor(
+    private readonly outline: OutlineOnScreen,
+    private readonly options: CaretMoveOptions,
+  ) {}
+
+  moveFocusHorizontal(from: EditorTreeNode, direction: 1 | -1): boolean {
+    const next = this.nextLine(from, direction);
+    if (next) this.outline.controller.focus.focusOn(next, direction > 0 ? 0 : END_OF_LINE);
+    return next !== undefined;
+  }
+
+  /** `left` is where the caret stands on screen. */
+  moveFocusVertical(from: EditorTreeNode, direction: 1 | -1, left: number): boolean {
+    const next = this.nextLine(from, direction);
+    if (next) this.goInColumn(from, next, direction > 0 ? "first" : "last", left);
+    return next !== undefined;
+  }
+
+  /** The view goes along, so that the caret keeps its place in it. */
+  moveByPage(from: EditorTreeNode, direction: 1 | -1, left: number): boolean {
+    const { view } = this.outline;
+    const distance = direction * Math.max(PAGE_OVERLAP, view.scroller.clientHeight - PAGE_OVERLAP);
+    const { top, height } = view.placeOnScreen(from);
+    const near = view.nodeNear(left, top + Math.min(height, PAGE_OVERLAP) / 2 + distance);
+    const next = near && near.nodeType !== EditorNodeType.ZIB ? this.nextLine(near, direction) : near;
+    view.scrollBy(distance);
+    if (next && Math.sign(next.row - from.row) === direction) this.goInColumn(from, next, "first", left);
+    return true;
+  }
+
+  moveToEdge(direction: 1 | -1): boolean {
+    const { controller, view } = this.outline;
+    const { focus, grower, nodesAsList, tree } = controller;
+    if (direction < 0) {
+      view.scrollBy(-view.scrollTop);
+      focus.focusOn(focus.nextLine(tree.root, 1) ?? tree.root, 0);
+    } else if (grower.isDone) focus.focusNear(nodesAsList.length - 1);
+    else void holdingKeys(() => grower.whenDone().then(() => this.moveToEdge(direction)));
+    return true;
+  }
+
+  private nextLine(from: EditorTreeNode, direction: 1 | -1): EditorTreeNode | undefined {
+    const next = this.outline.controller.focus.nextLine(from, direction);
+    return next?.depth === 0 && !this.options.hasTitle ? undefined : next;
+  }
+
+  private goInColumn(from: EditorTreeNode, to: EditorTreeNode, row: "first" | "last", left: number): void {
+    const offset = () => this.outline.controller.focus.editor?.core.selectionOffsets()?.focus;
+    const isSameRun = this.column?.node === from && this.column.offset === offset();
+    const column = isSameRun ? this.column!.left : left;
+    this.options.goLive(to, (editor) => editor.focusVisualLine(row, column));
+    this.column = { left: column, node: to, offset: offset() };
+  }
+}

@@ -1,0 +1,197 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { formulaEditing } from "../../formulas/formula_editing.ts";
+import { imageActions } from "../../images/image_actions.ts";
+import { isInCode, typingShortcuts } from "../../line/input/typing_shortcuts.ts";
+import { makeDelete } from "../../line/items/transforms.ts";
+import { type LineEditor, mountLineEditor } from "../../line/line_editor.ts";
+import type { LineEditorInputs, LineEditorPlugin } from "../../line/line_inputs.ts";
+import { lineTextOf } from "../../line/line_text.ts";
+import type { ZibTextCache } from "../../line/zib_text_cache.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import { noteTyping } from "../editing/undo_focus.ts";
+import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
+import { cutLines } from "../pasting/cut_lines.ts";
+import { imagePasting } from "../pasting/image_paste.ts";
+import { notePasting } from "../pasting/note_pasting.ts";
+import { pasteAs, pasteKindOfKey } from "../pasting/paste_kinds.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import type { CaretMoves } from "./caret_moves.ts";
+
+export interface LiveLineOptions {
+  element: HTMLElement;
+  placeholder?: string;
+  caretMoves: CaretMoves;
+}
+
+/** The one line that can be typed in: the editor on its element, its text cache, and what its keys do in the outline. */
+export class LiveLine {
+  readonly editor: LineEditor;
+  private readonly cache: ZibTextCache;
+  private version = 0;
+
+  constructor(
+    readonly node: EditorTreeNode,
+    private readonly outline: HierarchyEditorTreeController,
+    private readonly options: LiveLineOptions,
+  ) {
+    this.cache = outline.texts.cacheOf(node.zibId);
+    this.editor = mountLineEditor(options.element, this.inputs());
+    this.cache.editorCommands = this.editor.commands;
+    outline.focus.editor = this.editor;
+  }
+
+  /** The text was changed by code. */
+  takeText(): void {
+    this.version++;
+    this.editor.update(this.inputs());
+  }
+
+  /** The stored text has changed. What is typed and not written yet comes first. */
+  takeStoredText(): void {
+    if (!this.cache.dirty) this.takeText();
+  }
+
+  /** The element stays, as a static line. */
+  dispose(): void {
+    const { focus, texts } = this.outline;
+    if (focus.editor === this.editor) focus.editor = undefined;
+    this.editor.dispose();
+    texts.release(this.node.zibId);
+  }
+
+  private inputs(): LineEditorInputs {
+    const { outline, node, options, cache } = this;
+    return {
+      text: cache.getCurrentRichText(),
+      externalTextUpdateVersion: this.version,
+      setText: (richText: RichText) => {
+        noteTyping(node.zibId, this.editor.core.selectionOffsets());
+        cache.edit(lineTextOf(richText));
+        outline.docUpdated = true;
+      },
+      contextZibId: node.zibId,
+      placeholder: options.placeholder,
+      readOnly: outline.readOnly,
+      spellCheck: this.isCode ? false : undefined,
+      plugins: [
+        formulaEditing,
+        notePasting(outline, node),
+        imagePasting(outline, node),
+        imageActions,
+        typingShortcuts({
+          onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter),
+          hasNoBullet: () => outline.notes.look(node.zibId, node.portalId).hasNoBullet === true,
+          onSetNoBullet: () => this.bringBulletBack(),
+          ...outlineSettings().clozeSigns,
+        }),
+        ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
+        () => this.keys(),
+      ],
+      isCode: () => this.isCode,
+      onPressedEnter: ({ altKey }) => this.pressEnter(altKey),
+      tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
+      onLeave: (direction, left) => {
+        const step = direction === "down" || direction === "right" ? 1 : -1;
+        if (direction === "left" || direction === "right") return options.caretMoves.moveFocusHorizontal(node, step);
+        return options.caretMoves.moveFocusVertical(node, step, left);
+      },
+      onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
+      history: outline,
+      captureLinearEditorDebugState: outlineSettings().logsTyping?.()
+        ? (state, name) => console.debug(name, state)
+        : undefined,
+      // The edit that moves the caret away may write this text too, and both are one step for undo.
+      forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => cache.flush()),
+      onSelectionChange: () => this.noteCaret(),
+      focus: {
+        isInFocus: () => outline.focus.node === node && outline.focus.selectedNodes.length === 0,
+        getOffsets: () => this.editor.core.selectionOffsets(),
+        mayLeave: () => outline.focus.selectedNodes.length > 0,
+      },
+    };
+  }
+
+  private bringBulletBack(): void {
+    const { notes, writes } = this.outline;
+    void recordUsage("bulletedListInNoBulletDocument");
+    void writes.add("setNoBullet", () => notes.showBullet(this.node.zibId));
+  }
+
+  private get isCode(): boolean {
+    return this.outline.notes.isCode(this.node.zibId);
+  }
+
+  /** In code it goes on in the same line; a second one at its end leads out. */
+  private pressEnter(withAlt: boolean): void {
+    const { editor, outline } = this;
+    const { core, commands } = editor;
+    const isAfterEmptyRow = core.selectionOffsets()?.focus === core.length && core.charBeforeSelection() === "\n";
+    if (this.isCode && !withAlt && !isAfterEmptyRow) {
+      commands.insertText("\n");
+      return;
+    }
+    if (this.isCode && isAfterEmptyRow) makeDelete(core, -1);
+    outline.onPressedEnter({ split: withAlt || !outlineSettings().splitsOnlyWithAlt() });
+  }
+
+  private keys(): LineEditorPlugin {
+    const { outline } = this;
+    return {
+      onKeyDown: (event) => {
+        // The browser announces a moved caret late, and undo is to come back to this place.
+        if (event.key.length > 1 || event.ctrlKey || event.metaKey) this.noteCaret();
+        const isExpanding = event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
+        if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
+        if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
+        if (isSelectAllKey(event) && this.isAllSelected()) return this.selectAllLines();
+        if (event.key === "Escape") cutLines.clearCutData();
+        if (this.jump(event)) return true;
+        const pasteKind = pasteKindOfKey(event);
+        if (pasteKind) void pasteAs(pasteKind, outline);
+        return pasteKind !== undefined || commandKeys().run(event, outline);
+      },
+    };
+  }
+
+  private jump({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
+    const { caretMoves } = this.options;
+    if (altKey || shiftKey) return false;
+    if (ctrlKey || metaKey) return (key === "Home" || key === "End") && caretMoves.moveToEdge(key === "End" ? 1 : -1);
+    if (key !== "PageUp" && key !== "PageDown") return false;
+    const left = this.editor.view.getAccurateNativeSelectionBoundingRect("focus")?.left ?? 0;
+    return caretMoves.moveByPage(this.node, key === "PageDown" ? 1 : -1, left);
+  }
+
+  private noteCaret(): void {
+    const offsets = this.editor.core.selectionOffsets();
+    if (offsets) this.outline.focus.caretMoved(offsets.anchor, offsets.focus);
+  }
+
+  private isAtEdge(edge: "first" | "last"): boolean {
+    const { view } = this.editor;
+    const line = view.lineNumberOfTheNativeSelection("focus");
+    return line === (edge === "first" ? 1 : view.lineWrapDetailsForEditor().length);
+  }
+
+  private selectLine(direction: 1 | -1): boolean {
+    this.outline.selection.expandSelectionRelative(direction);
+    return true;
+  }
+
+  private isAllSelected(): boolean {
+    const { core } = this.editor;
+    const { anchor, focus } = core.selectionOffsets() ?? { anchor: 0, focus: 0 };
+    return Math.abs(anchor - focus) === core.length;
+  }
+
+  /** The first press has selected the text of the line. */
+  private selectAllLines(): boolean {
+    this.outline.selection.globalCtrlASelectAll();
+    return true;
+  }
+}
+
+function isSelectAllKey({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === "a";
+}

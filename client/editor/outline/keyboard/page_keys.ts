@@ -1,0 +1,14 @@
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { getActiveOrFirstHierarchyEditorTree } from "../outlines_on_screen.ts";
+import { handleOutlineKey } from "./selection_keys.ts";
+
+const HAVE_KEYS_OF_THEIR_OWN = "input, textarea, select, [contenteditable], dialog, [role=dialog], [role=menu]";
+
+/** Undo, redo and select all while no line has the caret: after a click on a box, an arrow or a button. */
+export function handleGlobalKeydown(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !(event.ctrlKey || event.metaKey) || !(event.target instanceof Element)) return;
+  const isBlocked = FocusManager.getFocusedElementId()?.some((step) => step.blockUndoRedo);
+  if (isBlocked || event.target.closest(HAVE_KEYS_OF_THEIR_OWN)) return;
+  const outline = getActiveOrFirstHierarchyEditorTree();
+  if (outline && handleOutlineKey(event, outline.controller)) event.preventDefault();
+}

@@ -1,0 +1,69 @@
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import { commandKeys } from "../needs.ts";
+import { cutLines } from "../pasting/cut_lines.ts";
+import { EditorNodeType } from "../tree/editor_tree_node.ts";
+
+/** Keys pressed while whole lines are selected. */
+export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {
+  const { focus, selection, tree } = outline;
+  const selected = focus.selectedNodes;
+  if (selected.length === 0) return false;
+  if (commandKeys().run(event, outline)) return true;
+  const isMod = event.ctrlKey || event.metaKey;
+  if (isMod && handleOutlineKey(event, outline)) return true;
+  const [first, last] = isMod ? [tree.nodesAsList[1], tree.nodesAsList.at(-1)!] : [selected[0], selected.at(-1)!];
+  if (isMod && event.key !== "Home" && event.key !== "End") return false;
+  // Portals and columns hold no caret themselves.
+  const firstLine = first.nodeType === EditorNodeType.ZIB ? first : (focus.nextLine(first, 1) ?? tree.root);
+  const leaveAtEnd = () => focus.focusNear(last.nodeType === EditorNodeType.ZIB ? last.row : tree.endRow(last) - 1);
+  switch (event.key) {
+    case "ArrowUp":
+      if (event.shiftKey) selection.expandSelectionRelative(-1);
+      else focus.focusOn(firstLine);
+      return true;
+    case "ArrowDown":
+      if (event.shiftKey) selection.expandSelectionRelative(1);
+      else leaveAtEnd();
+      return true;
+    case "ArrowLeft":
+    case "Home":
+      focus.focusOn(firstLine, 0);
+      return true;
+    case "ArrowRight":
+    case "End":
+      leaveAtEnd();
+      return true;
+    case "Escape":
+      cutLines.clearCutData();
+      if (!selection.returnFromSelectAll()) leaveAtEnd();
+      return true;
+    case "Enter":
+      outline.onPressedEnter();
+      return true;
+    case "Backspace":
+    case "Delete":
+      void outline.removeZibs();
+      return true;
+    default:
+      return false;
+  }
+}
+
+/** Combinations with Control or Command that need neither a caret nor a selection. */
+export function handleOutlineKey(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {
+  if (event.altKey) return false;
+  switch (`${event.shiftKey ? "shift+" : ""}${event.key.toLowerCase()}`) {
+    case "a":
+      outline.selection.globalCtrlASelectAll();
+      return true;
+    case "z":
+      void outline.undo();
+      return true;
+    case "shift+z":
+    case "y":
+      void outline.redo();
+      return true;
+    default:
+      return false;
+  }
+}

@@ -1,0 +1,68 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { createNestedSetting, createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { getStoredUsageDataItem, recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+
+const MOST_RECENT_DOCUMENTS = 100;
+const DAY_MS = 86_400_000;
+
+/** Ids, the newest first. */
+export const recentlyEditedDocuments = createSetting<readonly string[]>({
+  key: "recentlyEditedDocuments",
+  syncType: SettingSyncType.Sync,
+  defaultValue: [],
+});
+
+/** By the number of the day: how often each document was left with changes. */
+export const frequentlyEditedDocumentsNested = createNestedSetting<Record<string, number>>({
+  key: "frequentlyEditedDocumentsNested",
+  syncType: SettingSyncType.Sync,
+  defaultValue: {},
+});
+
+/** The user leaves a document after writing in it. */
+export async function recordEditedDocument(document: ZibObject): Promise<void> {
+  const { _id } = document;
+  const now = currentTimeMs();
+  const putFirst = (ids: readonly string[]) => [...new Set([_id, ...ids])].slice(0, MOST_RECENT_DOCUMENTS);
+  const countOne = (counts?: Record<string, number>) => ({ ...counts, [_id]: (counts?.[_id] ?? 0) + 1 });
+  await document.update({ [ZibFieldKeys.DOC_UPDATED]: now }, { dontAddToUndoRedo: true });
+  await recentlyEditedDocuments.set(putFirst, NOT_FOR_UNDO);
+  await frequentlyEditedDocumentsNested.setNested(String(Math.floor(now / DAY_MS)), countOne, NOT_FOR_UNDO);
+}
+
+/** Writes of outlines that tips and tutorials count, by their names. */
+const usageByWrite: Readonly<Record<string, string>> = {
+  outdentZib: Trackables.outdentZib,
+  insertColumns: Trackables.addColumns,
+  insertMultiLineCard: Trackables.createMultiLineCard,
+  insertMultiChoiceCard: Trackables.createMultipleChoiceCard,
+  pressedEnterAfterDelimiter: Trackables.createMultiLineCard,
+};
+
+export function recordWrite(name: string): void {
+  if (name in usageByWrite) recordRun(usageByWrite[name]);
+}
+
+export function recordIndent(newParent: ZibObject | undefined): void {
+  recordRun(newParent?.type === ZibType.CONCEPT ? Trackables.indentZibUnderConcept : Trackables.indentZib);
+}
+
+const RUN_MS = 10_000;
+const recordedAtByEvent = new Map<string, number>();
+
+/** A run of the same key counts once: storing a count takes longer than the edit itself. */
+function recordRun(event: string): void {
+  const now = performance.now();
+  if (now - (recordedAtByEvent.get(event) ?? -RUN_MS) < RUN_MS) return;
+  recordedAtByEvent.set(event, now);
+  void recordUsage(event);
+}
+
+export function hasEverAddedOption(): boolean {
+  return getStoredUsageDataItem(Trackables.addedMultipleChoiceOption).getNonReactive().count > 0;
+}

@@ -1,0 +1,110 @@
+import { removalDialogs } from "#client/model/needs.ts";
+import { inSlices } from "#client/model/time_slices.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { LazyCacheFields } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import type { RemovalQuestion, ShownIn } from "./notes_port.ts";
+
+/** With so many lines below them the user is asked in any case. */
+const MANY_LINES = 100;
+/** Looking at more would keep the user waiting. Their number is reason enough to ask. */
+const MOST_LOOKED_AT = 1000;
+const MOST_NAMED = 3;
+
+/** What else would feel it if some Zibs went, with everything below them. */
+export interface DeletionImpact {
+  /** They name one of them. */
+  references: ZibObject[];
+  /** They are tagged with one of them. */
+  typeChildren: ZibObject[];
+  /** Other documents that show one of them. */
+  documents: ZibObject[];
+}
+
+export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: string): Promise<DeletionImpact> {
+  const deleted = new Set(zibs);
+  await inSlices(zibs, async (zib) => {
+    if (zib.hasChildren()) for (const below of await zib.allDescendantsAsync()) deleted.add(below);
+  });
+  const [references, typeChildren, documents] = [new Set<ZibObject>(), new Set<ZibObject>(), new Set<ZibObject>()];
+  const collection = getZibCollection(zibs[0].owner);
+  const add = async (found: Set<ZibObject>, ids: readonly string[]) => {
+    if (ids.length === 0) return;
+    for (const zib of await collection.findManyAsync([...ids])) if (!deleted.has(zib)) found.add(zib);
+  };
+  const portals = new Set<ZibObject>();
+  await inSlices([...deleted], async (zib) => {
+    await add(references, await zib.referencedZibIdsAsync());
+    await add(typeChildren, await zib.typeChildrenZibIdsAsync());
+    if (!zib.isTextEmpty()) await add(portals, zib[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE]);
+  });
+  const above = new Set(await zibs[0].getAncestorsAsync());
+  for (const portal of portals) {
+    const path = await portal.getAncestorsAsync();
+    const document = documentOn(path);
+    if (!above.has(document) && !path.some(({ _id }) => _id === rootId)) documents.add(document);
+  }
+  return {
+    references: [...references].filter((zib) => zib.type !== ZibType.PORTAL),
+    typeChildren: [...typeChildren],
+    documents: [...documents],
+  };
+}
+
+/** One question for all of them, and none where only what the user sees would go. */
+export async function questionBeforeRemoval(
+  zibs: readonly ZibObject[],
+  { portalId, rootId }: ShownIn,
+): Promise<RemovalQuestion | undefined> {
+  const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
+  const askByNumber = async () => ((await removalDialogs().confirmLargeRemoval(zibs, below)) ? "remove" : undefined);
+  if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
+  const impact = await zibThatBlockDelete(zibs, rootId);
+  const isInPortal = (await getZibCollection(zibs[0].owner).findOneAsync(portalId))?.type === ZibType.PORTAL;
+  // A portal only shows them. They would be missed at home.
+  if (isInPortal) impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
+  const reasons = describe(impact);
+  if (reasons.length === 0) return below < MANY_LINES ? undefined : askByNumber;
+  return () =>
+    new Promise((resolve) => {
+      const count = zibs.length + below;
+      const hide = { label: translate("Remove From Portal"), action: () => resolve("hide") };
+      void confirmUser(reasons.join(" "), {
+        title: count > 1 ? translate("Delete {{count, number}} lines?", { count }) : translate("Delete this line?"),
+        acceptButtonLabel: translate("Delete"),
+        extraButtons: isInPortal ? [hide] : [],
+      }).then((isAccepted) => resolve(isAccepted ? "remove" : undefined));
+    });
+}
+
+async function homesOf(zibs: readonly ZibObject[], rootId: string): Promise<ZibObject[]> {
+  const paths = await Promise.all(zibs.filter((zib) => !zib.isEmpty()).map((zib) => zib.getAncestorsAsync()));
+  const areElsewhere = paths.filter((path) => !path.some(({ _id }) => _id === rootId));
+  // What stands in nothing and is no document was written in the portal.
+  return areElsewhere.filter((path) => path.length > 1 || path[0].isTaggedAsDocument()).map(documentOn);
+}
+
+function documentOn(path: readonly ZibObject[]): ZibObject {
+  return path.findLast((zib) => zib.isTaggedAsDocument()) ?? path[0];
+}
+
+function describe({ references, typeChildren, documents }: DeletionImpact): string[] {
+  const names = (zibs: readonly ZibObject[]) => {
+    const named = zibs.slice(0, MOST_NAMED).map((zib) => `“${shortNameOf(zib)}”`);
+    const count = zibs.length - named.length;
+    return named.join(", ") + (count > 0 ? ` ${translate("and {{count, number}} more", { count })}` : "");
+  };
+  return [
+    documents.length > 0 && translate("Also stands in {{names}}.", { names: names(documents) }),
+    references.length > 0 && translate("Referred to by {{names}}.", { names: names(references) }),
+    typeChildren.length > 0 && translate("Used as a tag on {{names}}.", { names: names(typeChildren) }),
+  ].filter((reason) => reason !== false);
+}
+
+function shortNameOf(zib: ZibObject): string {
+  const name = zib.getKeyAsString().trim() || translate("Untitled");
+  return name.length > 40 ? `${name.slice(0, 40).trimEnd()}…` : name;
+}

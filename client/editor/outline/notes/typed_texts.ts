@@ -1,0 +1,77 @@
+import type { RichText } from "#client/records/rich_text.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
+import type { LineText } from "../../line/needs.ts";
+import { ZibTextCache } from "../../line/zib_text_cache.ts";
+import type { NotesPort } from "./notes_port.ts";
+import type { WriteQueue } from "./write_queue.ts";
+
+/** The texts of the lines as the user sees them: what is typed and not written yet comes before what is stored. */
+export class TypedTexts {
+  readonly edited = new EventHub<string>("TypedTexts.edited");
+  private readonly cacheByZibId = new Map<string, ZibTextCache>();
+  /** Of lines that no editor shows any longer, until their last words are written. */
+  private readonly leaving = new Map<string, ZibTextCache>();
+
+  constructor(
+    private readonly notes: Pick<NotesPort, "text">,
+    private readonly writes: Pick<WriteQueue, "add" | "isIdle" | "whenIdle">,
+  ) {}
+
+  textOf(zibId: string): LineText {
+    const cache = this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId);
+    return cache?.currentZibCache ?? this.notes.text(zibId);
+  }
+
+  richTextOf(zibId: string): RichText {
+    return richTextOfLine(this.textOf(zibId));
+  }
+
+  isEmpty(zibId: string): boolean {
+    const { key, value } = this.textOf(zibId);
+    return key.length === 0 && value === undefined;
+  }
+
+  /** Kept until `release`. */
+  cacheOf(zibId: string): ZibTextCache {
+    let cache = this.cacheByZibId.get(zibId);
+    if (!cache) this.cacheByZibId.set(zibId, (cache = new ZibTextCache(zibId)));
+    return cache;
+  }
+
+  /** Changes a text by code. It is on screen at once, and `flush` writes it. */
+  edit(zibId: string, richText: RichText): void {
+    this.cacheOf(zibId).edit(lineTextOf(richText));
+    this.edited.dispatchEvent(zibId);
+  }
+
+  async flush(zibId: string): Promise<void> {
+    await (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.flush();
+  }
+
+  /** Before an edit: undo takes that back first, and what was typed before it next. */
+  endTyping(): void {
+    for (const cache of this.cacheByZibId.values()) {
+      const write = cache.writeTypedUntilNow();
+      if (write) void this.writes.add("typing", write);
+    }
+  }
+
+  release(zibId: string): void {
+    const cache = this.cacheByZibId.get(zibId);
+    if (!cache) return;
+    this.cacheByZibId.delete(zibId);
+    this.leaving.set(zibId, cache);
+    const forget = () => {
+      if (this.leaving.get(zibId) === cache) this.leaving.delete(zibId);
+    };
+    // The edit that has ended the work in this line may write its text too, and both are one step for undo.
+    const written = this.writes.isIdle ? cache.dispose() : this.writes.whenIdle().then(() => cache.dispose());
+    written.then(forget, (error) => failures().report(error, "writing a line"));
+  }
+
+  dispose(): void {
+    for (const zibId of [...this.cacheByZibId.keys()]) this.release(zibId);
+  }
+}

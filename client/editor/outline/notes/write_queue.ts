@@ -1,0 +1,85 @@
+import { failures } from "#client/runtime/needs.ts";
+import { rememberFocusOfEdit } from "../editing/undo_focus.ts";
+import type { NotesPort } from "./notes_port.ts";
+
+const busyQueues = new Set<WriteQueue>();
+
+/** Whether a page that is left now would lose edits. */
+export function hasUnwrittenEdits(): boolean {
+  return busyQueues.size > 0;
+}
+
+export async function whenEditsAreWritten(): Promise<void> {
+  await Promise.all([...busyQueues].map((queue) => queue.whenIdle()));
+}
+
+/**
+ * Edits are on screen before they are written. Here they wait for their turn, so that each one finds the notes as the edits
+ * before it have left them.
+ */
+export class WriteQueue {
+  private last: Promise<unknown> = Promise.resolve();
+  private waiting = 0;
+
+  constructor(private readonly notes: NotesPort) {}
+
+  /**
+   * Nothing waits for a person in the body. What may take long without writing comes before. Resolves to nothing when the
+   * write fails; the failure is reported.
+   */
+  add<T>(name: string, body: () => Promise<T>, before?: () => Promise<unknown>): Promise<T | undefined> {
+    const painted = Promise.all([this.last, nextPaint()]);
+    return this.addBehind(before ? painted.then(before) : painted, name, body);
+  }
+
+  /** For an edit that is on screen only when it is written: there is no paint to wait for. */
+  addAtOnce<T>(name: string, body: () => Promise<T>): Promise<T | undefined> {
+    return this.addBehind(this.last, name, body);
+  }
+
+  private async addBehind<T>(start: Promise<unknown>, name: string, body: () => Promise<T>): Promise<T | undefined> {
+    this.waiting++;
+    busyQueues.add(this);
+    const withFocusOfEdit = rememberFocusOfEdit();
+    const turn = start.then(() => withFocusOfEdit((run) => this.notes.write(name, run), body));
+    this.last = turn.catch(() => {});
+    try {
+      return await turn;
+    } catch (error) {
+      failures().report(error, name);
+      return undefined;
+    } finally {
+      this.waiting--;
+      if (this.waiting === 0) busyQueues.delete(this);
+    }
+  }
+
+  get isIdle(): boolean {
+    return this.waiting === 0;
+  }
+
+  async whenIdle(): Promise<void> {
+    while (!this.isIdle) await this.last;
+  }
+}
+
+/** Windows that are covered get no frames. */
+const LONGEST_FRAME_MS = 50;
+let paint: Promise<void> | undefined;
+
+/** What follows from a write (the sidebar, counts, other windows) must not hold up the frame that answers a key. */
+function nextPaint(): Promise<void> | undefined {
+  if (typeof document === "undefined" || document.hidden) return undefined;
+  paint ??= new Promise<void>((resolve) => {
+    const end = () => {
+      paint = undefined;
+      resolve();
+    };
+    const timer = setTimeout(end, LONGEST_FRAME_MS);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      requestIdleCallback(end, { timeout: LONGEST_FRAME_MS });
+    });
+  });
+  return paint;
+}

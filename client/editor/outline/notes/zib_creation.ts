@@ -1,0 +1,116 @@
+import { fractionalPositionsForInsert } from "#client/model/order_keys.ts";
+import { createChildZib, createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import type { LineText } from "../../line/needs.ts";
+import type { DraftOptions, KeptPlace, Place } from "./notes_port.ts";
+
+const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
+const { KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SHOW_BULLET, TYPE, VALUE } = ZibFieldKeys;
+
+export const AS_PORTAL = { [TYPE]: ZibType.PORTAL, [PORTAL_TYPE]: PortalType.PORTAL };
+
+/** Makes Zibs at the places that outlines name. To be used in a write. */
+export class ZibCreation {
+  constructor(private readonly knowledgeBaseId: string) {}
+
+  async createLine(zibId: string, text: LineText, options: DraftOptions, place: Place): Promise<ZibObject> {
+    const example = this.find(options.like);
+    const fields = {
+      _id: zibId,
+      [KEY]: text.key,
+      ...(text.value && { [VALUE]: text.value }),
+      ...(example && fieldsTakenOver(example)),
+    };
+    const isItem = this.isAmongItems(place);
+    // An item of a portal lives beside the one after which it was made.
+    const parent = this.find(isItem ? this.find(place.afterId)?.parent : place.parentId);
+    const zib = await this.insert(fields, parent, place);
+    if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
+    else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
+    if (place.kept ? place.kept.isInFolder : parent?.isExplicitFolder()) await zib.setIsDocument(true);
+    await modifyInsertedZib(example, zib, options);
+    return zib;
+  }
+
+  /** One portal there shows them all; among the items of a portal, that one does. */
+  async showInPortalAt(zibs: readonly ZibObject[], place: Place): Promise<void> {
+    const parent = this.find(place.parentId);
+    if (!parent) return;
+    const isItem = this.isAmongItems(place);
+    const portal = isItem ? parent : await createChildZib(parent, AS_PORTAL, this.indexAt(place));
+    const first = isItem ? this.indexAt(place) : 0;
+    for (const [i, zib] of zibs.entries()) {
+      await zib.addToPortal(portal._id, { position: first + i, placeAmongItems: true });
+    }
+  }
+
+  async makeRoom(place: Place, count: number): Promise<KeptPlace[]> {
+    const parent = this.find(place.parentId);
+    if (!parent || this.isAmongItems(place)) return [];
+    const siblings = parent.getChildrenWithFractionalIndices();
+    const more = Array<string>(count - 1).fill("");
+    const keys = fractionalPositionsForInsert("", siblings, this.indexAmongChildren(parent, place.afterId), more);
+    // Those that were in the way get new places.
+    for (const [id, key] of keys.slice(0, -count)) {
+      await getZibCollection(this.knowledgeBaseId).update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } });
+    }
+    const isInFolder = parent.isExplicitFolder();
+    return keys.slice(-count).map(([, orderKey]) => ({ orderKey, isInFolder }));
+  }
+
+  /** As `moveZibs` counts: all children, or the items of a portal. */
+  indexAt(place: Place): number {
+    const parent = this.find(place.parentId);
+    if (!parent) return 0;
+    if (place.isLast) return parent.numChildren();
+    if (!this.isAmongItems(place)) return this.indexAmongChildren(parent, place.afterId);
+    const items = parent.portalContext(parent._id).visibleChildrenZib();
+    return items.findIndex(({ _id }) => _id === place.afterId) + 1;
+  }
+
+  /** A portal lists its items, and they are at home elsewhere. */
+  isAmongItems({ parentId, portalId }: Place): boolean {
+    return parentId === portalId && this.find(portalId)?.type === ZibType.PORTAL;
+  }
+
+  private insert(fields: Partial<ZibDocument>, parent: ZibObject | undefined, { afterId, kept }: Place) {
+    if (!parent) return createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
+    if (!kept) return createChildZib(parent, fields, this.indexAmongChildren(parent, afterId), WITH_NEW_ID);
+    const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: kept.orderKey };
+    return createZib(this.knowledgeBaseId, { ...fields, ...place }, WITH_NEW_ID);
+  }
+
+  private indexAmongChildren(parent: ZibObject, afterId: string | undefined): number {
+    const after = this.find(afterId)?.[X_NUMBER_ID];
+    return after ? parent.indexOfChild(after) + 1 : 0;
+  }
+
+  private find(zibId: string | null | undefined): ZibObject | undefined {
+    return zibId ? getZibCollection(this.knowledgeBaseId).findOne(zibId, { reactive: false }) : undefined;
+  }
+}
+
+/** What a new line has in common with the one from which it is made. */
+function fieldsTakenOver(example: ZibObject): Partial<ZibDocument> {
+  return {
+    ...(example[LEGACY_NO_BULLET] && { [LEGACY_NO_BULLET]: true }),
+    ...(example[SHOW_BULLET] && !example.isEmpty() && { [SHOW_BULLET]: true }),
+    ...(example.type === ZibType.DEPRECATED_TEXT && { [TYPE]: example.type }),
+  };
+}
+
+/** A list goes on as it began: with to-dos, numbers or answers. */
+async function modifyInsertedZib(example: ZibObject | undefined, zib: ZibObject, options: DraftOptions): Promise<void> {
+  if (example?.hasPowerup(Todo)) await zib.addPowerupByCode(Todo);
+  if (example?.getIsListItem()) await zib.addPowerupByCode(List);
+  const isAnswer = options.asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
+  if (options.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
+  if (example?.getIsMultiChoiceCardItem()) void recordUsage(Trackables.addedMultipleChoiceOption);
+}

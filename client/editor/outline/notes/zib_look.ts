@@ -1,0 +1,185 @@
+import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { LineKind } from "../../clipboard/line_kind.ts";
+import { hiddenChildrenIn } from "../badges/hidden_children.ts";
+import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
+
+const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+
+const MOST_LOOKED_AT = 200;
+
+export function lookOfZib(zib: PortalView): LineLook {
+  return {
+    ...formatOfZib(zib),
+    hasChildren: zib.anyChildrenThatAreVisibleInEditor(),
+    isCollapsed: zib.getIsCollapsed(),
+    hiddenChildren: hiddenChildrenIn(zib).length || undefined,
+    hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
+    hidesBullets: zib.hideBulletsInDoc(),
+    isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
+    isCallout: zib.hasPowerup(Callout),
+    isForLater: zib.isInEditLater(),
+    isPrivate: zib.getDirectlyHasPrivatePowerup(),
+    isDocument: zib.hasPowerup(Document),
+    isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
+    isTopLevelInPortal: !zib.parent && isTreePortal(zib.getPortal()),
+    columnWidth: zib.hasPowerup(SingleColumn) ? columnWidthOf(zib) : undefined,
+  };
+}
+
+/** The part of a look that is the same wherever the line stands. It is quickly read, also for hundreds of lines. */
+export function formatOfZib(zib: ZibObject): Partial<LineLook> {
+  const format: Partial<LineLook> = {
+    cardDirection: zib.value ? cardDirectionOf(zib) : undefined,
+    isConcept: zib.type === ZibType.CONCEPT,
+    isDescriptor: zib.type === ZibType.DESCRIPTOR,
+    tags: tagsOf(zib),
+  };
+  if (!zib[APPLIED_POWERUPS]) return format;
+  return {
+    ...format,
+    todo: todoOf(zib),
+    isListItem: zib.isNumbered(),
+    isCardItem: zib.hasPowerup(MultiLineCard),
+    headingLevel: headingLevelOf(zib),
+    isQuote: zib.hasPowerup(Quote),
+    isDivider: zib.hasPowerup(Divider),
+    ...(zib.getIsCode() && lookOfCode(zib)),
+    highlight: zib.hasPowerup(Highlight)
+      ? zib.getPowerupProperty(Highlight, PowerupSlotCodes.Highlight.Color)
+      : undefined,
+  };
+}
+
+/** How a pasted line will look once it is written. */
+export function lookOfKind(kind: LineKind): Partial<LineLook> {
+  const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, codeLanguage } = kind;
+  const look: Partial<LineLook> = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem };
+  const { type, direction } = cardDelimiters.get(kind.cardDelimiter ?? "") ?? {};
+  return { ...look, isCode: codeLanguage !== undefined, isConcept: type === ZibType.CONCEPT, cardDirection: direction };
+}
+
+/** What a copied line takes along. */
+export function kindOfLook(look: Partial<LineLook>): LineKind | undefined {
+  const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode, cardDirection, tags } =
+    look;
+  const kind: LineKind = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, tags };
+  if (isCode) kind.codeLanguage = look.codeLanguage ?? "";
+  if (cardDirection && cardDirection !== "none")
+    kind.cardDelimiter = look.isConcept ? "::" : look.isDescriptor ? ";;" : delimiterOf[cardDirection];
+  return Object.values(kind).some(Boolean) || isCode ? kind : undefined;
+}
+
+const delimiterOf = { forward: ">>", backward: "<<", both: "<>" } as const;
+
+function lookOfCode(zib: ZibObject): Partial<LineLook> {
+  const { language, dontWrap, dontBoundHeight } = zib.getCodeLook();
+  return { isCode: true, codeLanguage: language, isUnwrapped: dontWrap, isBound: !dontBoundHeight };
+}
+
+/** The graph index hears of changes later, and is asked only where looking at each line would take long. */
+function hasAnswersBelow(zib: ZibObject): boolean {
+  if (zib.numChildren() > MOST_LOOKED_AT) return zib.anyChildHasPowerup(MultiLineCard);
+  return zib.childrenZibLazy().some((child) => child.hasPowerup(MultiLineCard));
+}
+
+function isTreePortal(portal: ZibObject | undefined): boolean {
+  return portal?.type === ZibType.PORTAL && portal[ZibFieldKeys.SEARCH_PORTAL_ORDER] !== SearchPortalOrder.FLAT_LIST;
+}
+
+function todoOf(zib: ZibObject): LineLook["todo"] {
+  if (!zib.hasPowerup(Todo)) return undefined;
+  return zib.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished" ? "done" : "open";
+}
+
+/** "H1" to "H6"; a heading without a size is a large one. */
+function headingLevelOf(zib: ZibObject): number | undefined {
+  if (!zib.hasPowerup(Header)) return undefined;
+  return Number(zib.getPowerupProperty(Header, PowerupSlotCodes.Header.Size)?.slice(1)) || 1;
+}
+
+function columnWidthOf(zib: ZibObject): number {
+  const width = Number(zib.getPowerupProperty(SingleColumn, PowerupSlotCodes.SingleColumn.Width));
+  return width > 0 && width < Number.POSITIVE_INFINITY ? width : 1;
+}
+
+function tagsOf(zib: ZibObject): LineLook["tags"] {
+  if (zib.typeParentIds().length === 0) return undefined;
+  const tags = zib.typeParentZib({ reactive: false }).filter((tag) => !tag.isPowerupHiddenInEditor());
+  return tags.map((tag) => ({ id: tag._id, name: tag.getKeyAsString() }));
+}
+
+export function cardDirectionOf(zib: ZibObject): CardDirection {
+  if (zib[FORGET] || (!zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD])) return "none";
+  if (!zib[ENABLE_BACK_SR]) return "forward";
+  return zib[DISABLE_FORWARD_CARD] ? "backward" : "both";
+}
+
+const {
+  APPLIED_POWERUPS,
+  DISABLE_FORWARD_CARD,
+  ENABLE_BACK_SR,
+  FORGET,
+  HIDDEN_EXPLICTLY_INCLUDED_STATE,
+  IS_COLLAPSED,
+  IS_NOT_SHOWN_IN_EDITOR,
+  KEY,
+  LEGACY_NO_BULLET,
+  PARENT,
+  PARENT_FRACTIONAL_INDEX,
+  PORTAL_DIRECTLY_INCLUDED_ZIB,
+  PORTAL_EXPANDED_ZIB,
+  PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
+  POWERUP_SLOTS,
+  SHOW_BULLET,
+  TYPE,
+  TYPE_PARENT_DICT,
+  VALUE,
+} = ZibFieldKeys;
+
+const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
+  [KEY]: { text: true },
+  [VALUE]: { text: true },
+  [PARENT]: { place: true },
+  [PARENT_FRACTIONAL_INDEX]: { place: true },
+  [TYPE]: { look: true, shown: true },
+  [IS_COLLAPSED]: { look: true, shown: true },
+  [PORTAL_DIRECTLY_INCLUDED_ZIB]: { shown: true },
+  [DISABLE_FORWARD_CARD]: { look: true },
+  [ENABLE_BACK_SR]: { look: true },
+  [FORGET]: { look: true },
+  [POWERUP_SLOTS]: { look: true },
+  [TYPE_PARENT_DICT]: { look: true },
+  [LEGACY_NO_BULLET]: { look: true },
+  [SHOW_BULLET]: { look: true },
+  [LazyCacheFields.CHILDREN_LAZY_CACHE]: { children: true },
+};
+
+/** What a written path means for outlines; nothing for most. Portals say of other Zibs how they show them. */
+export function changesOfPath(
+  zibId: string,
+  path: string,
+  parentOf: (zibId: string) => string | undefined,
+): readonly NoteChange[] {
+  const [field, entry = zibId] = path.split(".");
+  switch (field) {
+    case PORTAL_EXPANDED_ZIB:
+      return [{ zibId: entry, look: true, shown: true }];
+    case HIDDEN_EXPLICTLY_INCLUDED_STATE:
+    case IS_NOT_SHOWN_IN_EDITOR:
+    case PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE: {
+      const around = [zibId, parentOf(entry)].filter((id) => id !== undefined);
+      return around.map((id) => ({ zibId: id, shown: true }));
+    }
+    case APPLIED_POWERUPS: {
+      // A question looks different from the line that it was before somebody answered it below.
+      const around = [zibId, parentOf(zibId)].filter((id) => id !== undefined);
+      return around.map((id) => ({ zibId: id, look: true }));
+    }
+    default:
+      return changeByField[field] ? [{ zibId, ...changeByField[field] }] : [];
+  }
+}

@@ -1,0 +1,503 @@
+import { removeZibs } from "#client/model/removal/removal.ts";
+import { inSlices } from "#client/model/time_slices.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { provide } from "#libs/shared/service.ts";
+import type { LineKind } from "../../clipboard/line_kind.ts";
+import { hasUnsettledParts, namesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
+import { type LineText, lineTexts } from "../../line/needs.ts";
+import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
+import { withFocusOfTyping } from "../editing/undo_focus.ts";
+import { EditorNodeType } from "../tree/editor_tree_node.ts";
+import { LineFilter, lineFilters } from "../tree/filtered_lines.ts";
+import { hasEverAddedOption, recordEditedDocument, recordIndent, recordWrite } from "./edit_records.ts";
+import { FinishedTodos } from "./finished_todos.ts";
+import type {
+  BacklinkCounts,
+  DraftOptions,
+  KeptPlace,
+  LineFormat,
+  LineLook,
+  NoteChange,
+  NotesPort,
+  Place,
+  ShownIn,
+} from "./notes_port.ts";
+import { questionBeforeRemoval } from "./removal_question.ts";
+import { ZibCreation } from "./zib_creation.ts";
+import { changesOfPath, formatOfZib, lookOfKind, lookOfZib } from "./zib_look.ts";
+
+interface Draft extends DraftOptions {
+  text: LineText;
+  /** Resolves when it is stored. */
+  created: Promise<void>;
+  settle(result: Promise<void>): void;
+}
+
+const { Columns, SingleColumn } = BuiltInPowerupCode;
+const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, PORTAL_TYPE } = ZibFieldKeys;
+
+const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<void>>> = {
+  todo: (zib) => zib.setTodoStatus(undefined),
+  isListItem: (zib) => zib.setIsListItem(false),
+  headingLevel: (zib) => zib.setFontSize(undefined),
+  isQuote: (zib) => zib.setIsQuote(false),
+  isCallout: (zib) => zib.setIsCallout(false),
+  isCode: (zib) => zib.setIsCode(false),
+};
+
+const notesByKnowledgeBase = new Map<string, ZibNotes>();
+
+/** The same for every outline: a line that was just made in one of them is there for all. */
+export function getZibNotes(knowledgeBaseId: string): ZibNotes {
+  const id = resolveKnowledgeBaseId(knowledgeBaseId);
+  let notes = notesByKnowledgeBase.get(id);
+  if (!notes) notesByKnowledgeBase.set(id, (notes = new ZibNotes(id)));
+  return notes;
+}
+
+/** Fills the slot through which lines read and write their texts. */
+export function provideLineTexts(): void {
+  const notesOf = (zibId: string) => {
+    const hasIt = (notes: ZibNotes) => notes.exists(zibId);
+    // Code rewrites lines also before the window has shown its first outline.
+    return [...notesByKnowledgeBase.values()].find(hasIt) ?? [getZibNotes(CURRENT_KNOWLEDGE_BASE)].find(hasIt);
+  };
+  provide(lineTexts, {
+    read: (zibId) => notesOf(zibId)?.text(zibId),
+    write: async (zibId, text) => notesOf(zibId)?.writeText(zibId, text),
+    triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
+  });
+}
+
+/** The notes of a knowledge base as outlines ask for them. */
+export class ZibNotes implements NotesPort {
+  readonly rewritten = new EventHub<string>("ZibNotes.rewritten");
+  private readonly finished = new EventHub<string>("ZibNotes.finished");
+  private readonly drafts = new Map<string, Draft>();
+  /** Nothing for those that have been looked for. Some are there no longer. */
+  private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
+  private readonly creation: ZibCreation;
+  private readonly finishedTodos: FinishedTodos;
+
+  constructor(readonly knowledgeBaseId: string) {
+    this.creation = new ZibCreation(knowledgeBaseId);
+    this.finishedTodos = new FinishedTodos(knowledgeBaseId);
+  }
+
+  async load(zibId: string, portalId: string, seen = new Set<string>()): Promise<void> {
+    const zib = await this.collection.findOneAsync(zibId);
+    if (!zib || seen.has(zibId)) return;
+    seen.add(zibId);
+    const isDocument = zibId === portalId && zib.type !== ZibType.PORTAL;
+    const shown = await (isDocument
+      ? zib.fetchZibForBuildTreeOfZibs()
+      : zib.portalContext(portalId).getOpenDescendantsSortedAsync());
+    if (zibId === portalId && zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) void zib.runSearchPortalQuery();
+    // It says how many lines it leaves out.
+    if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
+    // What a portal shows belongs to the portal.
+    const portals = shown.filter((line) => line.type === ZibType.PORTAL);
+    await Promise.all(portals.map((portal) => this.load(portal._id, portal._id, seen)));
+  }
+
+  exists(zibId: string): boolean {
+    return this.drafts.has(zibId) || this.find(zibId) !== undefined;
+  }
+
+  typeOf(zibId: string): EditorNodeType {
+    const zib = this.find(zibId);
+    if (zib?.type === ZibType.PORTAL) return EditorNodeType.PORTAL;
+    if (zib?.hasPowerup(Columns)) return EditorNodeType.COLUMNS;
+    return zib?.hasPowerup(SingleColumn) ? EditorNodeType.COLUMN : EditorNodeType.ZIB;
+  }
+
+  private isPortal(zibId: string): boolean {
+    return this.find(zibId)?.type === ZibType.PORTAL;
+  }
+
+  text(zibId: string): LineText {
+    const draft = this.drafts.get(zibId);
+    if (draft) return draft.text;
+    const { key, value } = this.find(zibId) ?? {};
+    return value ? { key: key ?? [], value } : { key: key ?? [] };
+  }
+
+  look(zibId: string, portalId: string): LineLook {
+    const draft = this.drafts.get(zibId);
+    if (draft) return this.lookOfDraft(draft, portalId);
+    const view = this.view(zibId, portalId);
+    if (view) this.fetchTags(view);
+    return view ? lookOfZib(view) : { hasChildren: false, isCollapsed: false };
+  }
+
+  format(zibId: string): Partial<LineLook> {
+    const zib = this.find(zibId);
+    return zib && !this.drafts.has(zibId) ? formatOfZib(zib) : this.look(zibId, zibId);
+  }
+
+  /** Tags may stand anywhere, and nobody has read them for this outline. Their names come a moment after the lines. */
+  private fetchTags(zib: ZibObject): void {
+    for (const id of zib.typeParentIds()) {
+      if (this.find(id)) continue;
+      if (!this.tagReads.has(id)) {
+        const read = this.collection.findOneAsync(id).then(() => this.tagReads.set(id, undefined));
+        this.tagReads.set(id, read);
+      }
+      void this.tagReads.get(id)?.then(() => this.finished.dispatchEvent(zib._id));
+    }
+  }
+
+  isClosed(zibId: string, portalId: string): boolean {
+    const view = this.drafts.has(zibId) ? undefined : this.view(zibId, portalId);
+    return view?.getIsCollapsed() === true && view.anyChildrenThatAreVisibleInEditor();
+  }
+
+  isNumbered(zibId: string): boolean {
+    const draft = this.drafts.get(zibId);
+    if (draft) return draft.kind?.isListItem ?? (draft.like !== undefined && this.isNumbered(draft.like));
+    return this.find(zibId)?.isNumbered() ?? false;
+  }
+
+  isCode(zibId: string): boolean {
+    const draft = this.drafts.get(zibId);
+    return draft ? draft.kind?.codeLanguage !== undefined : this.find(zibId)?.getIsCode() === true;
+  }
+
+  pathTo(zibId: string): string[] {
+    const above = this.find(zibId)?.getAncestors().slice(0, -1) ?? [];
+    return above.map((zib) => zib.getKeyAsString());
+  }
+
+  shownChildren(zibId: string, portalId: string): readonly string[] {
+    const children = this.view(zibId, portalId)?.visibleChildrenZib() ?? [];
+    return this.finishedTodos.shownOf(children).map((zib) => zib._id);
+  }
+
+  allChildren(zibId: string) {
+    const zib = this.find(zibId);
+    const count = zib?.numChildren() ?? 0;
+    const children = count > 0 ? zib!.childrenZibLazy() : [];
+    const zibIds = children.filter((child) => !child[IS_NOT_SHOWN_IN_EDITOR]).map((child) => child._id);
+    return { zibIds, areAll: children.length >= count };
+  }
+
+  async loadAllBelow(zibIds: readonly string[]): Promise<void> {
+    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) => zib.allDescendantsAsync());
+  }
+
+  showOnly(rootId: string, zibIds: readonly string[] | undefined): void {
+    if (zibIds) lineFilters.set(rootId, new LineFilter(rootId, zibIds, (id) => this.parentOf(id)));
+    else lineFilters.delete(rootId);
+  }
+
+  parentOf(zibId: string): string | undefined {
+    return this.find(zibId)?.parent ?? undefined;
+  }
+
+  isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean {
+    const zib = this.find(zibId);
+    // Portals keep an order of their own, and are short.
+    if (!zib || zib.parent !== place.parentId || this.isPortal(place.parentId)) return false;
+    const keyOf = (id: string | undefined) => (id && this.find(id)?.getDirectFractionalIndex()) || undefined;
+    const key = zib.getDirectFractionalIndex();
+    return (keyOf(place.afterId) ?? "") <= key && key <= (keyOf(beforeId) ?? "~");
+  }
+
+  countReferences(zibId: string, documentId: string): Promise<BacklinkCounts> {
+    return countBacklinks(this.find(zibId), documentId);
+  }
+
+  dependOnReferences(zibId: string): void {
+    this.collection.findOne(zibId, { fields: BACKLINK_FIELDS });
+  }
+
+  async findDuplicates(zibId: string): Promise<"siblings" | "concepts" | undefined> {
+    const zib = this.find(zibId);
+    if (!zib?.key?.length) return undefined;
+    if (zib.type === ZibType.CONCEPT && (await zib.conceptsWithMatchingKey()).length > 0) return "concepts";
+    // Notes that stand in nothing are not all in memory.
+    const hasTwin = zib.parent
+      ? zib.hasSiblingZibsWithMatchingKey()
+      : (await zib.siblingZibsWithMatchingKey()).length > 0;
+    return hasTwin ? "siblings" : undefined;
+  }
+
+  isEmptyApartFromText(zibId: string): boolean {
+    const zib = this.find(zibId);
+    if (!zib) return true;
+    const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
+    return zib.type !== ZibType.PORTAL && !hasDrawing && !zib.anyChildrenThatAreVisibleInEditor();
+  }
+
+  onChange(listener: (change: NoteChange) => void): () => void {
+    const stopListening = [
+      this.rewritten.addListener((zibId) => listener({ zibId, text: true, rewritten: true })),
+      this.finished.addListener((zibId) => listener({ zibId, look: true })),
+      this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
+        if (isRemoved) listener({ zibId, removed: true });
+        // It has come into memory, or something that is computed about it has changed.
+        else if (!paths) listener({ zibId, text: true, children: true, place: true });
+        else {
+          for (const path of paths) {
+            this.finishedTodos.follow(zibId, path);
+            changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
+          }
+        }
+      }),
+      this.finishedTodos.changed.addListener(listener),
+    ];
+    return () => {
+      for (const stop of stopListening) stop();
+    };
+  }
+
+  settled(): Promise<void> {
+    return waitUntilFinishedAllWriteGuarantees("outline");
+  }
+
+  write<T>(name: string, body: () => Promise<T>): Promise<T> {
+    recordWrite(name);
+    return writeGuarantee(name, body);
+  }
+
+  draft(text: LineText, options: DraftOptions = {}): string {
+    const zibId = generateId();
+    let settle: Draft["settle"] = () => {};
+    const created = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    // Whoever creates the line hears of a failure.
+    created.catch(() => {});
+    this.drafts.set(zibId, { ...options, text, created, settle });
+    return zibId;
+  }
+
+  async create(zibId: string, place: Place): Promise<void> {
+    const draft = this.drafts.get(zibId);
+    if (!draft) return;
+    const creating = this.createFromDraft(zibId, draft, place);
+    draft.settle(creating);
+    await creating;
+    this.drafts.delete(zibId);
+    // What was written meanwhile was hidden behind the draft.
+    this.finished.dispatchEvent(zibId);
+    this.keepImages(zibId, draft.text);
+  }
+
+  makeRoom(place: Place, count: number): Promise<KeptPlace[]> {
+    return this.creation.makeRoom(place, count);
+  }
+
+  async findNamed(names: readonly string[]): Promise<void> {
+    const { findNamedNotes } = await import("../../clipboard/line_writing.ts");
+    await findNamedNotes(names, this.knowledgeBaseId);
+  }
+
+  keepImages(zibId: string, text: LineText): void {
+    const urls = webImagesIn(text);
+    if (urls.length === 0) return;
+    void import("../../images/web_images.ts").then(({ keepWebImages }) => keepWebImages(zibId, urls));
+  }
+
+  async settle(text: LineText): Promise<LineText> {
+    if (!hasUnsettledParts(text)) return text;
+    const { settleLineText } = await import("../../clipboard/line_writing.ts");
+    await this.findNamed(namesIn([{ ...text, children: [] }]));
+    return writeGuarantee("settlePastedText", () => settleLineText(text, this.knowledgeBaseId));
+  }
+
+  async writeText(zibId: string, text: LineText): Promise<void> {
+    const draft = this.drafts.get(zibId);
+    if (draft) draft.text = text;
+    await draft?.created;
+    await withFocusOfTyping(zibId, async () => {
+      await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
+    });
+  }
+
+  async move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void> {
+    if (zibIds.length === 0) return;
+    const [root, parent] = await this.collection.findManyAsync([to.portalId, to.parentId]);
+    const isLeavingPortal = from.portalId !== to.portalId;
+    const becomeItems = this.creation.isAmongItems(to);
+    if (becomeItems) await this.moveBesideItemAbove(zibIds, root);
+    const hasNewParent = !becomeItems && zibIds.some((id) => this.parentOf(id) !== to.parentId);
+    await root?.moveZibs(zibIds, parent ?? root, this.creation.indexAt(to), {
+      ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
+      // What leaves the answers of a card is none any longer.
+      matchNewParentCardItemState: hasNewParent,
+    });
+    if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
+  }
+
+  /** What stands below an item of a portal is shown there, so it cannot be an item itself before it has left. */
+  private async moveBesideItemAbove(zibIds: readonly string[], portal: ZibObject): Promise<void> {
+    const above = (await this.find(zibIds[0])?.getAncestorsAsync())?.slice(0, -1);
+    const item = above?.find((zib) => portal.directlyIncludedZibsIncludes(zib._id));
+    if (!item) return;
+    const position = (item.positionAmongSiblings() ?? 0) + 1;
+    await portal.moveZibs(zibIds, await item.parentZibAsync(), position, { matchNewParentCardItemState: true });
+  }
+
+  async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn) {
+    const zibs = await this.collection.findManyAsync([...zibIds]);
+    return zibs.length > 0 ? questionBeforeRemoval(zibs, shownIn) : undefined;
+  }
+
+  async remove(zibIds: readonly string[], portalId: string, reason?: RemoveReason): Promise<void> {
+    reason ??= zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
+    await removeZibs(await this.collection.findManyAsync([...zibIds]), reason, { skipLargeDeletionConfirmation: true });
+    await this.deletePortalIfEmpty(portalId);
+  }
+
+  async removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void> {
+    await this.find(portalId)?.removeZibsFromPortal(zibIds, true);
+    await this.deletePortalIfEmpty(portalId);
+  }
+
+  /** No caret could get into it again. Search portals fill themselves. */
+  private async deletePortalIfEmpty(portalId: string): Promise<void> {
+    const portal = this.find(portalId);
+    if (portal?.type !== ZibType.PORTAL || (portal[PORTAL_TYPE] ?? PortalType.PORTAL) !== PortalType.PORTAL) return;
+    const items = await portal.portalContext(portalId).visibleChildrenZibAsync();
+    if (items.length === 0 && !portal.hasChildren()) await portal.remove(RemoveReason.EMPTY_PORTAL);
+  }
+
+  async merge(zibId: string, intoId: string): Promise<void> {
+    const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
+    if (zib && into) await into.mergeAll([zib], { askAboutValues: false });
+  }
+
+  async takeSection(zibId: string): Promise<void> {
+    await this.find(zibId)?.pullSiblingsBelowUnderneathOnCollapse();
+  }
+
+  async setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
+    await inSlices(zibIds, async (id) => this.view(id, portalId)?.setIsCollapsed(isCollapsed));
+  }
+
+  async expandAll(zibId: string, portalId: string, firstLines?: number): Promise<void> {
+    const rest = await this.collection.findManyAsync([zibId]);
+    const met = new Set<string>();
+    const open = async (zib: ZibObject) => {
+      met.add(zib._id);
+      if (!zib.hasChildren()) return;
+      const view = zib.portalContext(portalId);
+      if (view.getIsCollapsed()) await view.setIsCollapsed(false);
+      for (const child of (await zib.childrenZibAsync()).toReversed()) if (!met.has(child._id)) rest.push(child);
+    };
+    // The first lines in their order; all of them level by level, which reads many at once.
+    if (firstLines) while (rest.length > 0 && met.size < firstLines) await open(rest.pop()!);
+    else while (rest.length > 0) await inSlices(rest.splice(0), open);
+  }
+
+  async tag(zibIds: readonly string[], tagId: string): Promise<void> {
+    const copied = await this.collection.findOneAsync(tagId);
+    // A table stands for the tag whose notes are its rows.
+    const tag = copied?.isTableView() ? await copied.getTagForSearchPortalAsync() : copied;
+    await tag?.addTypeChildren(await this.collection.findManyAsync([...zibIds]));
+  }
+
+  async addPortal(zibId: string, afterId: string, portalId: string): Promise<string | undefined> {
+    const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
+    const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, { forceAddPortal: true });
+    return portal?._id;
+  }
+
+  async showInPortalAt(zibIds: readonly string[], place: Place): Promise<void> {
+    await this.creation.showInPortalAt(await this.collection.findManyAsync([...zibIds]), place);
+  }
+
+  async removeFormat(zibIds: readonly string[], format: LineFormat): Promise<void> {
+    for (const zib of await this.collection.findManyAsync([...zibIds])) await removerByFormat[format](zib);
+  }
+
+  async showBullet(zibId: string): Promise<void> {
+    const zib = this.find(zibId);
+    if (zib?.getIsIndividualNoBullet()) await zib.setIndividualNoBullet(false);
+    else await zib?.setNoBullet(false);
+  }
+
+  async applyKind(zibId: string, kind: LineKind): Promise<void> {
+    const { applyLineKind } = await import("../../clipboard/line_writing.ts");
+    const zib = this.find(zibId);
+    if (zib) await applyLineKind(zib, kind);
+  }
+
+  async markAsCard(zibId: string, delimiter: string): Promise<void> {
+    await this.find(zibId)?.setDelimiterInfo(delimiter);
+  }
+
+  async removeColumn(zibId: string): Promise<void> {
+    await this.find(zibId)?.deleteColumn();
+  }
+
+  async setColumnWidths(widths: ReadonlyMap<string, number>): Promise<void> {
+    for (const [id, width] of widths) {
+      await this.find(id)?.setPowerupProperty(SingleColumn, PowerupSlotCodes.SingleColumn.Width, [String(width)]);
+    }
+  }
+
+  async toggleTodo(zibId: string): Promise<void> {
+    await this.find(zibId)?.toggleTodoStatus();
+  }
+
+  async documentEdited(rootId: string): Promise<void> {
+    const document = this.find(rootId);
+    if (document) await recordEditedDocument(document);
+  }
+
+  lineIndented(newParentId: string): void {
+    recordIndent(this.find(newParentId));
+  }
+
+  isHeldAsOption(zibId: string): boolean {
+    return this.find(zibId)?.getIsMultiChoiceCardItem() === true && !hasEverAddedOption();
+  }
+
+  undo(): Promise<void> {
+    return undoHistory.undo();
+  }
+
+  redo(): Promise<void> {
+    return undoHistory.redo();
+  }
+
+  private get collection() {
+    return getZibCollection(this.knowledgeBaseId);
+  }
+
+  private find(zibId: string): ZibObject | undefined {
+    return this.collection.findOne(zibId, { reactive: false });
+  }
+
+  private view(zibId: string, portalId: string): PortalView | undefined {
+    return this.find(zibId)?.portalContext(portalId);
+  }
+
+  private lookOfDraft({ like, asChild, isCardItem, kind }: Draft, portalId: string): LineLook {
+    const example: Partial<LineLook> = like ? this.look(like, portalId) : {};
+    const { todo, isListItem, hasNoBullet } = example;
+    const isAnswer = isCardItem || (asChild ? example.isAnsweredBelow : example.isCardItem);
+    const own = kind ? lookOfKind(kind) : { todo: todo && ("open" as const), isListItem, isCardItem: isAnswer };
+    return { ...own, hasNoBullet, hasChildren: false, isCollapsed: false };
+  }
+
+  private async createFromDraft(zibId: string, draft: Draft, place: Place): Promise<void> {
+    const { kind } = draft;
+    const pasted = kind || hasUnsettledParts(draft.text) ? await import("../../clipboard/line_writing.ts") : undefined;
+    if (pasted) draft.text = await pasted.settleLineText(draft.text, this.knowledgeBaseId);
+    const zib = await this.creation.createLine(zibId, draft.text, draft, place);
+    if (kind) await pasted!.applyLineKind(zib, kind);
+  }
+}

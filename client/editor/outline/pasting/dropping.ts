@@ -1,0 +1,45 @@
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { dropOnLine } from "../../line/input/clipboard.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { OutlineView } from "../view/outline_view.ts";
+
+/**
+ * What is dragged here from other programs. Images become lines where they fall: first, last, or behind the nearest line.
+ * A text is pasted at the place of the pointer.
+ */
+export function listenToDrops(outline: HierarchyEditorTreeController, view: OutlineView, signal: AbortSignal): void {
+  const { element, scroller } = view;
+  const isForHere = (event: DragEvent) =>
+    !outline.readOnly &&
+    event.dataTransfer?.types.some((type) => type === "Files" || type === "text/plain") === true &&
+    nearestOutline(scroller, event.clientY) === element;
+  // Without this the browser would open the file.
+  scroller.addEventListener("dragover", (event) => isForHere(event) && event.preventDefault(), { signal });
+  const onDrop = (event: DragEvent) => {
+    // A field in the page may have been under the pointer.
+    if (!isForHere(event) || event.defaultPrevented || event.target instanceof HTMLInputElement) return;
+    event.preventDefault();
+    const { root } = outline.tree;
+    const isAboveLines = event.clientY < element.getBoundingClientRect().top;
+    const target = isAboveLines ? root : (view.nodeNear(event.clientX, event.clientY) ?? root);
+    const files = [...event.dataTransfer!.files];
+    if (files.length > 0) {
+      void recordUsage("dragImageIntoEditor");
+      void import("./image_pasting.ts").then(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, target));
+      return;
+    }
+    if (target === root) outline.edits.insertZibAtBeginning();
+    else outline.focus.focusOn(target);
+    if (outline.focus.editor) dropOnLine(outline.focus.editor, event);
+  };
+  scroller.addEventListener("drop", onDrop, { signal });
+}
+
+/** A page may have several: days below each other, or what refers to its document. */
+function nearestOutline(scroller: Element, y: number): Element | undefined {
+  const distance = (outline: Element) => {
+    const { top, bottom } = outline.getBoundingClientRect();
+    return Math.max(top - y, y - bottom, 0);
+  };
+  return [...scroller.querySelectorAll(".outline")].sort((a, b) => distance(a) - distance(b))[0];
+}

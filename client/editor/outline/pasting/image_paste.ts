@@ -1,0 +1,32 @@
+import { KeptPlace } from "../../line/kept_place.ts";
+import type { LineEditor } from "../../line/line_editor.ts";
+import type { LineEditorPlugin, LinePaste } from "../../line/line_inputs.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+/** Takes pasted image files. */
+export function imagePasting(
+  outline: HierarchyEditorTreeController,
+  node: EditorTreeNode,
+): (line: LineEditor) => LineEditorPlugin {
+  return (line) => ({
+    pasteData(paste) {
+      if (!isImagePaste(paste)) return false;
+      const place = new KeptPlace(line, node.zibId);
+      void import("./image_pasting.ts").then(({ pasteImages }) => pasteImages(outline, node, place, paste.files));
+      return true;
+    },
+  });
+}
+
+export function pasteImagesBehindSelection(outline: HierarchyEditorTreeController, { files }: LinePaste): void {
+  const last = outline.focus.selectedNodes.at(-1);
+  if (last)
+    void import("./image_pasting.ts").then(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, last));
+}
+
+/** A table is copied with a picture of itself, and is wanted as text. An image of a page is copied with its address. */
+export function isImagePaste({ files, text, html, entries, richText }: LinePaste): boolean {
+  const hasNoWords = /^\s*(https?:\S+\s*)?$/.test(text);
+  return files.length > 0 && !richText && (hasNoWords || !html || entries["text/uri-list"] !== undefined);
+}

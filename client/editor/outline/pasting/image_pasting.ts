@@ -1,0 +1,80 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import { imageElement, labsImageToTextMenuOnPaste } from "../../images/image_element.ts";
+import { keepImageFiles } from "../../images/image_files.ts";
+import { convertImagesToText } from "../../images/image_text.ts";
+import { mayAskAi } from "../../line/ai_consent.ts";
+import { KeptPlace } from "../../line/kept_place.ts";
+import type { LineEditor } from "../../line/line_editor.ts";
+import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+/** More images than this come as lines of their own. */
+const MOST_IN_ONE_LINE = 3;
+
+/** Lets the user name images for the line. */
+export async function chooseImages(outline: Outline, node: EditorTreeNode, line: LineEditor): Promise<void> {
+  const place = new KeptPlace(line, node.zibId);
+  const anchor = line.view.getAccurateNativeSelectionBoundingRect("focus") ?? line.element.getBoundingClientRect();
+  const { askForImages } = await import("../../images/image_question.tsx");
+  const chosen = await askForImages(anchor);
+  if (!line.isDisposed) line.focus();
+  if (!chosen) return;
+  if ("files" in chosen) return pasteImages(outline, node, place, chosen.files);
+  const text = await outline.notes.settle({ key: [imageElement(chosen.url, "")] });
+  await place.insert(text.key);
+  outline.notes.keepImages(node.zibId, text);
+}
+
+/** A few images go into the line, more become lines of their own. What was selected stays unless they arrive. */
+export async function pasteImages(
+  outline: Outline,
+  node: EditorTreeNode,
+  place: KeptPlace,
+  files: readonly File[],
+): Promise<void> {
+  if (files.length > MOST_IN_ONE_LINE) return uploadFilesIntoZibs(outline, files, node);
+  void recordUsage("pasteImage");
+  const images = await keepImageFiles(files);
+  if (images.length === 0) return;
+  outline.texts.endTyping();
+  await place.insert(images);
+  const urls = images.map(({ url }) => url);
+  if (labsImageToTextMenuOnPaste.getNonReactive()) offerText(place, urls);
+}
+
+function offerText({ line, zibId }: KeptPlace, urls: readonly string[]): void {
+  const caret = line.isDisposed ? undefined : line.view.getAccurateNativeSelectionBoundingRect("focus");
+  if (!caret || !mayAskAi("ImageToText", zibId)) return;
+  const count = urls.length;
+  const label =
+    count > 1 ? translate("AI Convert to Text ({{count}} images)", { count }) : translate("AI Convert to Text");
+  showMenu({ getBoundingClientRect: () => caret }, [
+    { label: translate("Image") },
+    { label, action: () => void convertImagesToText(zibId, urls) },
+  ]);
+}
+
+/** One line for each image, in their order: from an empty line on, else behind it. With the title as target they come first. */
+export async function uploadFilesIntoZibs(
+  outline: Outline,
+  files: readonly File[],
+  target: EditorTreeNode,
+): Promise<void> {
+  void recordUsage("pasteImage");
+  const lines = (await keepImageFiles(files)).map((image) => ({ key: [image], children: [] }));
+  if (lines.length === 0) return;
+  const { clipboard, edits, focus, texts, tree } = outline;
+  // The user may have gone to another document meanwhile, or removed the line. They come at the end then.
+  if (!outline.display || !tree.has(target)) {
+    const { createZibsFromLineTree } = await import("./paste_into_zib.ts");
+    const document = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(tree.rootId);
+    if (document) await createZibsFromLineTree("uploadFilesIntoZibs", lines, document);
+    return;
+  }
+  texts.endTyping();
+  if (target.childrenNodes.length === 0 || target === tree.root) clipboard.insertAt(target, lines);
+  else focus.focusOn(edits.insertLines(target.parentNode!, target.nodePositionAmongstSiblings + 1, lines).at(-1)!);
+}

@@ -1,0 +1,77 @@
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { checkIfPastedTextIsFlashcards } from "../../clipboard/pasted_flashcards.ts";
+import { isPasteWanted, linesOfPaste, pieceOfPaste } from "../../clipboard/pasted_lines.ts";
+import { namesIn } from "../../clipboard/unsettled_text.ts";
+import type { KeptPlace } from "../../line/kept_place.ts";
+import type { LinePaste } from "../../line/line_inputs.ts";
+import type { LineEdits } from "../editing/line_edits.ts";
+import type { OutlineParts } from "../editing/outline_parts.ts";
+import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+export { isPasteWanted };
+
+type Outline = OutlineParts & {
+  edits: LineEdits;
+  clipboard: { insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void };
+};
+
+/**
+ * What comes from another program. A piece of a text goes to the caret. Lines come below this one or in its place, and
+ * right behind the delimiter of a card they are its answers. Without a `place`, whole lines are selected.
+ */
+export async function pasteClipboardIntoEditor(
+  paste: LinePaste,
+  outline: Outline,
+  target: EditorTreeNode,
+  place: KeptPlace | undefined,
+): Promise<void> {
+  const { clipboard, edits, notes, texts, tree } = outline;
+  const lines = await linesOfPaste(paste);
+  const [line] = lines;
+  if (!line) {
+    // Nothing but blanks.
+    if (/^[ \t]+$/.test(paste.text)) await place?.insert([paste.text]);
+    return;
+  }
+  const isEmptyLine = () => target !== tree.root && edits.isEmpty(target);
+  if (place && isPiece(lines) && !(line.kind && isEmptyLine())) {
+    const isWholeText = texts.isEmpty(target.zibId) && !line.value;
+    await insertPiece(isWholeText ? { key: line.key } : await pieceOfPaste(paste), outline, place);
+    return;
+  }
+  if (!(await isPasteWanted(lines)) || !tree.has(target)) return;
+  void checkIfPastedTextIsFlashcards(paste.text, target.zibId);
+  place?.removeSelectedText();
+  const { key, value } = texts.textOf(target.zibId);
+  if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
+    texts.edit(target.zibId, key);
+    texts.endTyping();
+    const answers = lines.map((each) => ({ ...each, kind: { ...each.kind, isCardItem: true } }));
+    outline.focus.focusOn(edits.insertLines(target, 0, answers).at(-1)!);
+    return;
+  }
+  // They go on with the list or the answer that the empty line has begun.
+  const { isCardItem, isListItem, todo } = notes.look(target.zibId, target.portalId);
+  const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
+  const goesOn = isEmptyLine() && Object.keys(begun).length > 0;
+  clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
+}
+
+function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
+  return others.length === 0 && children.length === 0 && kind?.codeLanguage === undefined && !kind?.isDivider;
+}
+
+async function insertPiece(piece: Omit<CopiedLine, "children">, outline: Outline, place: KeptPlace): Promise<void> {
+  const { notes, texts, writes } = outline;
+  const { zibId } = place;
+  const { kind } = piece;
+  const text = await notes.settle({ key: piece.key });
+  await place.insert(text.key);
+  notes.keepImages(zibId, text);
+  if (!kind || Object.keys(kind).length === 0) return;
+  const write = async () => {
+    await texts.flush(zibId);
+    await notes.applyKind(zibId, kind);
+  };
+  await writes.add("pasteIntoLine", write, () => notes.findNamed(namesIn([{ key: [], kind, children: [] }])));
+}

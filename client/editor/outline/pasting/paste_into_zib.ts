@@ -1,0 +1,78 @@
+import { TimeSlices } from "#client/model/time_slices.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { type HtmlOptions, htmlToLineTree } from "../../clipboard/html/html_lines.ts";
+import { textToLineTree } from "../../clipboard/markdown/text_lines.ts";
+import { isPasteWanted } from "../../clipboard/pasted_lines.ts";
+import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { getZibNotes } from "../notes/zib_notes.ts";
+
+export interface PasteOptions {
+  /** Asks the user before it makes very many notes. */
+  asks?: boolean;
+}
+
+export interface CreatedLine {
+  zib: ZibObject;
+  children: CreatedLine[];
+}
+
+/** Nothing when the user has declined. */
+export type PasteResult = { textHierarchyArray: readonly CopiedLine[]; createdHierarchy: CreatedLine[] } | undefined;
+
+/** Makes lines of a text at the end of a note, whether it is open or not. */
+export async function pasteInsertText(text: string, target: ZibObject, options?: PasteOptions): Promise<PasteResult> {
+  return createZibsFromLineTree("pasteInsertText", await textToLineTree(text), target, options);
+}
+
+export async function pasteInsertHTML(
+  html: string,
+  target: ZibObject,
+  options?: PasteOptions & HtmlOptions,
+): Promise<PasteResult> {
+  return createZibsFromLineTree("pasteInsertHTML", await htmlToLineTree(html, options), target, options);
+}
+
+/** The first line of the text becomes a new note at the end of the parent, and all others stand below it. */
+export async function pasteInsertTextUnderZib(
+  text: string,
+  parent: ZibObject,
+  options?: PasteOptions,
+): Promise<PasteResult> {
+  const [first = { key: [], children: [] }, ...others] = await textToLineTree(text);
+  const lines = [{ ...first, children: [...first.children, ...others] }];
+  return createZibsFromLineTree("pasteInsertTextUnderZib", lines, parent, options);
+}
+
+/** The user is asked, and names are looked up, before the write begins. */
+export async function createZibsFromLineTree(
+  name: string,
+  lines: readonly CopiedLine[],
+  target: ZibObject,
+  { asks }: PasteOptions = {},
+): Promise<PasteResult> {
+  if (asks && !(await isPasteWanted(lines))) return undefined;
+  const notes = getZibNotes(target.owner);
+  const last = (await target.childrenZibAsync()).at(-1)?._id;
+  await notes.findNamed(namesIn(lines));
+  const slices = new TimeSlices();
+  const create = async (siblings: readonly CopiedLine[], parentId: string, after?: string): Promise<CreatedLine[]> => {
+    const place = { portalId: target._id, parentId, afterId: after };
+    const places = siblings.length > 0 ? await notes.makeRoom(place, siblings.length) : [];
+    const created: CreatedLine[] = [];
+    for (const [index, { children, kind, ...text }] of siblings.entries()) {
+      const zibId = notes.draft(text, { kind });
+      await notes.create(zibId, { ...place, afterId: created.at(-1)?.zib._id ?? after, kept: places[index] });
+      const zib = (await getZibCollection(target.owner).findOneAsync(zibId))!;
+      created.push({ zib, children: await create(children, zibId) });
+      await slices.pause();
+    }
+    return created;
+  };
+  return {
+    textHierarchyArray: lines,
+    createdHierarchy: await writeGuarantee(name, () => create(lines, target._id, last)),
+  };
+}

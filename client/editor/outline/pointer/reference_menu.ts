@@ -1,0 +1,70 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { RichTextElementKind, type ZibElement } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { PaneAddRightIcon, PlusIcon, RenameIcon } from "#client/ui/icons/icons.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import type { LinearItem } from "../../line/items/items.ts";
+import { askForText } from "../../line/text_question.tsx";
+import { openReferencedNote } from "../../references/open_note.ts";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+
+type Reference = ZibElement & { elementId: string };
+
+/** What can be done with the reference under the pointer. */
+export function openReferenceMenu(event: MouseEvent, outline: HierarchyEditorTreeController): void {
+  const host =
+    event.target instanceof Element &&
+    event.target.closest<HTMLElement>(`[data-linear-editor-item-type="${RichTextElementKind.ZIB}"]`);
+  const node = host ? outline.display?.nodeAt(host) : undefined;
+  if (!host || !node) return;
+  // The line is live from now on, and knows its items.
+  outline.focus.focusOn(node);
+  const reference = referenceIn(outline, host.dataset.linearEditorElementId);
+  if (!reference) return;
+  const open = (where?: "pane" | "tab") => () =>
+    void openReferencedNote(reference._id, { openInNewPane: where === "pane", openInNewTab: where === "tab" });
+  const anchor = host.getBoundingClientRect();
+  showContextMenu(event, [
+    { label: translate("Open"), action: open() },
+    { label: translate("Open beside"), artwork: PaneAddRightIcon, action: open("pane") },
+    { label: translate("Open in new tab"), artwork: PlusIcon, action: open("tab") },
+    ...(outline.readOnly
+      ? []
+      : ([
+          "divider",
+          {
+            label: translate("Show Another Name Here"),
+            artwork: RenameIcon,
+            action: () => void renameHere(outline, reference, anchor),
+          },
+        ] as const)),
+  ]);
+}
+
+/** The note gets the name as an alias. Its own name brings the reference back to that. */
+async function renameHere(
+  outline: HierarchyEditorTreeController,
+  reference: Reference,
+  anchor: DOMRect,
+): Promise<void> {
+  const label = translate("Name in this place");
+  const name = await askForText({ anchor, label, before: richTextToString([reference]) });
+  const line = outline.focus.editor;
+  line?.focus();
+  if (name === undefined) return;
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(reference._id);
+  const alias = await writeGuarantee("nameReference", async () => zib?.getOrCreateAliasWithText([name]));
+  const { aliasId: _, ...plain } = reference;
+  const path = line?.core.text.findIndex(({ elementId }) => elementId === reference.elementId) ?? -1;
+  const renamed = { ...plain, ...(alias && { aliasId: alias.aliasId }) };
+  if (line && path >= 0) line.core.setText(line.core.text.with(path, renamed));
+}
+
+function referenceIn({ focus }: HierarchyEditorTreeController, elementId: string | undefined): Reference | undefined {
+  const isMeant = (item: LinearItem): item is Reference =>
+    item.i === RichTextElementKind.ZIB && item.elementId === elementId;
+  return focus.editor?.core.text.find(isMeant);
+}

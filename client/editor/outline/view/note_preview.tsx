@@ -1,0 +1,60 @@
+import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { mountOutline } from "../mount_outline.ts";
+import { getZibNotes } from "../notes/zib_notes.ts";
+
+/** Long enough for the way from the reference into the preview. */
+const CLOSE_DELAY_MS = 200;
+const focusId: FocusId = [{ type: FocusContext.HoverPreview }];
+
+let root: Root | undefined;
+
+/** Stays while the pointer is on the reference or in the preview, and while somebody writes in it. */
+export function showNotePreview(reference: HTMLElement, zibId: string): void {
+  root ??= createRoot(document.createElement("div"));
+  root.render(<NotePreview key={zibId} reference={reference} zibId={zibId} onClose={() => root!.render(null)} />);
+}
+
+function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): void }): ReactElement {
+  const { reference, zibId, onClose } = props;
+  const scroller = useRef<HTMLDivElement>(null);
+  const title = useRef<HTMLDivElement>(null);
+  const outline = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const mounted = mountOutline(outline.current!, {
+      notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+      rootId: zibId,
+      scroller: scroller.current!,
+      focusId,
+      titleElement: title.current!,
+    });
+    return () => mounted.dispose();
+  }, [zibId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again and again until it closes
+  useEffect(() => {
+    const timer = setInterval(() => {
+      const isWanted = reference.matches(":hover") || scroller.current?.matches(":hover");
+      if (!isWanted && !FocusManager.isInFocusOrHasChildInFocus(focusId)) onClose();
+    }, CLOSE_DELAY_MS);
+    return () => clearInterval(timer);
+  }, [reference]);
+
+  return (
+    <Popup anchor={reference} dontTakeFocus onClose={onClose} aria-label={translate("Preview")}>
+      <div
+        ref={scroller}
+        className="max-h-[500px] min-h-[max(30vh,300px)] w-[min(75vw,700px)] max-w-full overflow-y-auto px-6 py-5"
+      >
+        <div ref={title} className="outline-title" />
+        <div ref={outline} className="outline mt-3" />
+      </div>
+    </Popup>
+  );
+}

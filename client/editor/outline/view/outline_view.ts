@@ -1,0 +1,386 @@
+import { cutLines } from "../pasting/cut_lines.ts";
+import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
+import "./outline.css";
+import type { OutlineTree } from "../tree/outline_tree.ts";
+import type { OutlineLayout } from "./outline_layout.ts";
+import { MOST_STICKY_LINES, STICKY_LINE_HEIGHT } from "./sticky_lines.ts";
+
+/** Rows are mounted this far above and below what is in view, in parts of the window's height. */
+const MARGIN = 0.4;
+const ROOM_ABOVE = 28;
+/** Toolbars float there, and nobody likes to write at the very edge. */
+const ROOM_BELOW = 84;
+
+interface OutlineViewParts {
+  /** Holds the rows and nothing else. */
+  element: HTMLElement;
+  scroller: HTMLElement;
+  tree: OutlineTree;
+  layout: OutlineLayout;
+  drawing: LineDrawing;
+  widthChanged(width: number): void;
+  /** Stands before the lines. */
+  header?: HTMLElement;
+  /** Other lines may be mounted now. */
+  updated?(): void;
+}
+
+/**
+ * Keeps the rows around the visible part of the outline in the page. They stand in the normal flow, with gaps in place of
+ * the others, so the browser moves what is below a line that grows, and holds the view where it is when a gap turns out to
+ * have had the wrong height.
+ */
+export class OutlineView {
+  private readonly lineByNode = new Map<EditorTreeNode, DrawnLine>();
+  private readonly nodeByElement = new WeakMap<Element, EditorTreeNode>();
+  private readonly gaps: HTMLElement[] = [];
+  private readonly resizes: ResizeObserver;
+  private readonly listening = new AbortController();
+  /** The visible part, in pixels from the top of the outline. Read where it costs nothing, and kept for key events. */
+  private viewTop = 0;
+  private viewHeight = 0;
+  width = 0;
+  /** Of the scrolling element, as last seen: it is gone when the outline is left. */
+  scrollTop = 0;
+  private frame = 0;
+  private secondLook = 0;
+  /** A row whose elements must stay where they are: the caret is in them. */
+  private keptNode: EditorTreeNode | undefined;
+  private selected: ReadonlySet<EditorTreeNode> = new Set();
+
+  constructor(private readonly parts: OutlineViewParts) {
+    const { element, scroller } = parts;
+    element.classList.add("outline");
+    this.resizes = new ResizeObserver((entries) => this.onResize(entries));
+    this.resizes.observe(scroller);
+    this.resizes.observe(element);
+    scroller.addEventListener("scroll", () => this.onScroll(), { passive: true, signal: this.listening.signal });
+    this.width = element.clientWidth;
+    this.measureView();
+  }
+
+  dispose(): void {
+    this.listening.abort();
+    this.resizes.disconnect();
+    cancelAnimationFrame(this.frame);
+    cancelAnimationFrame(this.secondLook);
+    for (const line of this.lineByNode.values()) this.parts.drawing.erase(line);
+    this.parts.element.replaceChildren();
+  }
+
+  lineOf(node: EditorTreeNode): DrawnLine | undefined {
+    return this.lineByNode.get(node);
+  }
+
+  /** The row that an element is part of. */
+  nodeAt(target: EventTarget | null): EditorTreeNode | undefined {
+    const line = target instanceof Element ? target.closest(".outline-line") : undefined;
+    return line ? this.nodeByElement.get(line) : undefined;
+  }
+
+  get mountedNodes(): readonly EditorTreeNode[] {
+    return [...this.lineByNode.keys()];
+  }
+
+  get element(): HTMLElement {
+    return this.parts.element;
+  }
+
+  get scroller(): HTMLElement {
+    return this.parts.scroller;
+  }
+
+  /** Of all lines. */
+  get height(): number {
+    return this.parts.layout.totalHeight;
+  }
+
+  /** The line nearest to a place on the screen. Where columns stand, also the distance from the left counts. */
+  nodeNear(clientX: number, clientY: number): EditorTreeNode | undefined {
+    const { element, layout, tree } = this.parts;
+    const row = layout.rowAt(clientY - element.getBoundingClientRect().top);
+    let node = tree.nodesAsList[Math.max(1, row)];
+    while (node && node.nodeType === EditorNodeType.COLUMNS) {
+      const column = node.childrenNodes.findLast((each, i) => i === 0 || this.boxOf(each).left <= clientX);
+      if (!column) break;
+      const lines = tree.nodesAsList.slice(column.row + 1, tree.endRow(column));
+      node = lines.findLast((line, i) => i === 0 || this.boxOf(line).top <= clientY) ?? column;
+    }
+    return node;
+  }
+
+  private boxOf(node: EditorTreeNode): DOMRect {
+    return (this.lineByNode.get(node)?.element ?? this.element).getBoundingClientRect();
+  }
+
+  /** In pixels from the top of the outline. */
+  private placeOf(node: EditorTreeNode): { top: number; height: number } {
+    const { layout } = this.parts;
+    const columns = columnsAround(node);
+    if (!columns || columns === node) return { top: layout.top(node.row), height: layout.height(node.row) };
+    const { top, height } = this.boxOf(node);
+    return { top: layout.top(columns.row) + top - this.boxOf(columns).top, height };
+  }
+
+  /** The line at a height in the visible part, as last measured. */
+  nodeInView(y: number): EditorTreeNode | undefined {
+    const { layout, tree } = this.parts;
+    return tree.nodesAsList[layout.rowAt(this.viewTop + y)];
+  }
+
+  /** The first lines are above the visible part. */
+  get isScrolled(): boolean {
+    return this.viewTop > 0;
+  }
+
+  placeOnScreen(node: EditorTreeNode): { top: number; height: number; textLeft: number } {
+    const text = this.lineByNode.get(node)?.text.getBoundingClientRect();
+    const outline = this.element.getBoundingClientRect();
+    const { top, height } = this.placeOf(node);
+    return { top: outline.top + top, height, textLeft: text?.left ?? outline.left };
+  }
+
+  /** Mounts the row, wherever it is, and keeps it until another one is named. */
+  keep(node: EditorTreeNode | undefined): DrawnLine | undefined {
+    this.keptNode = node;
+    if (!node) return undefined;
+    if (!this.lineByNode.has(node)) this.update();
+    return this.lineByNode.get(node);
+  }
+
+  /** After a change of the tree, of the layout or of the visible part. */
+  update(): void {
+    const rows = this.rowsToMount();
+    const { tree, drawing } = this.parts;
+    const mounted = new Set(rows.map((row) => tree.nodesAsList[row]));
+    for (const [node, line] of this.lineByNode) if (!mounted.has(node)) this.unmount(node, line);
+    for (const node of mounted) {
+      const line = this.lineByNode.get(node) ?? this.mount(node);
+      drawing.updatePlace(line, node);
+    }
+    this.arrange(rows);
+    this.parts.updated?.();
+  }
+
+  redraw(nodes: readonly EditorTreeNode[], isLive: (node: EditorTreeNode) => boolean): void {
+    const { drawing } = this.parts;
+    let areNumbersNew = false;
+    for (const node of nodes) {
+      const line = this.lineByNode.get(node);
+      if (!line) continue;
+      if (!isLive(node)) drawing.updateText(line, node);
+      const wasNumbered = !!line.look?.isListItem;
+      drawing.updateLook(line, node);
+      drawing.updatePlace(line, node);
+      areNumbersNew ||= !!line.look?.isListItem !== wasNumbered;
+    }
+    if (areNumbersNew) this.update();
+  }
+
+  showSelected(nodes: readonly EditorTreeNode[]): void {
+    this.selected = new Set(nodes);
+    this.element.classList.toggle("has-selected-lines", nodes.length > 0);
+    this.markLines();
+  }
+
+  /** Other lines are selected, or cut, than before. */
+  markLines(): void {
+    for (const [node, line] of this.lineByNode) this.markLine(node, line);
+  }
+
+  /** With a little room around it, or in the middle of the view if it was outside. */
+  scrollTo(node: EditorTreeNode, toMiddle = false): void {
+    this.scrollToPlace(node, this.placeOf(node), toMiddle);
+    // That was by estimated heights, and the browser may shift the view for what has come or gone above it.
+    cancelAnimationFrame(this.secondLook);
+    this.secondLook = requestAnimationFrame(() => {
+      if (!this.parts.tree.has(node)) return;
+      this.measureView();
+      const box = this.lineOf(node)?.element.getBoundingClientRect();
+      const place = box && { top: box.top - this.element.getBoundingClientRect().top, height: box.height };
+      this.scrollToPlace(node, place ?? this.placeOf(node), toMiddle);
+    });
+  }
+
+  private scrollToPlace(node: EditorTreeNode, { top, height }: { top: number; height: number }, toMiddle: boolean) {
+    const isOutside = top < this.viewTop || top + height > this.viewTop + this.viewHeight;
+    const room = toMiddle && isOutside ? this.viewHeight / 2 : ROOM_ABOVE;
+    const covered = STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
+    const above = top - room - covered - this.viewTop;
+    const below =
+      top + height + Math.max(room, Math.min(ROOM_BELOW, this.viewHeight / 6)) - this.viewTop - this.viewHeight;
+    // The caret can be anywhere in a line that is higher than the view.
+    if (above < 0 && below > 0) return;
+    const by = Math.max(-this.scrollTop, above < 0 ? above : Math.min(above, Math.max(0, below)));
+    if (by === 0) return;
+    this.scroller.scrollTop += by;
+    this.scrollTop += by;
+    this.viewTop += by;
+    this.update();
+  }
+
+  scrollBy(distance: number): void {
+    this.scroller.scrollTop += distance;
+    this.onScroll();
+  }
+
+  private onScroll(): void {
+    this.measureView();
+    this.update();
+  }
+
+  private measureView(): void {
+    const { element, scroller } = this.parts;
+    const view = scroller.getBoundingClientRect();
+    this.viewTop = view.top - element.getBoundingClientRect().top;
+    this.viewHeight = view.height;
+    this.scrollTop = scroller.scrollTop;
+  }
+
+  /** Comes after the browser's layout and before it paints. */
+  private onResize(entries: readonly ResizeObserverEntry[]): void {
+    const { element, layout, tree } = this.parts;
+    let isChanged = false;
+    for (const { target, borderBoxSize } of entries) {
+      const height = borderBoxSize[0].blockSize;
+      const node = this.nodeByElement.get(target);
+      if (node && tree.has(node) && height > 0) {
+        node.measuredHeight = height;
+        const columns = columnsAround(node);
+        if ((!columns || columns === node) && layout.setHeight(node.row, height)) isChanged = true;
+      } else if (target === element && borderBoxSize[0].inlineSize !== this.width) {
+        this.width = borderBoxSize[0].inlineSize;
+        this.parts.widthChanged(this.width);
+        isChanged = true;
+      } else if (target === this.parts.scroller) {
+        isChanged = true;
+      }
+    }
+    if (!isChanged) return;
+    this.measureView();
+    // Rows mounted here would be measured too late for this frame.
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.update();
+    });
+  }
+
+  private rowsToMount(): number[] {
+    const { layout, tree } = this.parts;
+    const margin = this.viewHeight * MARGIN;
+    const [first] = this.blockAround(Math.max(1, layout.rowAt(this.viewTop - margin)));
+    const [, end] = this.blockAround(layout.rowAt(this.viewTop + this.viewHeight + margin));
+    const rows = rowsBetween(first, Math.min(end, tree.nodesAsList.length));
+    const kept = this.keptNode && tree.has(this.keptNode) ? this.keptNode.row : 0;
+    if (kept > 0 && kept < first) rows.unshift(...rowsBetween(...this.blockAround(kept)));
+    if (kept >= end) rows.push(...rowsBetween(...this.blockAround(kept)));
+    return rows;
+  }
+
+  /** From the first row to the one behind the last. Columns come as a whole. */
+  private blockAround(row: number): [first: number, end: number] {
+    const { tree } = this.parts;
+    const columns = tree.nodesAsList[row] && columnsAround(tree.nodesAsList[row]);
+    return columns ? [columns.row, tree.endRow(columns)] : [row, row + 1];
+  }
+
+  /** A line stands for everything below it. */
+  private markLine(node: EditorTreeNode, { element }: DrawnLine): void {
+    let [isSelected, isCut] = [false, false];
+    for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
+      isSelected ||= this.selected.has(above);
+      isCut ||= cutLines.has(above.zibId, above.portalId);
+    }
+    element.classList.toggle("is-selected", isSelected);
+    element.classList.toggle("is-cut", isCut);
+  }
+
+  private mount(node: EditorTreeNode): DrawnLine {
+    const line = this.parts.drawing.draw(node);
+    if (this.selected.size > 0 || cutLines.areThere) this.markLine(node, line);
+    this.lineByNode.set(node, line);
+    this.nodeByElement.set(line.element, node);
+    this.resizes.observe(line.element);
+    return line;
+  }
+
+  private unmount(node: EditorTreeNode, line: DrawnLine): void {
+    this.lineByNode.delete(node);
+    this.resizes.unobserve(line.element);
+    this.parts.drawing.erase(line);
+    line.element.remove();
+  }
+
+  /** The rows in order, with a gap for each stretch between them. */
+  private arrange(rows: readonly number[]): void {
+    const { element, layout, tree } = this.parts;
+    const children: HTMLElement[] = this.parts.header ? [this.parts.header] : [];
+    const childrenByColumn = new Map<EditorTreeNode, HTMLElement[]>();
+    let end = 0;
+    let gaps = 0;
+    const addGap = (from: number, to: number) => {
+      const gap = (this.gaps[gaps++] ??= makeGap());
+      const height = `${layout.top(to) - layout.top(from)}px`;
+      if (gap.style.height !== height) gap.style.height = height;
+      children.push(gap);
+    };
+    for (const row of rows) {
+      if (row > end) addGap(end, row);
+      const node = tree.nodesAsList[row];
+      if (node.nodeType !== EditorNodeType.ZIB && isColumn(node)) childrenByColumn.set(node, []);
+      const column = childrenByColumn.size > 0 ? columnOf(node) : undefined;
+      (column ? childrenByColumn.get(column)! : children).push(this.lineByNode.get(node)!.element);
+      end = row + 1;
+    }
+    addGap(end, tree.nodesAsList.length);
+    const kept = this.keptNode && this.lineByNode.get(this.keptNode)?.element;
+    const place = (parent: HTMLElement, inside: readonly HTMLElement[]) =>
+      placeChildren(parent, inside, kept && inside.find((child) => child.contains(kept)));
+    place(element, children);
+    for (const [column, inside] of childrenByColumn) place(this.lineByNode.get(column)!.row, inside);
+  }
+}
+
+function rowsBetween(first: number, end: number): number[] {
+  return Array.from({ length: Math.max(0, end - first) }, (_, i) => first + i);
+}
+
+function isColumn({ nodeType }: EditorTreeNode): boolean {
+  return nodeType === EditorNodeType.COLUMNS || nodeType === EditorNodeType.COLUMN;
+}
+
+/** What a node stands in on the page, if not in the outline itself. */
+function columnOf(node: EditorTreeNode): EditorTreeNode | undefined {
+  let above = node.parentNode;
+  while (above && !isColumn(above)) above = above.parentNode;
+  return above;
+}
+
+function makeGap(): HTMLElement {
+  const gap = document.createElement("div");
+  gap.className = "outline-gap";
+  return gap;
+}
+
+/** An element that is moved in the page loses the focus, so all others move around the fixed one. */
+function placeChildren(parent: HTMLElement, children: readonly HTMLElement[], fixed: HTMLElement | undefined): void {
+  let next = parent.firstChild;
+  const mustReach = fixed?.parentNode === parent && children.includes(fixed);
+  for (const child of children) {
+    if (child === fixed && mustReach) {
+      while (next !== child) {
+        const passed: ChildNode = next!;
+        next = passed.nextSibling;
+        passed.remove();
+      }
+    }
+    if (child === next) next = next.nextSibling;
+    else parent.insertBefore(child, next);
+  }
+  while (next) {
+    const rest: ChildNode = next;
+    next = rest.nextSibling;
+    rest.remove();
+  }
+}

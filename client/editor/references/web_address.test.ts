@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { toWebAddress } from "./web_address.ts";
+
+test.each([
+  ["https://a.example/x?v=1#y", "https://a.example/x?v=1#y"],
+  ["a.example/path", "https://a.example/path"],
+  ["localhost:3000", "http://localhost:3000/"],
+  ["mailto:ann@a.example", "mailto:ann@a.example"],
+  ["javascript:alert(1)", undefined],
+  ["file:///etc/passwd", undefined],
+  ["two words", undefined],
+  ["word", undefined],
+  ["", undefined],
+])("%s leads to %s", (typed, address) => {
+  expect(toWebAddress(typed)).toBe(address);
+});
