@@ -1,3 +1,4 @@
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { goalSettings } from "./goals/goal_settings.ts";
 
 /** Whether a queue offers four grades or two: forgot and remembered. Reactive. */
@@ -5,4 +6,12 @@ export function shouldShowFourGradeButtons({ subQueueAllMode }: { subQueueAllMod
   const onlyTwo = goalSettings.onlyTwoFlashcardButtons.get();
   if (onlyTwo === "always" || (onlyTwo === "in-practice-all" && subQueueAllMode)) return false;
   return goalSettings.showFourButtons.get() ?? true;
+}
+
+/** For all queues, also those that practise everything. */
+export async function setShowFourGradingButtons(isFour: boolean): Promise<void> {
+  await Promise.all([
+    goalSettings.showFourButtons.set(isFour, NOT_FOR_UNDO),
+    goalSettings.onlyTwoFlashcardButtons.set(isFour ? "never" : "always", NOT_FOR_UNDO),
+  ]);
 }

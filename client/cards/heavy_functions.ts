@@ -1,7 +1,8 @@
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
-import { countTodaysCards } from "./practice.ts";
+import { countTodaysCards, getZibsForTodaysCardsThatNeedInternet } from "./todays_cards.ts";
 import { computeTodaysDailyGoalRecord } from "./todays_goal/goal_computation.ts";
 
 /** What the heavy worker does for cards, by the names under which windows call it. */
@@ -9,7 +10,17 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   computeTodaysDailyGoalRecord: async () => computeTodaysDailyGoalRecord,
   getZibIdsToDeckStatuses: async () => getZibIdsToDeckStatuses,
   numActionItemsInQueueSlowAsync: async () => countTodaysCards,
+  getZibsForTodaysCardsThatNeedInternet: async () => getZibsForTodaysCardsThatNeedInternet,
+  getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
+  getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),
+  getTodaysCardMasteryLevels: askGraph((graph) => graph.todaysCardsMasteryLevels()),
+  globalNextPracticeTime: askGraph((graph) => graph.globalNextPracticeTime(0)),
 };
+
+function askGraph(question: (graph: TinyGraph, date?: number) => unknown): () => Promise<HeavyFunction> {
+  return async () => async (knowledgeBaseId: string, date?: number) =>
+    question(await getTinyGraphAsync(knowledgeBaseId), date);
+}
 
 /** A `DeckActiveStatus` for each note that the graph index knows. */
 async function getZibIdsToDeckStatuses(

@@ -1,5 +1,7 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { service } from "#libs/shared/service.ts";
+import type { CardBurden } from "./scheduling/card_burden.ts";
 import type { NextDate, ScheduleRequest } from "./scheduling/schedule_request.ts";
 
 /** Schedulers that plugins bring. Nothing when the plugin is not there: then the built-in one stands in. */
@@ -9,5 +11,15 @@ export const pluginSchedulers = service<{
   ): Promise<NextDate | undefined>;
 }>("pluginSchedulers", { getNextSpacingInfo: async () => undefined });
 
+/** The plan for an exam, which also knows daily limits and content to come. Without it the cards are simply played through. */
+export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardBurden | undefined> }>(
+  "examSimulation",
+  {
+    burdenOf: async () => undefined,
+  },
+);
+
 /** The sidebar's count of due cards, which changes with each card and is counted anew now and then. */
-export const queueCount = service<{ changeBy(delta: number): void }>("queueCount", { changeBy() {} });
+export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number): void }>("queueCount", {
+  updateCachedReactiveQueueCount() {},
+});

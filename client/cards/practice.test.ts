@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const MINUTE = 60_000;
@@ -25,9 +29,20 @@ async function openCards() {
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   setCurrentKnowledgeBaseId("userA");
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  provide(heavyFunctionModules, (await import("./heavy_functions.ts")).cardHeavyFunctions);
   const practice = await import("./practice.ts");
   const goals = await import("./goals/daily_goal.ts");
-  return { ...model, ...practice, ...goals, followUp: waitUntilFinishedAllConsumerJobs };
+  const dueCards = async () => (await practice.todaysCards("userA")).cards;
+  return { ...model, ...practice, ...goals, dueCards, followUp: waitUntilFinishedAllConsumerJobs };
+}
+
+async function makeExam(deck: ZibObject, days: number): Promise<void> {
+  const date = new Date(Date.now() + days * DAY).toISOString();
+  await deck.setDeckStatus(DeckStatus.UpcomingExam);
+  await deck.setPowerupPropertyAsEnum(BuiltInPowerupCode.Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
+  await deck.setExamConfig({ version: 2 });
 }
 
 test("a question with an answer is practised, comes back in time, and is there again after a restart", async () => {
@@ -35,30 +50,34 @@ test("a question with an answer is practised, comes back in time, and is there a
   await first.createZib("userA", { key: ["Capital of France"], value: ["Paris"] });
   await first.createZib("userA", { key: ["a line without an answer"] });
   await first.followUp();
-  const [card, ...others] = await first.loadTodaysCards("userA");
+  const [card, ...others] = await first.dueCards();
   expect([card?.q.key, others.length]).toEqual([["Capital of France"], 0]);
   const previews = await first.previewAnswers(card!);
   expect(Object.values(previews).map(({ interval }) => interval)).toEqual(["1 h", "1 min", "24 h", "48 h", "8 days"]);
   await first.answerCard(card!, { score: GOOD, responseTime: 5000 });
-  expect(await first.loadTodaysCards("userA")).toEqual([]);
+  expect(await first.dueCards()).toEqual([]);
   expect(first.getGoalCountingActionsToday("userA")).toBe(1);
   await first.flush();
 
   vi.useFakeTimers({ now: Date.now() + 2 * DAY, toFake: ["Date"] });
   const second = await openCards();
-  const [again] = await second.loadTodaysCards("userA");
+  const [again] = await second.dueCards();
   expect([again?.cardId, again?.card.history.length]).toEqual([card!.cardId, 1]);
 });
 
 test("an answer can be taken back, or given anew in its place", async () => {
   const cards = await openCards();
-  const { actionsCounter } = await import("./goals/daily_goal.ts");
+  const { getActionsInQueueCounter } = await import("./goals/daily_goal.ts");
   const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
   await zib.ensureCardsExistForZib();
-  const [item] = await cards.loadTodaysCards("userA");
+  const [item] = await cards.dueCards();
   const { card } = item!;
   const due = card.nextTime;
-  const state = () => [card.history.map(({ score }) => score), actionsCounter("userA").getForToday(), card.isDue()];
+  const state = () => [
+    card.history.map(({ score }) => score),
+    getActionsInQueueCounter("userA").getForToday(),
+    card.isDue(),
+  ];
 
   const forgotten = await cards.answerCard(item!, { score: AGAIN });
   expect(state()).toEqual([[AGAIN], 1, true]);
@@ -75,7 +94,7 @@ test("without a usable scheduler nothing is written or counted", async () => {
   const { createGlobalSchedulerIfDoesntExist } = await import("./schedulers/scheduler_collection.ts");
   const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
   await zib.ensureCardsExistForZib();
-  const [item] = await cards.loadTodaysCards("userA");
+  const [item] = await cards.dueCards();
   await (await createGlobalSchedulerIfDoesntExist("userA")).update({ targetRetention: 1.5 });
   await expect(cards.answerCard(item!, { score: GOOD })).rejects.toThrow("Target retention");
   expect([item!.card.history, cards.getQueueActionsTodayIncludingPending("userA")]).toEqual([[], 0]);
@@ -86,7 +105,7 @@ test("answers and recomputations that overlap keep every answer", async () => {
   const { recomputeCardStatus } = await import("./card/card_history.ts");
   const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
   await zib.ensureCardsExistForZib();
-  const [item] = await cards.loadTodaysCards("userA");
+  const [item] = await cards.dueCards();
   await Promise.all([
     recomputeCardStatus(item!.card),
     cards.answerCard(item!, { score: AGAIN }),
@@ -98,9 +117,6 @@ test("answers and recomputations that overlap keep every answer", async () => {
 
 test("today's goal grows with the first cards, moves with each answer and keeps the streak", async () => {
   const cards = await openCards();
-  const { provide } = await import("#libs/shared/service.ts");
-  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
-  provide(heavyFunctionModules, (await import("./heavy_functions.ts")).cardHeavyFunctions);
   const { getCardsTodayTarget, renewSmallGoal } = await import("./todays_goal/todays_goal.ts");
   const { getCurrentStreakDays } = await import("./streaks/streak_credit.ts");
   for (const [numDue, key] of [
@@ -118,7 +134,7 @@ test("today's goal grows with the first cards, moves with each answer and keeps 
     getCurrentStreakDays("userA"),
   ];
   expect(state()).toEqual([2, 0, 0]);
-  const items = await cards.loadTodaysCards("userA");
+  const items = await cards.dueCards();
   const answered = cards.answerCard(items[0]!, { score: GOOD });
   expect(state()).toEqual([2, 1, 0]);
   await answered;
@@ -135,11 +151,138 @@ test("whoever has done all that is due has done enough for the streak", async ()
   for (const key of ["a", "b"]) await cards.createZib("userA", { key: [key], value: ["back"] });
   await cards.followUp();
   const streakAfter = async (answered: number) => {
-    for (const item of (await cards.loadTodaysCards("userA")).slice(0, answered)) {
+    for (const item of (await cards.dueCards()).slice(0, answered)) {
       await cards.answerCard(item, { score: GOOD });
     }
     await checkFreeStreakDay("userA");
     return getCurrentStreakDays("userA");
   };
   expect([await streakAfter(0), await streakAfter(1), await streakAfter(1)]).toEqual([0, 0, 1]);
+});
+
+test("today's cards come by turns: an exam that wants more, the decks that are studied, then the others", async () => {
+  const { createZib, followUp, markExamGoalSatisfied, todaysCards } = await openCards();
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const deckWithCard = async (name: string, status?: DeckStatus) => {
+    const deck = await createZib("userA", { key: [name] });
+    await createChildZib(deck, { key: [name], value: ["back"] }, 0);
+    if (status) await deck.setDeckStatus(status);
+    return deck;
+  };
+  const examIn = async (name: string, days: number) => {
+    const deck = await deckWithCard(name);
+    await makeExam(deck, days);
+    return deck;
+  };
+  await deckWithCard("other");
+  await deckWithCard("studied", DeckStatus.Active);
+  const late = await examIn("late exam", 9);
+  const soon = await examIn("next exam", 3);
+  await followUp();
+  const turn = async (options = {}) => {
+    const { cards, extraExternalCardsToFetch } = await todaysCards("userA", options);
+    return [cards.map(({ q }) => q.getKeyAsString()), extraExternalCardsToFetch];
+  };
+  expect(await turn()).toEqual([["next exam"], 3]);
+  await markExamGoalSatisfied(soon._id, "goal_met", "userA");
+  expect(await turn()).toEqual([["late exam"], 3]);
+  expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 3]);
+  const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
+  expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
+  expect(await turn({ skippedPriorities, declinedExtraNewCards: true })).toEqual([[], 0]);
+});
+
+/** A deck with so many cards that are due. */
+async function deckOf(cards: Awaited<ReturnType<typeof openCards>>, count: number): Promise<ZibObject> {
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const deck = await cards.createZib("userA", { key: ["deck"] });
+  for (let i = 0; i < count; i++) await createChildZib(deck, { key: [`front ${i}`], value: ["back"] }, i);
+  await cards.followUp();
+  return deck;
+}
+
+test("the goal follows its settings within the day, and working it out again writes nothing", async () => {
+  const cards = await openCards();
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  const { computeAndSaveTodaysTargetNumberOfItems } = await import("./todays_goal/todays_goal.ts");
+  await deckOf(cards, 12);
+  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(10);
+  const first = cards.getTodaysDailyGoalInfo("userA");
+  await computeAndSaveTodaysTargetNumberOfItems("userA");
+  expect(cards.getTodaysDailyGoalInfo("userA")).toEqual(first);
+  await coreUserSettings.activeDailyTargetMode.set("empty_all_due_each_day", { owner: "userA" });
+  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(12);
+});
+
+test("an exam's part of the goal is done with its last due card", async () => {
+  const cards = await openCards();
+  const deck = await deckOf(cards, 3);
+  await makeExam(deck, 5);
+  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(3);
+  const [given, ...others] = await cards.dueCards();
+  await given!.q.update({ forget: true });
+  await cards.followUp();
+  for (const item of others) await cards.answerCard(item, { score: EASY });
+  expect(cards.getPracticedByScopeForToday("userA")).toEqual({ [deck._id]: 2 });
+  await expect.poll(() => cards.getTodaysDailyGoalInfo("userA")?.examGoalsByExamId).toEqual({ [deck._id]: 2 });
+});
+
+test("an exam that was never planned counts for the studied deck around it, and its status wakes readers", async () => {
+  const cards = await openCards();
+  const { Tracker } = await import("#client/runtime/tracker.ts");
+  const [folder, deck] = [await deckOf(cards, 0), await deckOf(cards, 1)];
+  await deck.setParent(folder);
+  const [item] = await cards.dueCards();
+  let status: DeckActiveStatus | undefined;
+  const reader = Tracker.autorun(() => void (status = item!.q.getDeckActiveStatusRecursiveSlow()), "status");
+  await folder.setDeckStatus(DeckStatus.Active);
+  await expect.poll(() => status).toBe(DeckActiveStatus.InAnyActive);
+  reader.stop();
+  await deck.setDeckStatus(DeckStatus.UpcomingExam);
+  expect((await cards.answerCard(item!, { score: GOOD })).practiceScopeKey).toBe("active");
+});
+
+test("a card that is learnt for the first time never shows as a step toward the goal, nor a leech as an answer", async () => {
+  const cards = await openCards();
+  const { markCardAsNotYetLearned } = await import("./card/need_to_learn.ts");
+  const { addLeechInteraction } = await import("./card/answers.ts");
+  await deckOf(cards, 1);
+  const [item] = await cards.dueCards();
+  const { card } = item!;
+  await markCardAsNotYetLearned(card);
+  const learnt = cards.answerCard(item!, { score: GOOD });
+  expect(cards.getQueueActionsTodayIncludingPending("userA")).toBe(0);
+  await learnt;
+  expect([card.notYetLearned, cards.getGoalCountingActionsToday("userA")]).toEqual([false, 0]);
+  for (let i = 0; i < 4; i++) await cards.answerCard(item!, { score: AGAIN });
+  expect(card.isLeech()).toBe(true);
+  await addLeechInteraction(card);
+  expect([card.isLeech(), cards.getGoalCountingActionsToday("userA")]).toEqual([false, 4]);
+});
+
+test("the burden of a deck is played through without changing a card", async () => {
+  const cards = await openCards();
+  const deck = await deckOf(cards, 2);
+  // Today, in two days and eleven days after that.
+  const month = await deck.cardBurdenOverNextMonth(false);
+  expect([Object.values(month.totalCardsPerDay), month.totalInteractions]).toEqual([[2, 2, 2], 6]);
+  await makeExam(deck, 5);
+  expect((await deck.cardBurdenUntilExamDate(false)).totalInteractions).toBe(4);
+  expect((await cards.dueCards()).map(({ card }) => card.history)).toEqual([[], []]);
+});
+
+test("a line of a card of several has a preview of its own", async () => {
+  const cards = await openCards();
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const zib = await cards.createZib("userA", { key: ["Colours"] });
+  await (await createChildZib(zib, { key: ["red"] }, 0)).addPowerupByCode(BuiltInPowerupCode.MultiLineCard);
+  await cards.followUp();
+  const [item] = await cards.dueCards();
+  const subCardScores = [
+    { zibId: "known", score: EASY },
+    { zibId: "forgotten", score: AGAIN },
+  ];
+  const intervalOf = async (subCardId: string) =>
+    (await cards.previewAnswers(item!, { subCardId, subCardScores, isFullMultiLineRep: true })).GOOD.interval;
+  expect(await Promise.all(["known", "forgotten", "never asked"].map(intervalOf))).toEqual(["8 days", "1 min", "48 h"]);
 });

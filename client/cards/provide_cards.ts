@@ -12,6 +12,7 @@ import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
 // Defines the methods of notes that are about cards.
+import "./zib_methods/deck_burden.ts";
 import "./zib_methods/deck_practice.ts";
 import "./zib_methods/zib_cards.ts";
 

@@ -1,12 +1,13 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
-import { isNodeWithin } from "#client/editor/outline/editor_tree_node.ts";
+import { isNodeWithin } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { CtrlFSearchMode, shownOutlines } from "./find/open_find_bars.ts";
+import { searchFor, withScreens } from "./lazy_screens.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 
 /** What the commands for finding notes do, and those that ask for a note before they act. */
 export const finderCommands: CommandActions = {
-  search: { run: () => open({ kind: "search" }) },
+  search: { run: (_, query) => searchFor(query) },
   moveBullet: { run: (lookup) => openFor(lookup, "move") },
   moveAndFinish: { run: (lookup) => openFor(lookup, "move", { finishesEditing: true }) },
   mergeBullet: { run: (lookup) => openFor(lookup, "merge") },
@@ -20,33 +21,11 @@ export const finderCommands: CommandActions = {
 /** In the document with the caret, else in the one that was opened last. */
 function findBarIn(mode: CtrlFSearchMode): CommandAction {
   return {
+    isOffered: ({ outline }) => outline !== undefined || shownOutlines.size > 0,
     run({ outline = [...shownOutlines].at(-1) }) {
       if (outline) withScreens(({ showFindBar }) => showFindBar(outline, mode));
     },
   };
-}
-
-type Screens = typeof import("./finder_screens.tsx");
-let screens: Screens | undefined;
-
-/** Right after the first screen, so that a field has the caret when the next key comes. */
-export function loadFinderAtIdle(): void {
-  requestIdleCallback(() => void loadScreens(), { timeout: 1000 });
-}
-
-async function loadScreens(): Promise<Screens> {
-  screens ??= await import("./finder_screens.tsx");
-  return screens;
-}
-
-function withScreens(show: (screens: Screens) => void): void {
-  if (screens) {
-    show(screens);
-    return;
-  }
-  // What is typed until then must not end up in a note.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  void loadScreens().then(show);
 }
 
 function open(request: OmnibarRequest): void {
@@ -76,6 +55,7 @@ function whenLinesHaveLeft({ nodes, outline }: CommandLookup): () => Promise<voi
   return async () => {
     await outline?.sync.whenDone();
     const next = [below, above].find((node) => node && outline?.tree.has(node));
-    if (next && !outline?.focus.node) outline?.focus.focusOn(next);
+    const isStillAtLines = outline?.tree.has(last) && outline.focus.node;
+    if (next && !isStillAtLines) outline?.focus.focusOn(next);
   };
 }

@@ -9,7 +9,7 @@ import { type OmnibarRequest, promptOf } from "./omnibar/omnibar_kinds.ts";
 
 /** Both have the caret when they return: the next key belongs to them. */
 
-export function showOmnibar(request: OmnibarRequest): void {
+export function showOmnibar(request: OmnibarRequest & { initialQuery?: string }): void {
   const restoresFocus = request.kind !== "search";
   setPopupContent(
     <Omnibar {...request} className="h-[min(520px,70vh)] pt-4" onDone={() => closePopup(restoresFocus)} />,

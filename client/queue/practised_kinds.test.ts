@@ -1,20 +1,29 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { QueueCardData } from "#client/cards/practice.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { ListCard } from "./card/list_card.ts";
+import type { MultipleChoiceCard } from "./card/multiple_choice_card.ts";
+import type { SetCard } from "./card/set_card.ts";
+import type { SpacedRepetitionBase } from "./card/spaced_repetition_base.ts";
+import type { QueueProps } from "./controller/queue_props.ts";
 
-const { List, MultiLineCard } = BuiltInPowerupCode;
-const { AGAIN, GOOD, HARD } = RepetitionScore;
+const { Deck, List, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
+const { AGAIN, EASY, GOOD, HARD, TOO_EARLY } = RepetitionScore;
 
 let server: TestServer;
+let closeQueues: (() => void)[] = [];
 beforeEach(async () => {
   server = await TestServer.start();
 });
 afterEach(async () => {
+  for (const close of closeQueues) close();
+  closeQueues = [];
   await closeModels();
   await server.stop();
 });
@@ -29,8 +38,6 @@ async function openPractice() {
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
   const { openStoredQueue } = await import("./controller/stored_queue.ts");
   const { createQueueCard } = await import("./card/create_queue_card.ts");
-  const { MultipleChoiceCard } = await import("./card/multiple_choice_card.ts");
-  const { OutlineQueueCard } = await import("./card/outline_queue_card.ts");
   const { isCardItem } = await import("./queue_items.ts");
 
   const write = (key: string | RichText, value?: string, more = {}) =>
@@ -42,22 +49,38 @@ async function openPractice() {
     }
     return zib.childrenZibAsync();
   };
-  const open = (scope = {}) => {
-    const { close, queue } = openStoredQueue({ knowledgeBaseId: "userA", ...scope });
-    const next = async () => {
-      await expect.poll(() => queue.currentCard?.QueueType).not.toBe("Loading");
+  const writeDeck = async (...questions: string[]) => {
+    const deck = await write("Deck");
+    for (const [i, key] of questions.entries()) await createChildZib(deck, { key: [key], value: ["back"] }, i);
+    return deck;
+  };
+  const open = (given: Partial<QueueProps> = {}) => {
+    const props = { knowledgeBaseId: "userA", ...given };
+    const { close, queue } = openStoredQueue(props);
+    closeQueues.push(close);
+    const next = async <Card extends SpacedRepetitionBase>() => {
+      await expect.poll(() => queue.currentCard?.QueueType, { timeout: 20_000 }).not.toBe("Loading");
       const item = queue.currentCard;
-      return isCardItem(item) ? createQueueCard(item, queue) : undefined;
+      return (isCardItem(item) ? createQueueCard({ item, props, queue }) : undefined) as Card;
     };
     return { close, next, queue };
   };
-  return { ...model, addLines, MultipleChoiceCard, open, OutlineQueueCard, write };
+  return { ...model, addLines, createChildZib, open, write, writeDeck };
 }
 
-const lastAnswer = ({ card }: QueueCardData) => {
-  const { isFullMultiLineRep, score, subCardScores } = card.history.at(-1)!;
-  return { score, lines: subCardScores?.map((line) => line.score), isFullMultiLineRep };
-};
+function answer(card: SpacedRepetitionBase, ...scores: Grade[]): void {
+  for (const score of scores) {
+    card.handleRevealAnswer();
+    card.answerCard(score);
+  }
+}
+
+const answersTo = ({ item }: SpacedRepetitionBase) =>
+  item.card.history.map(({ isFullMultiLineRep, score, subCardScores }) =>
+    subCardScores ? [score, subCardScores.map((line) => line.score), isFullMultiLineRep] : score,
+  );
+const questionOf = (card: SpacedRepetitionBase) => card.item.q.getKeyAsString();
+const statesOf = (card: ListCard | SetCard) => card.askedLines.map((line) => card.stateOf(line)).join(" ");
 
 test("questions, reversed cards and clozes are practised to the end; what gives another one away waits", async () => {
   const { open, write } = await openPractice();
@@ -67,12 +90,11 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
   const { next, queue } = open();
   const seen: string[] = [];
   for (let card = await next(); card; card = await next()) {
-    seen.push(`${card.item.q.getKeyAsString()} ${card.item.cardType}`);
-    card.reveal();
-    card.grade(GOOD);
+    seen.push(questionOf(card));
+    answer(card, GOOD);
   }
-  expect(new Set(seen).size).toBe(3);
-  expect(queue.currentCard).toMatchObject({ QueueType: "PracticeBuried", numBuriedCards: 2 });
+  expect([seen.length, new Set(seen).size]).toEqual([3, 3]);
+  expect(queue.currentCard).toEqual({ QueueType: "PracticeBuried", numCards: 2 });
   queue.practiceBuriedCards();
   for (let card = await next(); card; card = await next()) {
     card.goOn();
@@ -81,79 +103,235 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
   expect([queue.currentCard, queue.numDone.get(), queue.numRemaining.get()]).toEqual([undefined, 5, 0]);
 });
 
-test("of an answer of several lines only the forgotten ones come back", async () => {
-  const { addLines, open, OutlineQueueCard, write } = await openPractice();
-  const lines = await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast", ""]);
+test("a grade shows the answer first, and counts once however often it is pressed", async () => {
+  const { open, write } = await openPractice();
+  await write("Capital of France", "Paris");
   const { next } = open();
   const card = await next();
-  if (!(card instanceof OutlineQueueCard)) throw new Error("not asked for lines");
-  const shown = () => card.lines.filter((line) => card.isLineShown(line)).length;
-  expect(shown()).toBe(0);
-  card.reveal();
-  expect(shown()).toBe(3);
-  card.toggleWrongLine(lines[1]!);
-  card.grade(GOOD);
-  const again = await next();
-  expect(lastAnswer(card.item)).toEqual({ score: GOOD, lines: [GOOD, AGAIN, GOOD], isFullMultiLineRep: true });
-  expect(again instanceof OutlineQueueCard && again.askedLines.map(({ _id }) => _id)).toEqual([lines[1]!._id]);
-  again!.reveal();
-  again!.grade(GOOD);
-  await next();
-  expect(lastAnswer(card.item)).toEqual({ score: GOOD, lines: [GOOD], isFullMultiLineRep: false });
+  card.answerCard(AGAIN);
+  expect([card.revealedAnswer, card.inForgotModeScreen, answersTo(card)]).toEqual([true, true, []]);
+  card.goOn();
+  card.goOn();
+  card.answerCard(GOOD);
+  expect([(await next()).revealedAnswer, answersTo(card)]).toEqual([false, [AGAIN]]);
+});
+
+test("of an answer of several lines only the forgotten ones come back", async () => {
+  const { addLines, open, write } = await openPractice();
+  const [, mitochondrion] = await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast", ""]);
+  await addLines(mitochondrion!, ["Matrix"]);
+  await mitochondrion!.setEnableCardType("f", false);
+  const { next, queue } = open();
+  const card = await next<SetCard>();
+  expect(statesOf(card)).toBe("asked asked asked asked");
+  card.handleRevealAnswer();
+  card.toggleWrongSubId(mitochondrion!._id);
+  card.answerCard(GOOD);
+  const again = await next<SetCard>();
+  expect(answersTo(card)).toEqual([[GOOD, [GOOD, AGAIN, AGAIN, GOOD], true]]);
+  expect(again.lines.map((line) => again.stateOf(line))).toEqual(["shown", "asked", "shown"]);
+
+  // The way back finds all lines with their marks, although the card asks for fewer by now.
+  queue.backHistory.back();
+  const before = await next<SetCard>();
+  expect([statesOf(before), before.keepsEarlierAnswer]).toEqual(["answered forgotten forgotten answered", true]);
+  before.answerCard(HARD);
+  expect(statesOf(before)).toBe("answered hard hard answered");
+  before.answerCard(EASY);
+  await queue.answers.settled();
+  expect(answersTo(card)).toEqual([[EASY, [EASY, HARD, HARD, EASY], true]]);
+});
+
+test("what is typed marks the lines that were missed, and nothing missed cannot be good", async () => {
+  const { addLines, open, write } = await openPractice();
+  const zib = await write("Primary colours");
+  await addLines(zib, ["red", "green", "blue"]);
+  await zib.addPowerupByCode(TypeInAnswer);
+  const card = await open().next<SetCard>();
+  expect(card.numTypedAnswers).toBe(3);
+  card.checkTypedAnswer(["Blue", "red", "yellow"]);
+  expect([statesOf(card), card.proposedGrade]).toEqual(["answered forgotten answered", GOOD]);
+  card.unrevealAnswer();
+  card.checkTypedAnswer(["", "", ""]);
+  card.answerCard(GOOD);
+  expect([statesOf(card), card.proposedGrade, answersTo(card)]).toEqual(["forgotten forgotten forgotten", AGAIN, []]);
 });
 
 test("the items of a list are asked one by one, and the way back leads through them", async () => {
-  const { addLines, open, OutlineQueueCard, write } = await openPractice();
+  const { addLines, open, write } = await openPractice();
   await addLines(await write("Phases"), ["Prophase", "Metaphase", "Anaphase"], List);
-  const { next } = open();
-  const card = await next();
-  if (!(card instanceof OutlineQueueCard)) throw new Error("not asked for lines");
-  const shown = () => card.lines.filter((line) => card.isLineShown(line)).length;
-  const answer = (score: typeof GOOD | typeof HARD | typeof AGAIN) => {
-    card.reveal();
-    card.grade(score);
-  };
-  answer(HARD);
-  expect([shown(), card.back(), shown()]).toEqual([1, true, 1]);
-  answer(GOOD);
-  answer(GOOD);
-  expect([shown(), card.answerFor(AGAIN)?.score]).toEqual([2, GOOD]);
-  answer(AGAIN);
-  await next();
-  expect(lastAnswer(card.item)).toEqual({ score: GOOD, lines: [GOOD, GOOD, AGAIN], isFullMultiLineRep: true });
+  const { next, queue } = open();
+  const card = await next<ListCard>();
+  answer(card, HARD);
+  expect(statesOf(card)).toBe("hard asked covered");
+  expect([card.overrideDefaultBackAction(), statesOf(card), card.overrideDefaultBackAction()]).toEqual([
+    true,
+    "answered covered covered",
+    false,
+  ]);
+  answer(card, GOOD, GOOD, AGAIN);
+  expect((await next<ListCard>()).askedLines.length).toBe(1);
+  expect(answersTo(card)).toEqual([[GOOD, [GOOD, GOOD, AGAIN], true]]);
+
+  queue.backHistory.back();
+  const before = await next<ListCard>();
+  before.overrideDefaultBackAction();
+  before.forgetAll();
+  await queue.answers.settled();
+  expect(answersTo(card)).toEqual([[AGAIN, [GOOD, AGAIN, AGAIN], true]]);
 });
 
-test("a multiple-choice card is answered by choosing", async () => {
-  const { addLines, MultipleChoiceCard, open, write } = await openPractice();
+test("a multiple-choice card is answered by choosing: one option at once, several when they are checked", async () => {
+  const { addLines, open, write } = await openPractice();
   const zib = await write("Where are proteins made?");
-  const [ribosome, vacuole] = await addLines(zib, ["Ribosome", "Vacuole"]);
+  const [ribosome, vacuole, reticulum] = await addLines(zib, ["Ribosome", "Vacuole", "Reticulum"]);
   await zib.setIsMultiChoiceCard(true);
   await ribosome!.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true });
   const { next } = open();
-  const card = await next();
-  if (!(card instanceof MultipleChoiceCard)) throw new Error("not asked by options");
+  const card = await next<MultipleChoiceCard>();
   card.goOn();
-  expect([card.isRevealed, card.isChoiceMissing.get()]).toEqual([false, true]);
+  expect([card.revealedAnswer, card.isChoiceMissing.get()]).toEqual([false, true]);
   card.choose(vacuole!);
-  expect([card.isRevealed, card.isAnsweredRight, card.proposedGrade]).toEqual([true, false, AGAIN]);
+  card.choose(ribosome!);
+  expect([card.revealedAnswer, card.isAnsweredRight, card.proposedGrade]).toEqual([true, false, AGAIN]);
+  await reticulum!.setIsMultipleChoiceCorrectAnswerCardItem(true);
   card.goOn();
-  const again = await next();
-  if (!(again instanceof MultipleChoiceCard)) throw new Error("not asked again");
-  again.choose(ribosome!);
+  const again = await next<MultipleChoiceCard>();
+  for (const option of [ribosome, vacuole, reticulum, vacuole]) again.choose(option!);
+  expect(again.revealedAnswer).toBe(false);
+  again.goOn();
   expect(again.proposedGrade).toBe(GOOD);
 });
 
-test("without scheduling nothing is written or counted", async () => {
+test("backwards, a descriptor asks for what it describes, and does not show it", async () => {
+  const { createChildZib, open, write } = await openPractice();
+  const { hiddenAncestorOf, partitionQueueHierarchyTreeStack } = await import("./card/card_hierarchy.ts");
+  const iron = await createChildZib(await write("Chemistry"), { key: ["Iron"], type: ZibType.CONCEPT }, 0);
+  const backwards = { type: ZibType.DESCRIPTOR, enableBackSR: true, disable_forward_card: true };
+  await (await createChildZib(iron, { key: ["symbol"], value: ["Fe"], ...backwards }, 0)).addPowerupByCode(
+    TypeInAnswer,
+  );
+  const card = await open().next();
+  const { lines, places } = partitionQueueHierarchyTreeStack(card.item);
+  expect([places.map((zib) => zib.key), lines, hiddenAncestorOf(card.item)]).toEqual([[["Chemistry"]], [iron], iron]);
+  card.checkTypedAnswer(["iron"]);
+  expect(card.proposedGrade).toBe(GOOD);
+});
+
+test("a line that is no longer practised comes back with the clozes that it had", async () => {
   const { open, write } = await openPractice();
+  const { setCurrentZibForget } = await import("./card/card_actions.ts");
+  const clozes = ["1", "2"].map((cId) => ({ i: "m", text: `word ${cId}`, cId }) as const);
+  const zib = await write(clozes);
+  await zib.setClozeIdEnabled("2", false);
+  const { next, queue } = open();
+  await setCurrentZibForget((await next()).item, queue);
+  expect([await next(), zib.cardTypesInZibForActiveNextTime()]).toEqual([undefined, []]);
+  queue.backHistory.back();
+  expect([(await next()).item.cardType, zib.cardTypesInZibForActiveNextTime()]).toEqual(["1", ["1"]]);
+});
+
+test("private cards stay unseen until the user asks for them", async () => {
+  const { open, writeDeck } = await openPractice();
+  await (await writeDeck("secret")).setIsPrivate(true);
+  const { next, queue } = open();
+  expect([await next(), queue.currentCard]).toEqual([undefined, { QueueType: "PrivateCards", numCards: 1 }]);
+});
+
+test("a deck that is practised to its end keeps when that was, and that nothing is due", async () => {
+  const { open, writeDeck } = await openPractice();
+  const { recentlyPracticedFolders } = await import("./controller/deck_practice.ts");
+  const deck = await writeDeck("a", "b");
+  const due = open({ subQueueId: deck._id });
+  answer(await due.next(), GOOD);
+  await expect.poll(() => deck.cards_in_queue_in_deck).toBe(1);
+  answer(await due.next(), GOOD);
+  await expect.poll(() => deck.deckNextPracticeTimeCached(), { timeout: 20_000 }).toBeGreaterThan(Date.now());
+  expect([deck.cards_in_queue_in_deck, recentlyPracticedFolders.get()]).toEqual([0, [deck._id]]);
+
+  const { lastPracticed } = deck;
+  answer(await open({ subQueueId: deck._id, subQueueAllMode: true }).next(), GOOD);
+  await expect.poll(() => deck.lastPracticed).toBeGreaterThan(lastPracticed!);
+  expect(deck.cards_in_queue_in_deck).toBe(0);
+});
+
+test("a run through a whole deck asks what was skipped at its end, and goes on where it was left", async () => {
+  const { open, writeDeck } = await openPractice();
+  const props = { subQueueId: (await writeDeck("a", "b", "c"))._id, subQueueAllMode: true, showInOrder: true };
+  const first = open(props);
+  const skipped = await first.next();
+  skipped.skip();
+  answer(await first.next(), GOOD);
+  expect(first.queue.allCardsInQueue().map(({ q }) => q.key)).toEqual([["c"], ["a"]]);
+  await first.queue.answers.settled();
+  expect(answersTo(skipped)).toEqual([TOO_EARLY]);
+  first.close();
+  const run = async () => {
+    const { next } = open(props);
+    let seen = "";
+    for (let card = await next(); card; card = await next()) {
+      seen += questionOf(card);
+      answer(card, GOOD);
+    }
+    return seen;
+  };
+  expect([await run(), await run()]).toEqual(["ac", "abc"]);
+});
+
+test("without scheduling nothing is written or counted", async () => {
+  const { open, writeDeck } = await openPractice();
   const { getQueueActionsTodayIncludingPending } = await import("#client/cards/goals/daily_goal.ts");
-  const deck = await write("Geography");
-  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
-  await createChildZib(deck, { key: ["Capital of France"], value: ["Paris"] }, 0);
-  const { next, queue } = open({ subQueueId: deck._id, subQueueAllMode: true, noSRS: true });
+  const { next, queue } = open({ subQueueId: (await writeDeck("a"))._id, subQueueAllMode: true, noSRS: true });
   const card = await next();
-  card!.reveal();
-  card!.grade(GOOD);
+  answer(card, GOOD);
   expect(await next()).toBeUndefined();
-  expect([card!.item.card.history, queue.numDone.get()]).toEqual([[], 1]);
-  expect(getQueueActionsTodayIncludingPending("userA")).toBe(0);
+  expect([answersTo(card), queue.numDone.get(), getQueueActionsTodayIncludingPending("userA")]).toEqual([[], 1, 0]);
+});
+
+test("without scheduling too, only the forgotten lines come back", async () => {
+  const { addLines, open, write } = await openPractice();
+  const zib = await write("Organelles");
+  const [nucleus] = await addLines(zib, ["Nucleus", "Vacuole"]);
+  const { next } = open({ subQueueId: zib._id, subQueueAllMode: true, noSRS: true });
+  const card = await next<SetCard>();
+  card.handleRevealAnswer();
+  card.toggleWrongSubId(nucleus!._id);
+  card.goOn();
+  expect((await next<SetCard>()).askedLines.map((line) => line.zib)).toEqual([nucleus]);
+});
+
+test("an answer for which no next time can be found is told, changes nothing, and the queue ends", async () => {
+  const { open, write } = await openPractice();
+  const { createGlobalSchedulerIfDoesntExist } = await import("#client/cards/schedulers/scheduler_collection.ts");
+  const { getQueueActionsTodayIncludingPending } = await import("#client/cards/goals/daily_goal.ts");
+  const { shownToasts } = await import("#client/ui/popups/toast.ts");
+  await write("Capital of France", "Paris");
+  const { next, queue } = open();
+  const card = await next();
+  await (await createGlobalSchedulerIfDoesntExist("userA")).update({ targetRetention: 1.5 });
+  answer(card, GOOD);
+  expect([await next(), answersTo(card), getQueueActionsTodayIncludingPending("userA")]).toEqual([undefined, [], 0]);
+  expect([shownToasts.get().at(-1)?.kind, queue.numDone.get(), queue.numRemaining.get()]).toEqual(["error", 0, 1]);
+  await queue.goOn();
+  expect(questionOf(await next())).toBe("Capital of France");
+});
+
+test("an exam has had its day when only cards are left that others have given away", async () => {
+  const { createChildZib, open, write } = await openPractice();
+  const { getExamIdsSatisfiedToday } = await import("#client/cards/goals/daily_goal.ts");
+  const { makeNestedCounterKey } = await import("#client/cards/goals/day_keys.ts");
+  const { getDateBucket } = await import("#client/cards/learning_days.ts");
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  const exam = await write("Anatomy");
+  await createChildZib(exam, { key: ["Femur"], value: ["Thigh bone"], enableBackSR: true }, 0);
+  await exam.setDeckStatus(DeckStatus.UpcomingExam);
+  const date = new Date(Date.now() + 9 * 86_400_000).toISOString();
+  await exam.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
+  await exam.setExamConfig({ version: 2 });
+  const goal = { totalGoal: 2, examGoalsByExamId: { [exam._id]: 2 } };
+  await coreUserSettings.dailyGoalNested.setNested(makeNestedCounterKey(getDateBucket(), "device"), goal);
+  const card = await open().next();
+  expect([card.item.examDeck, getExamIdsSatisfiedToday("userA").size]).toEqual([exam, 0]);
+  answer(card, GOOD);
+  await expect.poll(() => [...getExamIdsSatisfiedToday("userA")], { timeout: 20_000 }).toEqual([exam._id]);
 });

@@ -1,10 +1,23 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { isBeautifulQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
 
 const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
 
 /** What the commands for practice do. */
 export const queueCommands: CommandActions = {
+  beautifulQueue: {
+    isOn: isBeautifulQueueDisplayMode,
+    run() {
+      const isOn = !isBeautifulQueueDisplayMode();
+      setQueueDisplayMode(isOn ? "beautiful" : "compact");
+      toast.info(isOn ? translate("Queue variant set to Beautiful.") : translate("Queue variant set to Compact."));
+    },
+  },
+  editLaterQueue: { run: async () => (await import("./mending/edit_later_list.tsx")).openEditLaterList() },
+  editSrsData: { run: async (lookup) => (await import("./mending/srs_data_editor.tsx")).editSrsData(lookup) },
   answerDueAgain: answerAll(AGAIN),
   answerDueHard: answerAll(HARD),
   answerDueGood: answerAll(GOOD),

@@ -1,18 +1,20 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { queueCount } from "#client/cards/needs.ts";
-import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
+import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { provide } from "#libs/shared/service.ts";
-import { getQueueGoalDisplay } from "./goal/queue_goal.ts";
 
 /** Cards that can be practised now. Nothing until they were counted. */
 const dueCards = new ReactiveVar<{ knowledgeBaseId: string; count: number } | undefined>(undefined);
 /** What an open queue has left. It knows before anybody has counted. */
 const cardsInOpenQueue = new ReactiveVar<number | undefined>(undefined, Object.is, "cardsInOpenQueue");
+/** Loads with the first count: the first screen doesn't wait for the rules of goals. */
+const goals = new ReactiveVar<typeof import("./goal/queue_goal.ts") | undefined>(undefined, Object.is, "goals");
 
 /** Cards become due while nobody does anything. */
 const RECOUNT_INTERVAL_MS = 60_000;
@@ -26,6 +28,8 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export interface QueueCount {
   /** Cards to practise until today's goal is reached, and then until the next one. */
   toGoal: number;
+  /** The same, but 0 once today's goal is reached. */
+  remainingToDailyTarget: number;
   /** Cards that could be practised now. */
   due: number;
 }
@@ -35,14 +39,15 @@ export function useQueueCount(): QueueCount {
   return useTrackerReactive(readQueueCount, [], "queueCount");
 }
 
-export const getQueueCount = (): number => readQueueCount().toGoal;
-
-function readQueueCount(): QueueCount {
+/** Reactive. */
+export function readQueueCount(): QueueCount {
   const knowledgeBaseId = currentKnowledgeBaseId();
   if (countedKnowledgeBaseId !== knowledgeBaseId) follow(knowledgeBaseId);
   const counted = dueCards.get();
   const due = cardsInOpenQueue.get() ?? (counted?.knowledgeBaseId === knowledgeBaseId ? counted.count : 0);
-  return { due, toGoal: due && getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: due }).displayCount };
+  const goal = due > 0 ? goals.get()?.getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: due }) : undefined;
+  const toGoal = goal?.displayCount ?? 0;
+  return { due, toGoal, remainingToDailyTarget: goal?.isFirstGoalDone ? 0 : toGoal };
 }
 
 /** Nothing when the queue is closed. Its last count stands until the cards are counted. */
@@ -71,6 +76,8 @@ function recountSoon(delay: number): void {
 async function recount(): Promise<void> {
   const knowledgeBaseId = countedKnowledgeBaseId!;
   try {
+    goals.set(await import("./goal/queue_goal.ts"));
+    const { renewSmallGoal } = await import("#client/cards/todays_goal/todays_goal.ts");
     const count = (await heavyWorkerFunctions.numActionItemsInQueueSlowAsync(knowledgeBaseId)) as number;
     dueCards.set({ knowledgeBaseId, count });
     renewSmallGoal(knowledgeBaseId, count);
@@ -79,15 +86,23 @@ async function recount(): Promise<void> {
   }
 }
 
+let pendingDelta: number | undefined;
+
+/** All changes of one operation at once: the count never shows what is true only between two of its writes. */
+async function updateCachedReactiveQueueCount(delta: number): Promise<void> {
+  const isScheduled = pendingDelta !== undefined;
+  pendingDelta = (pendingDelta ?? 0) + delta;
+  if (isScheduled) return;
+  await waitUntilFinishedAllWriteGuarantees("updateCachedReactiveQueueCount");
+  const due = dueCards.getNonReactive();
+  if (due) dueCards.set({ ...due, count: Math.max(0, due.count + pendingDelta) });
+  pendingDelta = undefined;
+}
+
 export function provideQueueCount(): void {
-  provide(queueCount, {
-    changeBy(delta) {
-      const due = dueCards.getNonReactive();
-      if (due) dueCards.set({ ...due, count: Math.max(0, due.count + delta) });
-    },
-  });
+  provide(queueCount, { updateCachedReactiveQueueCount: (delta) => void updateCachedReactiveQueueCount(delta) });
   const recountNow = () => countedKnowledgeBaseId && recountSoon(0);
   addNewDayListener(recountNow);
   // The computer may have slept.
-  window.addEventListener("focus", recountNow);
+  browserFocusEvents.gained.addListener(recountNow);
 }

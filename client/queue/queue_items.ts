@@ -1,60 +1,97 @@
 import type { QueueCardData, RecordedAnswer } from "#client/cards/practice.ts";
-import type { RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 
 /** What a queue hands out, one after the other: cards, and slides at which it waits for something. */
 export type QueueItem = CardItem | SlideItem;
 
 export interface CardItem extends QueueCardData {
-  /** What the card is about: its documents and tags, and the notes that it names. */
-  clusterIds?: readonly string[];
-  /** Notes that the card names. Where they are asked too, they come first. */
-  dependencyIds?: readonly string[];
+  /** What the card is about: its documents and tags, and the notes that it names. Number ids, as in the next two. */
+  clusterIds?: readonly number[];
+  /** Notes that the card builds on. Where they are asked too, they come first. */
+  dependencyIds?: readonly number[];
+  /** The notes from the top down to that of the card. */
+  placeInTree?: readonly number[];
   /** What the user did with it when it was last on screen. */
   extraBackData?: BackData;
+  /** The lines that it has come back for in this run. */
+  forgottenSubIds?: readonly string[];
   /** The user has gone back to it. */
   inLookbackMode?: boolean;
 }
 
 export interface BackData {
   score: RepetitionScore;
-  /** Nothing when no answer was written: another one need not replace it. */
+  /** Resolves to nothing when no answer was written: another one need not replace it. */
   answer?: Promise<RecordedAnswer | undefined>;
-  /** The lines of the card that were marked as forgotten. */
-  wrongLineIds?: readonly string[];
+  /** The lines of the answer that were forgotten. */
+  forgottenSubIds?: readonly string[];
+  lookbackModeInfo?: LookbackModeInfo;
 }
 
-export type SlideItem = LoadingItem | PracticeBuriedItem | GoalReachedItem;
+/** What a card needs to look again as the user left it. */
+export interface LookbackModeInfo {
+  /** One for each item of a list. */
+  scores?: readonly Grade[];
+  /** The lines that were asked, those that were marked, and whether as hard instead of forgotten. */
+  askedSubIds?: readonly string[];
+  wrongSubIds?: readonly string[];
+  pressedHardOnce?: boolean;
+  /** In the order in which they were shown. */
+  optionIds?: readonly string[];
+  selectedMultiChoiceAnswers?: readonly string[];
+}
+
+export type SlideItem = LoadingItem | WithheldCardsItem | SelectTopicItem | PlainSlideItem;
 
 /** Does its work and makes room for the next item. */
 export interface LoadingItem {
   QueueType: "Loading";
-  id: string;
+  id: number;
   message: string;
   loadCards(): Promise<unknown>;
   /** It stays until the user tries again. */
   hasFailed?: boolean;
 }
 
-/** Only cards are left whose answer another one has just shown. */
-export interface PracticeBuriedItem {
-  QueueType: "PracticeBuried";
-  id: string;
-  numBuriedCards: number;
+/** Only cards are left that are held back for one reason. */
+export interface WithheldCardsItem {
+  QueueType: "PracticeBuried" | "PrivateCards" | "OfflineCards";
+  numCards: number;
 }
 
-/** Enough for today, with cards left for who wants more. */
-export interface GoalReachedItem {
-  QueueType: "GoalReached";
-  id: string;
+export interface SelectTopicItem {
+  QueueType: "SelectTopic";
+  topics: readonly (Topic & { zib: ZibObject })[];
+}
+
+/** A document or concept, and how many of the cards that wait are about it. */
+export interface Topic {
+  clusterId: number;
+  numCards: number;
+}
+
+export interface PlainSlideItem {
+  QueueType:
+    | "GoalReached"
+    | "EndExamPractice"
+    | "TransitionOutOfActive"
+    | "SignUpToSaveProgress"
+    | "GradingButtonsChoice";
 }
 
 export function isCardItem(item: QueueItem | undefined): item is CardItem {
   return item !== undefined && "cardId" in item;
 }
 
+export function isWithheldCardsItem(item: QueueItem | undefined): item is WithheldCardsItem {
+  return item !== undefined && "numCards" in item;
+}
+
 /** Items are the same when their keys are. */
 export function queueItemKey(item: QueueItem): string {
-  return isCardItem(item) ? item.cardId : `${item.QueueType}:${item.id}`;
+  if (isCardItem(item)) return item.cardId;
+  return item.QueueType === "Loading" ? `Loading:${item.id}` : item.QueueType;
 }
 
 export function isSameItem(a: QueueItem | undefined, b: QueueItem | undefined): boolean {

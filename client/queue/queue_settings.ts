@@ -1,9 +1,9 @@
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import type { Fuzziness } from "./card/typed_answer.ts";
+import type { Fuzziness } from "./card/answer_comparison.ts";
 
-const flag = (key: string, defaultValue: boolean) =>
-  createSetting<boolean>({ key, syncType: SettingSyncType.Sync, defaultValue });
+const syncType = SettingSyncType.Sync;
+const flag = (key: string, defaultValue: boolean) => createSetting<boolean>({ key, syncType, defaultValue });
 
 /** What the user has chosen for practice. */
 export const queueSettings = {
@@ -11,21 +11,29 @@ export const queueSettings = {
   clusterReferences: flag("clusterReferences", true),
   clusterTypeParents: flag("clusterTypeParents", true),
   clusterDocuments: flag("clusterDocuments", true),
+  clusterHierarchies: flag("clusterHierarchies", false),
   /** What a card refers to is asked before it. */
   injectDependenciesFirstInQueue: flag("injectDependenciesFirstInQueue", true),
 
-  numTimesUsedPracticeInOrder: createSetting<number>({
-    key: "numTimesUsedPracticeInOrder",
-    syncType: SettingSyncType.Sync,
-    defaultValue: 0,
-  }),
+  numTimesUsedPracticeInOrder: createSetting<number>({ key: "numTimesUsedPracticeInOrder", syncType, defaultValue: 0 }),
 
   /** For all cards. Notes can ask for it too. */
   queueTypeAnswer: flag("queueTypeAnswer", false),
   typeInAnswerFuzziness: createSetting<Fuzziness>({
     key: "typeInAnswerFuzziness",
-    syncType: SettingSyncType.Sync,
+    syncType,
     defaultValue: "fuzzy_match",
-    validateFn: (value) => value === "none" || value === "fuzzy_match",
+    validateFn: (value) => value === "none" || value === "fuzzy_match" || value === "ai",
   }),
+
+  /** Without a choice it depends on the account: ask `getBeautifulQueueContent`. */
+  beautifulQueueContent: createSetting<boolean>({ key: "beautifulQueueContent", syncType }),
+  hasSeenBeautifulQueueIntroPopup: flag("hasSeenBeautifulQueueIntroPopup", false),
+  hasChosenBeautifulQueueGradingButtons: flag("hasChosenBeautifulQueueGradingButtons", false),
 };
+
+export function allClustersDisabled(): boolean {
+  const { clusterDocuments, clusterHierarchies, clusterReferences, clusterTypeParents } = queueSettings;
+  const kinds = [clusterDocuments, clusterHierarchies, clusterReferences, clusterTypeParents];
+  return !kinds.some((kind) => kind.getNonReactive());
+}

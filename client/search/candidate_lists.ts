@@ -1,12 +1,14 @@
 import { LONGEST_INDEXED_BEGINNING } from "./search_tables.ts";
 
 /**
- * What the index lists a row by besides its own words. Notes that are looked up by name have the first two. No text can
+ * What the index lists a row by besides its own words. Notes that are looked up by name have the first three. No text can
  * hold such a word: every mark is a word of its own.
  */
 export const IS_TITLED = "!t";
 export const beginsTitle = (word: string) => `^${word}`;
-export const isAbove = (word: string) => `>${word}`;
+export const hasTitleWords = (count: number) => `=${count}`;
+/** Only ever asked for by its beginning. */
+export const isAbove = (word: string) => indexedBeginning(`>${word}`);
 
 /** More words only cost time: these narrow the choice enough, and the ranking looks at all. */
 const MAX_WORDS = 4;
@@ -17,17 +19,14 @@ const MAX_WORDS = 4;
  */
 export function candidateLists(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);
+  const allHere = and(...words.map(here));
   const everywhere = anywhereButHereToo(words);
   return [
-    // The first words name what stands above, the next one begins the title.
-    ...words.map((word, depth) =>
-      and(
-        ...words.slice(0, depth).map((above) => beginning(isAbove(above))),
-        beginning(beginsTitle(word)),
-        ...words.slice(depth + 1).map(anywhere),
-      ),
-    ),
-    ...(words.length === 1 ? [and(exactly(IS_TITLED), exactly(words[0]))] : []),
+    ...words.flatMap((_, depth) => titlesBelow(words.slice(0, depth), words.slice(depth))),
+    // Whole words count, and so do words in a row.
+    ...(words.length === 1
+      ? [and(exactly(IS_TITLED), exactly(words[0]))]
+      : [and(exactly(IS_TITLED), allHere), allHere]),
     and(exactly(IS_TITLED), everywhere),
     everywhere,
   ];
@@ -38,6 +37,16 @@ export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   return words.map((_, left) => anywhereButHereToo(words.toSpliced(left, 1)));
 }
 
+/** The first words name what stands above; the others begin the title, or are all of it. */
+function titlesBelow(above: readonly string[], [first, ...others]: readonly string[]): string[] {
+  const isBelow = above.map((word) => beginning(isAbove(word)));
+  const title = [beginsTitle(first), ...others];
+  return [
+    and(...isBelow, ...title.slice(0, -1).map(exactly), beginning(title.at(-1)!)),
+    and(...isBelow, ...title.map(exactly), exactly(hasTitleWords(new Set([first, ...others]).size))),
+  ];
+}
+
 /** A row below a matching title is no hit when it says none of the words itself. */
 function anywhereButHereToo(words: readonly string[]): string {
   return words.length === 1 ? here(words[0]) : and(...words.map(anywhere), or(...words.map(here)));
@@ -46,13 +55,16 @@ function anywhereButHereToo(words: readonly string[]): string {
 /** The longest ones, in their order. */
 function chooseWords(words: readonly string[]): readonly string[] {
   if (words.length <= MAX_WORDS) return words;
-  const longest = new Set(words.toSorted((one, other) => other.length - one.length).slice(0, MAX_WORDS));
-  return words.filter((word) => longest.has(word));
+  const distinct = [...new Set(words)];
+  const longest = new Set(distinct.toSorted((one, other) => other.length - one.length).slice(0, MAX_WORDS));
+  return distinct.filter((word) => longest.has(word));
 }
 
 const here = (word: string) => beginning(word);
 const anywhere = (word: string) => or(beginning(word), beginning(isAbove(word)));
 const exactly = (word: string) => `"${word.replaceAll('"', '""')}"`;
-const beginning = (word: string) => `${exactly([...word].slice(0, LONGEST_INDEXED_BEGINNING).join(""))}*`;
+const beginning = (word: string) => `${exactly(indexedBeginning(word))}*`;
+const indexedBeginning = (word: string) =>
+  word.length <= LONGEST_INDEXED_BEGINNING ? word : [...word].slice(0, LONGEST_INDEXED_BEGINNING).join("");
 const and = (...parts: string[]) => `(${parts.join(" AND ")})`;
 const or = (...parts: string[]) => `(${parts.join(" OR ")})`;

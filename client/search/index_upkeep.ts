@@ -1,11 +1,14 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
+import type { StoreClock } from "#client/storage/documents/store_clock.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { localStore } from "#client/storage/jobs/needs.ts";
@@ -14,31 +17,32 @@ import { getKeyValueStoreValue } from "#client/storage/local_store/key_value_sto
 import { deletedTableOf } from "#client/storage/local_store/schema.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
-import { isDocument } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import type { SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
+import { IndexSeeder, type Pace } from "./index_seeder.ts";
 import { IndexWriter } from "./index_writer.ts";
 import { decayedRecencyCount } from "./ranking.ts";
 import { getSearchEngine } from "./search_engine.ts";
+import { emptyingOfIndex, NOTED_UP_TO, SEEDED, settingOfFlag } from "./search_tables.ts";
 
 /**
  * The heavy worker's part of search. Every changed note first waits in the table `search_pending`, together with the time
  * up to which all changes have got there. So whatever a killed process leaves behind is found again at the next start.
  */
 
-const SEEDED = "isInitiallySeeded5";
-const NOTED_UP_TO = "searchIndexNotedUpTo";
 /** After an edit, how long the index waits for more. */
 const NOTE_DELAY_MS = 200;
-/** A window may hand a change over some time after it was made. */
-const LATEST_HAND_OVER_MS = 10 * 60_000;
 const RETRY_MS = 5000;
 /** Searches wait while a batch is written, so that batches are small and leave room between them. */
-const BATCH = { size: 25, pauseMs: 10 };
+const PACE: Pace = { size: 25, pauseMs: 10 };
+/** With each batch that leaves more to do, as after an import, the next one is larger. */
+const LARGEST_BATCH = 400;
 /** While nothing can be found yet, being done soon counts more. */
-const FIRST_BATCH = { size: 1000, pauseMs: 10 };
-const NOTED_AT_ONCE = 20_000;
+const PACE_OF_SEED: Pace = { size: 2000, pauseMs: 0 };
+/** While somebody types a query, few of the keys meet a batch. */
+const PACE_BESIDE_SEARCHES: Pace = { size: 25, pauseMs: 150 };
+const SEARCHES_GO_ON_MS = 1000;
 
 /** What of a note shows in the index. */
 const indexedFields: ReadonlySet<string> = new Set([
@@ -47,6 +51,7 @@ const indexedFields: ReadonlySet<string> = new Set([
   ZibFieldKeys.PARENT,
   ZibFieldKeys.TYPE,
   ZibFieldKeys.PORTAL_TYPE,
+  ZibFieldKeys.TYPE_PARENT_DICT,
   ZibFieldKeys.ALIASES,
   ZibFieldKeys.SEARCH_ALIASES,
   ZibFieldKeys.APPLIED_POWERUPS,
@@ -59,7 +64,7 @@ const upkeeps = new Map<KnowledgeBaseId, Promise<IndexUpkeep>>();
 
 /** Keeps the index of a knowledge base current from now on. Resolves when it is. */
 export async function prepareSearchIndex(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
-  await (await upkeepOf(knowledgeBaseId)).finish();
+  await (await upkeepOf(knowledgeBaseId)).prepare();
 }
 
 /** Resolves when everything can be found that windows have handed over. */
@@ -69,7 +74,17 @@ export async function finishSearchIndex(knowledgeBaseId: KnowledgeBaseId): Promi
 
 /** Builds the index anew from the stored notes. */
 export async function reloadSearchCache(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
-  await (await upkeepOf(knowledgeBaseId)).rebuild();
+  const upkeep = await upkeepOf(knowledgeBaseId);
+  await upkeep.empty();
+  await upkeep.prepare();
+}
+
+export async function emptySearchIndex(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  await (await upkeepOf(knowledgeBaseId)).empty();
+}
+
+export async function makeWayForSearches(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  (await upkeepOf(knowledgeBaseId)).searchedAt = performance.now();
 }
 
 /** Somebody chose the note from a list of results: it comes earlier next time. */
@@ -95,11 +110,13 @@ async function openUpkeep(knowledgeBaseId: KnowledgeBaseId): Promise<IndexUpkeep
 }
 
 class IndexUpkeep {
+  searchedAt = Number.NEGATIVE_INFINITY;
   private readonly writer: IndexWriter;
   /** Every note has had its turn. */
   private isSeeded = false;
-  /** Until all are pending, an empty list of pending notes means nothing. */
-  private isNotingAll = false;
+  private seeder?: IndexSeeder;
+  /** No work is done until somebody asks for the index. */
+  private isEmptied = true;
   private readonly changed = new Set<string>();
   private readonly noteTimer = new NamedTimer("noteChangesForSearch", () => this.wake(), NOTE_DELAY_MS);
   private working?: Promise<void>;
@@ -119,29 +136,31 @@ class IndexUpkeep {
       await localStore().flushToDatabaseStore("search");
       this.isSeeded = (await getKeyValueStoreValue(this.knowledgeBaseId, SEEDED)) !== null;
       const upTo = await getKeyValueStoreValue(this.knowledgeBaseId, NOTED_UP_TO);
-      if (upTo === null) await this.noteAll();
-      else await this.noteSince(Number(upTo) - LATEST_HAND_OVER_MS);
+      if (upTo === null) await this.noteFromNow();
+      else await this.noteSince(Number(upTo));
     } catch (error) {
       stopListening();
       throw error;
     }
+    this.isEmptied = false;
     this.tellWhetherSeeded();
     this.wake();
   }
 
   private listen(): () => void {
     const { ReactiveStore } = getZibCollection(this.knowledgeBaseId);
-    const startedAt = currentTimeMs();
+    const startedAt = this.clock.seal();
     return ReactiveStore.changes.addListener(({ _id, paths }) => {
       const isEdit = paths?.some((path) => indexedFields.has(topLevelField(path))) ?? true;
       // Notes that are only read into memory are told of too.
       const time = ReactiveStore.findOneRaw(_id)?.[Y_LAST_LOCAL_TIME] ?? startedAt;
-      if (isEdit && time >= startedAt - LATEST_HAND_OVER_MS) this.noteSoon(_id);
+      if (isEdit && time >= startedAt) this.noteSoon(_id);
     });
   }
 
-  async finish(): Promise<void> {
-    while (this.working) await this.working;
+  async prepare(): Promise<void> {
+    if (this.isEmptied) await this.onWholeIndex(() => this.refill());
+    await this.finish();
   }
 
   async noteAndFinish(): Promise<void> {
@@ -150,24 +169,30 @@ class IndexUpkeep {
     await this.finish();
   }
 
-  async rebuild(): Promise<void> {
-    this.isNotingAll = true;
-    try {
+  empty(): Promise<void> {
+    return this.onWholeIndex(async () => {
+      this.isEmptied = true;
       await this.finish();
       this.setSeeded(false);
-      const flags = JSON.stringify([SEEDED, NOTED_UP_TO]);
-      await runRepeatableTransaction(this.db, [
-        { text: "INSERT INTO search_text(search_text) VALUES('delete-all')", values: [] },
-        { text: "DELETE FROM search_row", values: [] },
-        { text: "DELETE FROM key_value_store WHERE key IN (SELECT value FROM json_each(?))", values: [flags] },
-      ]);
-      await localStore().flushToDatabaseStore("search");
-      await this.noteAll();
-    } finally {
-      this.isNotingAll = false;
-    }
+      await runRepeatableTransaction(this.db, emptyingOfIndex);
+    });
+  }
+
+  private onWholeIndex(work: () => Promise<void>): Promise<void> {
+    return withLock(`searchIndex.${this.knowledgeBaseId}`, work);
+  }
+
+  private async refill(): Promise<void> {
+    if (!this.isEmptied) return;
+    this.changed.clear();
+    this.seeder = undefined;
+    await this.noteFromNow();
+    this.isEmptied = false;
     this.wake();
-    await this.finish();
+  }
+
+  private async finish(): Promise<void> {
+    while (this.working) await this.working;
   }
 
   async raiseRecency(zibId: string): Promise<void> {
@@ -186,7 +211,7 @@ class IndexUpkeep {
   }
 
   private wake(): void {
-    if (this.isNotingAll) return;
+    if (this.isEmptied) return;
     this.working ??= this.work().finally(() => {
       this.working = undefined;
       if (this.changed.size > 0) this.noteTimer.startIfNotRunning();
@@ -196,46 +221,56 @@ class IndexUpkeep {
   private async work(): Promise<void> {
     try {
       const options = { errorHandling: "propagate" } as const;
-      const isDone = await runJob(JobCategory.SEARCH_CACHE, "updateSearchIndex", options, () => this.catchUp());
-      if (!isDone) return;
+      await runJob(JobCategory.SEARCH_CACHE, "updateSearchIndex", options, () => this.catchUp());
       this.writer.forgetTexts();
-      if (!this.isSeeded) await this.run(SET_FLAG, SEEDED, "true");
-      this.setSeeded(true);
     } catch (error) {
       // Nothing is lost: what was not written is still pending. Nobody is kept from their notes until then.
       captureException(error);
+      this.seeder = undefined;
       TabSyncedSession.loadedSearchCache(this.knowledgeBaseId).set(true);
       await sleep(RETRY_MS);
       this.noteTimer.startIfNotRunning();
     }
   }
 
-  /** Answers false when it made way for work on the whole index. */
-  private async catchUp(): Promise<boolean> {
-    const all = this.isSeeded ? 0 : await this.countPending();
-    let done = 0;
-    for (let noteAgainAt = 0; !this.isNotingAll; ) {
-      const startedAt = currentTimeMs();
+  /** What was edited comes before what has never had its turn. */
+  private async catchUp(): Promise<void> {
+    let { size } = PACE;
+    for (let noteAgainAt = 0; !this.isEmptied; ) {
+      const startedAt = performance.now();
       if (startedAt >= noteAgainAt) {
         await this.noteChanged();
         // During an import this takes long. The index gets as much time as it took.
-        noteAgainAt = 2 * currentTimeMs() - startedAt;
+        noteAgainAt = 2 * performance.now() - startedAt;
       }
-      const updated = await this.updateNext();
-      if (updated === 0) {
-        if (this.changed.size === 0) return true;
-        noteAgainAt = 0;
-      }
-      done += updated;
-      if (!this.isSeeded) TabSyncedSession.searchLoadingProgress.set(Math.min(done / Math.max(all, 1), 1));
+      const pace = this.paceOr({ ...PACE, size });
+      const updated = await this.updateNext(pace);
+      size = updated === pace.size ? Math.min(2 * pace.size, LARGEST_BATCH) : PACE.size;
+      if (updated > 0) continue;
+      noteAgainAt = 0;
+      if (!this.isSeeded) await this.seedUntilNextEdit();
+      else if (this.changed.size === 0) return;
     }
-    return false;
+  }
+
+  private async seedUntilNextEdit(): Promise<void> {
+    const { db, graph, writer } = this;
+    const seeder = (this.seeder ??= await IndexSeeder.open({ db, graph, writer }));
+    const isDone = await seeder.run(() => {
+      TabSyncedSession.searchLoadingProgress.set(seeder.progress);
+      return this.isEmptied || this.changed.size > 0 ? undefined : this.paceOr(PACE_OF_SEED);
+    });
+    if (isDone) this.setSeeded(true);
+  }
+
+  private paceOr(usual: Pace): Pace {
+    return performance.now() - this.searchedAt < SEARCHES_GO_ON_MS ? PACE_BESIDE_SEARCHES : usual;
   }
 
   /** The rows are made from what is stored, so that has to be written first. */
   private async noteChanged(): Promise<void> {
     if (this.changed.size === 0) return;
-    const notedUpTo = currentTimeMs();
+    const notedUpTo = this.clock.seal();
     const ids = [...this.changed];
     this.changed.clear();
     try {
@@ -246,7 +281,7 @@ class IndexUpkeep {
           text: "INSERT OR REPLACE INTO search_pending (zib) SELECT value FROM json_each(?)",
           values: [JSON.stringify(ids)],
         },
-        { text: SET_FLAG, values: [NOTED_UP_TO, String(notedUpTo)] },
+        settingOfFlag(NOTED_UP_TO, notedUpTo),
       ]);
     } catch (error) {
       for (const id of ids) this.changed.add(id);
@@ -255,54 +290,34 @@ class IndexUpkeep {
   }
 
   /** Answers how many notes have had their turn. */
-  private async updateNext(): Promise<number> {
-    const { size, pauseMs } = this.isSeeded ? BATCH : FIRST_BATCH;
+  private async updateNext({ size, pauseMs }: Pace): Promise<number> {
     const rows = await this.run("SELECT zib FROM search_pending ORDER BY place DESC LIMIT ?", size);
     if (rows.length === 0) return 0;
-    await this.writer.update(
-      rows.map(({ zib }) => zib as string),
-      !this.isSeeded,
-    );
+    await this.writer.update(rows.map(({ zib }) => zib as string));
     if (rows.length === size) await sleep(pauseMs);
     return rows.length;
   }
 
-  private async countPending(): Promise<number> {
-    const [row] = await this.run("SELECT count(*) AS count FROM search_pending");
-    return row.count as number;
-  }
-
-  private async noteAll(): Promise<void> {
-    const startedAt = currentTimeMs();
-    const { last } = this.graph.graph.zibs;
-    this.isNotingAll = true;
-    try {
-      for (let from = 0; from <= last; from += NOTED_AT_ONCE) {
-        await this.run(
-          `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM quanta WHERE ${X_NUMBER_ID} > ? AND ${X_NUMBER_ID} <= ?`,
-          from,
-          from + NOTED_AT_ONCE,
-        );
-      }
-      // To the end of the list, where work begins: what people look for by name is found within seconds.
-      await this.run(
-        `INSERT OR REPLACE INTO search_pending (zib)
-          SELECT _id FROM quanta WHERE ${X_NUMBER_ID} IN (SELECT value FROM json_each(?))`,
-        JSON.stringify(this.graph.graph.zibsOfKind(isDocument)),
-      );
-      await this.run(SET_FLAG, NOTED_UP_TO, String(startedAt));
-    } finally {
-      this.isNotingAll = false;
-    }
+  /** What was written until now is left to the seeder. */
+  private async noteFromNow(): Promise<void> {
+    const now = this.clock.seal();
+    await localStore().flushToDatabaseStore("search");
+    await runRepeatableTransaction(this.db, [settingOfFlag(NOTED_UP_TO, now)]);
   }
 
   private async noteSince(time: number): Promise<void> {
+    this.clock.sealUpTo(time - 1);
     for (const table of ["quanta", deletedTableOf("quanta")]) {
       await this.run(
         `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM ${table} WHERE ${Y_LAST_LOCAL_TIME} >= ?`,
         time,
       );
     }
+  }
+
+  /** Its times never go back, whatever the computer's clock does. */
+  private get clock(): StoreClock {
+    return getOrCreateDatabaseForOwner(this.knowledgeBaseId).storeClock;
   }
 
   private setSeeded(isSeeded: boolean): void {
@@ -320,6 +335,3 @@ class IndexUpkeep {
     return (await this.db.run({ type: "usual", values: [{ text, values }] }))[0];
   }
 }
-
-const SET_FLAG =
-  "INSERT INTO key_value_store (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value";

@@ -1,4 +1,6 @@
+import { dequal } from "dequal";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { TimeSlices } from "#client/model/time_slices.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
@@ -6,13 +8,14 @@ import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { IQuery, SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { NoteTexts, type StoredNote } from "./note_texts.ts";
-import { type IndexedRow, rowsOfNote } from "./row_builder.ts";
-import { WORDS_OF_ROW, wordsRowId } from "./search_tables.ts";
-import { rowColumns, type StoredRow } from "./stored_rows.ts";
+import { countLinksTo, type IndexedRow, type Recency, RowBuilder } from "./row_builder.ts";
+import { mergingStep, WORDS_OF_ROW, wordsRowId } from "./search_tables.ts";
+import { rowColumns, SearchFlag, type StoredRow } from "./stored_rows.ts";
 
 const insertRow = `INSERT INTO search_row (${rowColumns.join(", ")}) VALUES (${rowColumns.map(() => "?").join(", ")})`;
-/** Steps of merging after each batch, so that the parts of the full-text index stay few without ever blocking for long. */
-const MERGED_PAGES = 64;
+/** However few rows were written. */
+const FEWEST_MERGED_PAGES = 64;
+const NEVER_CHOSEN: Recency = { freq: 0, freq_time: 0 };
 
 /**
  * Brings the rows of notes in line with what is stored of them. What it writes in one transaction may be written twice: a
@@ -28,64 +31,97 @@ export class IndexWriter {
     this.texts = new NoteTexts(db);
   }
 
-  /**
-   * Notes that hold something of these, as those below them and those that refer to them do, are pending afterwards.
-   * `isFirstTime`: all notes of the knowledge base get their turn anyway.
-   */
-  async update(zibIds: readonly string[], isFirstTime: boolean): Promise<void> {
+  /** Notes that hold something of these, as those below them and those that refer to them do, are pending afterwards. */
+  async update(zibIds: readonly string[]): Promise<void> {
     const before = await this.storedRows(zibIds);
-    const notes = await this.texts.read(zibIds, (x) => this.graph.graph.forest.path(x));
+    const notes = await this.texts.read("_id", zibIds, this.pathOf);
+    const builder = new RowBuilder(this.graph.graph, this.texts);
     const changed: IndexedRow[] = [];
-    const concerned: number[] = [];
+    const concerned = new Set(await this.miscountedBy(notes));
     const outdated = new Set(before.keys());
     for (const note of notes) {
       const old = before.get(note.id) ?? [];
-      const rows = this.rowsOf(note, old[0]);
+      const rows = rowsOf(builder, note, old[0]);
       if (isSame(old, rows)) outdated.delete(note.id);
       else changed.push(...rows);
-      if (rows.length > 0 && !isFirstTime) concerned.push(...this.concernedBy(old[0], rows[0]));
+      if (rows.length > 0) for (const number of this.concernedBy(old[0], rows[0])) concerned.add(number);
     }
     await runRepeatableTransaction(this.db, [
       ...removal("zib", [...outdated]),
-      // Another note may have had the number before.
-      ...removal(
-        "x",
-        changed.map(({ x }) => x),
-      ),
-      ...changed.map((row) => ({ text: insertRow, values: rowColumns.map((name) => row[name] as SqlValue) })),
-      ...insertionOfWords(changed),
-      ...(changed.length > 0 ? [mergeStep] : []),
+      ...insertionOf(changed),
+      ...(changed.length > 0 ? [mergingAfter(changed)] : []),
       {
         text: "DELETE FROM search_pending WHERE zib IN (SELECT value FROM json_each(?))",
         values: [JSON.stringify(zibIds)],
       },
-      ...(concerned.length > 0 ? [addPending(`${X_NUMBER_ID} IN (SELECT value FROM json_each(?))`, concerned)] : []),
+      ...(concerned.size > 0 ? [addPending([...concerned])] : []),
     ]);
+  }
+
+  /** Of the notes with these numbers, those that the index does not hold. `update` keeps the others current. */
+  async readUnlisted(numbers: readonly number[]): Promise<StoredNote[]> {
+    const listed = new Set((await this.rowsNumbered("x", numbers)).map(({ x }) => x));
+    return this.texts.read(
+      X_NUMBER_ID,
+      numbers.filter((number) => !listed.has(number)),
+      this.pathOf,
+    );
+  }
+
+  /** In slices: the worker has edits to write meanwhile. */
+  async rowsOfNew(notes: readonly StoredNote[]): Promise<IndexedRow[]> {
+    const builder = new RowBuilder(this.graph.graph, this.texts);
+    const slices = new TimeSlices();
+    const rows: IndexedRow[] = [];
+    for (const note of notes) {
+      rows.push(...rowsOf(builder, note, undefined));
+      await slices.pause();
+    }
+    return rows;
+  }
+
+  /** The merging is a transaction of its own, so that others get their turn before it. */
+  async add(rows: readonly IndexedRow[], together: IQuery): Promise<void> {
+    await runRepeatableTransaction(this.db, [...insertionOf(rows), together]);
+    await runRepeatableTransaction(this.db, [mergingAfter(rows)]);
   }
 
   forgetTexts(): void {
     this.texts.forgetAll();
   }
 
-  private rowsOf(note: StoredNote, old: StoredRow | undefined): IndexedRow[] {
-    try {
-      return rowsOfNote(note, this.graph, this.texts, { freq: old?.freq ?? 0, freq_time: old?.freq_time ?? 0 });
-    } catch (error) {
-      // One damaged note must not keep all others out of the index.
-      captureException(error);
-      return [];
-    }
-  }
+  private readonly pathOf = (x: number) => this.graph.graph.forest.path(x);
 
   private concernedBy(old: StoredRow | undefined, next: StoredRow): readonly number[] {
     const { graph } = this.graph;
     const isRenamed = old?.key !== next.key;
     const below = isRenamed || old.above !== next.above ? graph.forest.unorderedChildren(next.x) : [];
     const referring =
-      old && (isRenamed || old.aliases !== next.aliases)
+      isRenamed || old.aliases !== next.aliases
         ? [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE].flatMap((type) => graph.linkedZibs(next.x, type))
         : [];
-    return [...below, ...referring];
+    // With a document in it, a document is a folder.
+    const isDocument = (row?: StoredRow) => ((row?.flags ?? 0) & SearchFlag.DOCUMENT) !== 0;
+    const hasMoved = old?.parent !== next.parent && isDocument(next);
+    const around = hasMoved || isDocument(old) !== isDocument(next) ? [old?.parent ?? 0, next.parent] : [];
+    return [...below, ...referring, ...around];
+  }
+
+  /** What these name or are tagged with ranks by how many do so. */
+  private async miscountedBy(notes: readonly StoredNote[]): Promise<number[]> {
+    const { graph } = this.graph;
+    const linkTypes = [LinkType.KEY_REFERENCE, LinkType.VALUE_REFERENCE, LinkType.TAG];
+    const linked = new Set(notes.flatMap(({ x }) => linkTypes.flatMap((type) => graph.linkedZibs(x, type))));
+    return (await this.rowsNumbered("x, refs, tagged", [...linked]))
+      .filter(({ x, refs, tagged }) => !dequal({ refs, tagged }, countLinksTo(x, graph)))
+      .map(({ x }) => x);
+  }
+
+  private async rowsNumbered(columns: string, numbers: readonly number[]): Promise<StoredRow[]> {
+    if (numbers.length === 0) return [];
+    const text = `SELECT ${columns} FROM search_row WHERE x IN (SELECT value FROM json_each(?))`;
+    const [rows] = await this.db.run({ type: "usual", values: [{ text, values: [JSON.stringify(numbers)] }] });
+    return rows as unknown as StoredRow[];
   }
 
   /** Each note's own row first, then those of its aliases. */
@@ -102,16 +138,38 @@ export class IndexWriter {
   }
 }
 
-/** `condition`: which notes, as SQL on their stored rows. */
-function addPending(condition: string, list: readonly (string | number)[]): IQuery {
-  const text = `INSERT OR IGNORE INTO search_pending (zib) SELECT _id FROM quanta WHERE ${condition}`;
-  return { text, values: [JSON.stringify(list)] };
+function rowsOf(builder: RowBuilder, note: StoredNote, old: StoredRow | undefined): IndexedRow[] {
+  try {
+    return builder.rowsOf(note, old ? { freq: old.freq, freq_time: old.freq_time } : NEVER_CHOSEN);
+  } catch (error) {
+    // One damaged note must not keep all others out of the index.
+    captureException(error);
+    return [];
+  }
 }
 
-const mergeStep: IQuery = {
-  text: `INSERT INTO search_text(search_text, rank) VALUES('merge', ${MERGED_PAGES})`,
-  values: [],
-};
+function addPending(numbers: readonly number[]): IQuery {
+  const text = `INSERT OR IGNORE INTO search_pending (zib)
+    SELECT _id FROM quanta WHERE ${X_NUMBER_ID} IN (SELECT value FROM json_each(?))`;
+  return { text, values: [JSON.stringify(numbers)] };
+}
+
+function insertionOf(rows: readonly IndexedRow[]): IQuery[] {
+  return [
+    // Another note may have had the number before.
+    ...removal(
+      "x",
+      rows.map(({ x }) => x),
+    ),
+    ...rows.map((row) => ({ text: insertRow, values: rowColumns.map((name) => row[name] as SqlValue) })),
+    ...insertionOfWords(rows),
+  ];
+}
+
+/** Four rows fill about a page, and each page is merged more than once. */
+function mergingAfter(rows: readonly IndexedRow[]): IQuery {
+  return mergingStep(Math.max(FEWEST_MERGED_PAGES, Math.ceil(0.6 * rows.length)));
+}
 
 function removal(column: "zib" | "x", keys: readonly (string | number)[]): IQuery[] {
   if (keys.length === 0) return [];

@@ -21,13 +21,10 @@ export interface StoredNote {
 const DEEPEST_REFERENCE = 5;
 const MAX_KEPT = 50_000;
 
-const jsonFields = [ZibFieldKeys.KEY, ZibFieldKeys.VALUE, ZibFieldKeys.ALIASES, ZibFieldKeys.SEARCH_ALIASES];
-const columns = [
-  "_id",
-  X_NUMBER_ID,
-  `json_extract(doc, ${jsonPath(ZibFieldKeys.CREATED_AT)}) AS created`,
-  ...jsonFields.map((field, index) => `doc -> ${jsonPath(field)} AS json${index}`),
-].join(", ");
+const { ALIASES, CREATED_AT, KEY, SEARCH_ALIASES, VALUE } = ZibFieldKeys;
+const fields = `json_extract(doc, ${[KEY, VALUE, ALIASES, SEARCH_ALIASES, CREATED_AT].map(jsonPath).join(", ")})`;
+
+type NoteColumn = "_id" | typeof X_NUMBER_ID;
 
 /** Reads texts of notes from their stored rows: through the collection, a million notes would fill the memory. */
 export class NoteTexts {
@@ -37,9 +34,13 @@ export class NoteTexts {
   constructor(private readonly db: SqlClient) {}
 
   /** Reads the notes anew, and whatever is needed to write out their texts. Those that are gone have no entry. */
-  async read(ids: readonly string[], ancestorsOf: (x: number) => readonly number[]): Promise<StoredNote[]> {
+  async read(
+    column: NoteColumn,
+    keys: readonly (string | number)[],
+    ancestorsOf: (x: number) => readonly number[],
+  ): Promise<StoredNote[]> {
     if (this.byId.size > MAX_KEPT) this.forgetAll();
-    const notes = await this.load("_id", ids);
+    const notes = await this.load(column, keys);
     const above = [...new Set(notes.flatMap(({ x }) => ancestorsOf(x)))].filter((x) => !this.byNumber.has(x));
     let loaded = [...notes, ...(await this.load(X_NUMBER_ID, above))];
     const inValues = notes.flatMap(({ value }) => RichTextStore.getZibIdsFromRichText(value));
@@ -78,13 +79,15 @@ export class NoteTexts {
     return shown.map((inner) => this.textOfItem(inner, [...within, item._id])).join("");
   }
 
-  private async load(column: string, keys: readonly (string | number)[]): Promise<StoredNote[]> {
+  private async load(column: NoteColumn, keys: readonly (string | number)[]): Promise<StoredNote[]> {
     if (keys.length === 0) return [];
-    const text = `SELECT ${columns} FROM quanta WHERE ${column} IN (SELECT value FROM json_each(?))`;
+    const text = `SELECT _id, ${X_NUMBER_ID}, ${fields} AS fields FROM quanta WHERE ${column} IN (SELECT value FROM json_each(?))`;
     const query = { text, values: [JSON.stringify(keys)] };
     const [rows] = await this.db.run({ type: "usual", values: [query] });
     const notes = rows.map((row): StoredNote => {
-      const [key, value, aliases, hidden] = jsonFields.map((_, index) => listIn(row[`json${index}`]));
+      const values: unknown[] = JSON.parse(row.fields as string);
+      const [key, value, aliases, hidden] = values.map(listIn);
+      const created = values.at(-1);
       return {
         id: row._id as string,
         x: row[X_NUMBER_ID] as number,
@@ -92,7 +95,7 @@ export class NoteTexts {
         value,
         aliases: aliases.filter((entry) => entry && typeof entry.aliasId === "string"),
         hiddenNames: hidden.flatMap((entry) => (Array.isArray(entry?.r) ? [entry.r] : [])),
-        created: typeof row.created === "number" ? row.created : 0,
+        created: typeof created === "number" ? created : 0,
       };
     });
     if (column === "_id") for (const id of keys) this.byId.set(id as string, undefined);
@@ -110,7 +113,6 @@ export class NoteTexts {
 }
 
 /** Records from elsewhere may hold anything. */
-function listIn(json: unknown): any[] {
-  const value = typeof json === "string" ? JSON.parse(json) : undefined;
+function listIn(value: unknown): any[] {
   return Array.isArray(value) ? value : typeof value === "string" ? [value] : [];
 }

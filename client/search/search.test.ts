@@ -4,7 +4,9 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { ZibSearchInfo } from "./search_info.ts";
 import { openSearch } from "./test_search.ts";
 
 let server: TestServer;
@@ -83,6 +85,54 @@ test("offers to make a note unless there is one of that name in the same place",
   expect(await app.find("Volcan", options)).toEqual(["Volcano", "(newZib)"]);
   expect(await app.find("Volcano", options)).toEqual(["Volcano"]);
   expect(await app.find("Xylophone", options)).toEqual(["(newZib)"]);
+  // It stands before poor hits, as those are that only name a good one.
+  await app.createZib(app.knowledgeBaseId, { key: ["See ", referenceTo(await make("Lava flows"))] });
+  expect(await app.find("lava flo", options)).toEqual(["Lava flows", "(newZib)", "See Lava flows"]);
+});
+
+test("hidden notes are reported once, as the note that shows them", async () => {
+  const row = await make("Table row");
+  const hidden = { [ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]: true };
+  const cells = await Promise.all(Array.from({ length: 8 }, () => make("marmot", row, hidden)));
+  await make("marmot inside", cells[0], hidden);
+  await make("marmots sleep");
+  expect((await app.find("marmot")).sort()).toEqual(["Table row", "marmots sleep"]);
+  expect(await app.find("marmot", { searchContextZibId: row._id })).toEqual(["marmots sleep"]);
+  expect(await app.find("marmot", { parentContextId: row._id })).toEqual([]);
+});
+
+test("a note counts as a tag as soon as another one is tagged with it", async () => {
+  const tag = await make("Quarterly");
+  const numTagged = async () => {
+    let count: number | undefined;
+    const filterFn = (entry: ZibSearchInfo) => !!(count = entry.NUM_TYPE_CHILDREN_LAZY_CACHE);
+    await app.find("quarterly", { filterFn });
+    return count;
+  };
+  expect(await numTagged()).toBe(0);
+  for (const count of [1, 2]) {
+    await (await make("Report")).addTypeParent(tag);
+    expect(await numTagged()).toBe(count);
+  }
+});
+
+test("says of hits whether they stand in something private", async () => {
+  const diary = await make("Diary");
+  await make("Walrus dream", diary);
+  await make("Walrus facts");
+  await diary.setIsPrivate(true);
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const hits = await app.searchRows("walrus", { knowledgeBaseId: app.knowledgeBaseId });
+  expect(hits.flatMap((hit) => (hit.type === "zib" && hit.isPrivate ? hit.text : []))).toEqual(["Walrus dream"]);
+  expect(hits).toHaveLength(2);
+});
+
+test("an emptied index stays empty while notes are written, and has them all when it is prepared", async () => {
+  await make("Glacier one");
+  await app.deleteSearchCacheForKnowledgeBase(app.knowledgeBaseId);
+  await make("Glacier two");
+  expect(await app.find("glacier", { prepareCache: async () => {} })).toEqual([]);
+  expect((await app.find("glacier")).sort()).toEqual(["Glacier one", "Glacier two"]);
 });
 
 test("a quoted phrase has to be there as it is", async () => {

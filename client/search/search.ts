@@ -4,8 +4,10 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import { hasPowerup } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
@@ -79,10 +81,25 @@ export async function searchReturnZibs(
 /** The same for lists that are drawn at once: no note is loaded. */
 export async function searchRows(query: SearchQueryText, options: SearchOptions = {}): Promise<SearchHit[]> {
   const { knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, prepareCache = prepSearchCache } = options;
+  const split = splitQueryText(query);
+  noteChineseText(split, knowledgeBaseId);
   await prepareCache(knowledgeBaseId);
   const [engine, graph] = await Promise.all([getSearchEngine(knowledgeBaseId), getTinyGraphAsync(knowledgeBaseId)]);
-  const run = new SearchRun(splitQueryText(query), options, engine, graph);
-  return run.hits();
+  return new SearchRun(split, options, engine, graph).hits();
+}
+
+function noteChineseText({ text, phrases }: SplitQueryText, owner: KnowledgeBaseId): void {
+  if (!/\p{Script=Han}/u.test(text + phrases.join(""))) return;
+  const { foundLocalChineseText, searchTokenizer } = UserDataStore;
+  if (searchTokenizer.getNonReactive() === "chinese" || foundLocalChineseText.getNonReactive()) return;
+  void foundLocalChineseText.set(true, { owner, collectionMutationOptions: { dontAddToUndoRedo: true } });
+}
+
+interface Found {
+  entry: ZibSearchInfo;
+  /** The number of its note. */
+  note: number;
+  cost: number;
 }
 
 class SearchRun {
@@ -90,7 +107,7 @@ class SearchRun {
   private readonly ranked: RankedQuery;
   private readonly numResults: number;
   /** By Zib and alias, the cheapest. */
-  private readonly found = new Map<string, ZibHit>();
+  private readonly found = new Map<string, Found>();
 
   constructor(
     private readonly query: SplitQueryText,
@@ -118,7 +135,8 @@ class SearchRun {
       const numbers = linked ? [...linked].filter((note) => isMeant?.(note) ?? true) : below;
       await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
     }
-    const hits = [...this.found.values()].sort(byCost).slice(0, this.numResults);
+    const best = [...this.found.values()].sort(byCost).slice(0, this.numResults);
+    const hits = best.map((found) => this.toHit(found));
     return this.options.addNewZibPlaceholder ? this.withOfferToMakeIt(hits) : hits;
   }
 
@@ -132,7 +150,6 @@ class SearchRun {
     for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit = Math.min(limit * 5, lastLimit)) {
       const { hits, rows, isCut } = await read(limit);
       const reader = new SearchInfoReader(rows);
-      const entries = new Map(rows.map((row) => [row.x, row]));
       const above = reader.below(context ?? 0);
       const query = {
         ...this.ranked,
@@ -149,20 +166,24 @@ class SearchRun {
           matchInfo.valueHasSearchTextOrReference ||
           matchInfo.searchAliasHasSearchText;
         if (mustMatch && !(isMatch && this.hasPhrase(entry))) continue;
-        const parent = entry.IS_NOT_VISIBLE_TO_USER ? entries.get(row.parent) : undefined;
-        const shown = parent ? reader.read(parent) : entry;
-        if (parent && !this.passes(shown)) continue;
-        this.keep(shown, this.words.length > 0 ? cost : 0);
+        const shownRow = reader.shownFor(row);
+        const shown = shownRow === row ? entry : reader.read(shownRow);
+        if (shown !== entry && (shownRow.x === context || !this.passes(shown))) continue;
+        this.keep({ entry: shown, note: noteOfRow(shownRow.x), cost: this.words.length > 0 ? cost : 0 });
       }
       if (!isCut || this.found.size >= this.numResults || limit >= lastLimit) return;
     }
   }
 
-  private keep(entry: ZibSearchInfo, cost: number): void {
-    const id = `${entry.ZIB_ID} ${entry.ALIAS_ID ?? ""}`;
+  private keep(found: Found): void {
+    const id = `${found.entry.ZIB_ID} ${found.entry.ALIAS_ID ?? ""}`;
     const known = this.found.get(id);
-    if (known && known.cost <= cost) return;
-    this.found.set(id, {
+    if (!known || found.cost < known.cost) this.found.set(id, found);
+  }
+
+  private toHit({ entry, note, cost }: Found): ZibHit {
+    const { graph } = this.graph;
+    return {
       type: "zib",
       zibId: entry.ZIB_ID,
       ...(entry.ALIAS_ID && { aliasId: entry.ALIAS_ID }),
@@ -172,8 +193,9 @@ class SearchRun {
       zibType: entry.TYPE,
       isDocument: entry.IS_DOCUMENT,
       isFolder: entry.IS_FOLDER,
+      isPrivate: graph.forest.path(note).some((each) => hasPowerup(graph.kind(each), BuiltInPowerupCode.SuperPrivate)),
       cost,
-    });
+    };
   }
 
   private passes(entry: ZibSearchInfo): boolean {
@@ -243,6 +265,6 @@ class SearchRun {
 const namedTypes: ReadonlySet<ZibType> = new Set([ZibType.CONCEPT, ZibType.DEPRECATED_SLOT, ZibType.PORTAL]);
 
 /** Equal costs need an order of their own: that of the index changes with time. */
-function byCost(one: ZibHit, other: ZibHit): number {
-  return one.cost - other.cost || (one.zibId < other.zibId ? -1 : 1);
+function byCost(one: Found, other: Found): number {
+  return one.cost - other.cost || (one.entry.ZIB_ID < other.entry.ZIB_ID ? -1 : 1);
 }

@@ -9,6 +9,12 @@ const mayRepeat = { mayRepeat: true };
 const prepare = registerHeavyFunction<[KnowledgeBaseId], void>("prepareSearchIndex", mayRepeat);
 const finish = registerHeavyFunction<[KnowledgeBaseId], void>("finishSearchIndex", mayRepeat);
 const raiseRecency = registerHeavyFunction<[KnowledgeBaseId, string], void>("raiseSearchRecency");
+const empty = registerHeavyFunction<[KnowledgeBaseId], void>("emptySearchIndex", mayRepeat);
+const makeWay = registerHeavyFunction<[KnowledgeBaseId], void>("makeWayForSearches");
+
+/** Less than the time for which the heavy worker makes way. */
+const ASK_AGAIN_MS = 400;
+let askedAt = Number.NEGATIVE_INFINITY;
 
 /**
  * Resolves when the index holds every note. That can take minutes after a large import: lists that follow the keys don't
@@ -22,6 +28,18 @@ export function prepSearchCache(knowledgeBaseId: KnowledgeBaseId): Promise<void>
 export async function waitForSearchToFlush(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees("waitForSearchToFlush");
   await finish(resolveKnowledgeBaseId(knowledgeBaseId));
+}
+
+/** Before a large import, which is faster without the index. It stays empty until it is prepared or reloaded. */
+export function deleteSearchCacheForKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  return empty(resolveKnowledgeBaseId(knowledgeBaseId));
+}
+
+/** Somebody is typing a query, and each search waits for whatever is being written to the index. */
+export function askForRightOfWay(knowledgeBaseId: KnowledgeBaseId): void {
+  if (performance.now() - askedAt < ASK_AGAIN_MS) return;
+  askedAt = performance.now();
+  makeWay(resolveKnowledgeBaseId(knowledgeBaseId)).catch(() => {});
 }
 
 /** Notes that are chosen often come earlier. Never wait for it. */

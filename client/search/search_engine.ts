@@ -8,7 +8,7 @@ import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { candidateLists, listsWithOneWordLess } from "./candidate_lists.ts";
 import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
-import { rowColumns, type StoredRow } from "./stored_rows.ts";
+import { rowColumns, rowOfValues, type StoredRow } from "./stored_rows.ts";
 
 export interface Candidates {
   /** Rows that answer the query. */
@@ -90,15 +90,19 @@ export class SearchEngine {
 
   /** `hits`: a statement that answers row numbers as x. */
   private async readRows(hits: string, values: SqlValue[]): Promise<Candidates> {
-    // It begins with SELECT so that it is sent again when the server was restarted.
-    const rows = (await this.query({
+    // It begins with SELECT so that it is sent again when the server was restarted. All rows come as one text: making an
+    // object of each takes the server longer than finding them.
+    const [{ found }] = await this.query({
       text: `SELECT * FROM (
         WITH RECURSIVE hit(x) AS MATERIALIZED (${hits}),
           wanted(x) AS (SELECT x FROM hit UNION SELECT parent FROM wanted JOIN search_row USING (x) WHERE parent > 0)
-        SELECT ${columns}, r.x IN (SELECT x FROM hit) AS isHit FROM wanted JOIN search_row r USING (x))`,
+        SELECT json_group_array(json_array(${columns}, r.x IN (SELECT x FROM hit))) AS found
+        FROM wanted JOIN search_row r USING (x))`,
       values,
-    })) as unknown as (StoredRow & { isHit: 0 | 1 })[];
-    return { hits: rows.filter(({ isHit }) => isHit), rows, isCut: false };
+    });
+    const lists: SqlValue[][] = JSON.parse(found as string);
+    const rows = lists.map(rowOfValues);
+    return { hits: rows.filter((_, index) => lists[index].at(-1)), rows, isCut: false };
   }
 
   private async query(query: IQuery): Promise<SqlRow[]> {

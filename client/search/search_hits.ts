@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 
 /** An offer to make a note of the query. */
 export const NEW_ZIB_PLACEHOLDER_DUPE_1 = "newZib";
@@ -20,6 +21,8 @@ export interface ZibHit {
   zibType: ZibType;
   isDocument: boolean;
   isFolder: boolean;
+  /** It is private, or something above it is. */
+  isPrivate: boolean;
   /** The smaller, the better. */
   cost: number;
 }
@@ -39,6 +42,11 @@ export interface FullTextSearchHit {
   cost?: number;
 }
 
+/** Lists show neither its text nor where it stands. */
+export function isConcealed({ isPrivate }: ZibHit): boolean {
+  return isPrivate && !FastSession.shouldDisplayPrivateZib.getNonReactive();
+}
+
 /** A note that was not searched for, as a list of hits shows it. */
 export function hitOf(zib: ZibObject): ZibHit {
   return {
@@ -50,6 +58,7 @@ export function hitOf(zib: ZibObject): ZibHit {
     zibType: zib.type!,
     isDocument: zib.isTaggedAsDocument(),
     isFolder: zib.isFolder(),
+    isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,
   };
 }

@@ -32,7 +32,7 @@ test("only the newest query gets its turn, and the old list stays until then", a
   expect(await chosen).toEqual([hitFor("pho")]);
 });
 
-test("a search that fails leaves an empty list, and the next one works", async () => {
+test("a search that fails says so, and the next one works", async () => {
   let fails = true;
   const session = new LookupSession(async (query) => {
     if (fails) throw new Error("The server is being restarted");
@@ -40,7 +40,9 @@ test("a search that fails leaves an empty list, and the next one works", async (
   });
   session.setQuery("a");
   expect(await session.settled()).toEqual([]);
+  expect(session.state.getNonReactive().hasFailed).toBe(true);
   fails = false;
   session.setQuery("ab");
   expect(await session.settled()).toEqual([hitFor("ab")]);
+  expect(session.state.getNonReactive().hasFailed).toBeUndefined();
 });

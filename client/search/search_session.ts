@@ -1,7 +1,8 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { type SearchOptions, type SearchQueryText, searchRows } from "./search.ts";
-import { prepSearchCache } from "./search_cache.ts";
+import { askForRightOfWay, prepSearchCache } from "./search_cache.ts";
 import type { SearchHit } from "./search_hits.ts";
 
 export interface LookupState<Hit> {
@@ -9,6 +10,8 @@ export interface LookupState<Hit> {
   query: SearchQueryText;
   hits: readonly Hit[];
   isSearching: boolean;
+  /** There are no hits because nobody could look. The next key asks again. */
+  hasFailed?: boolean;
 }
 
 /**
@@ -46,17 +49,22 @@ export class LookupSession<Hit> {
     while (this.wanted !== undefined) {
       const query = this.wanted;
       this.wanted = undefined;
-      // A search that fails finds nothing; the next key asks again.
-      const hits = await this.find(query).catch(() => []);
+      const found = await this.find(query).then(
+        (hits) => ({ hits }),
+        (error) => {
+          captureException(error);
+          return { hits: [], hasFailed: true };
+        },
+      );
       if (this.isDisposed) return;
-      this.state.set({ query, hits, isSearching: this.wanted !== undefined });
+      this.state.set({ query, ...found, isSearching: this.wanted !== undefined });
     }
   }
 }
 
 /** Without waiting for notes that the index does not hold yet. */
 export function searchWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
-  return searchRows(query, { prepareCache: async () => {}, ...options });
+  return searchRows(query, { prepareCache: async (knowledgeBaseId) => askForRightOfWay(knowledgeBaseId), ...options });
 }
 
 /** The heavy worker may be a new one that has not opened the index yet. */

@@ -1,4 +1,5 @@
 import type { Migration } from "#client/storage/local_store/migrations.ts";
+import type { IQuery } from "#libs/shared/sqlite_wire.ts";
 
 /**
  * The index lies in the knowledge base's own database. `search_row` holds what the ranking reads of each note and alias,
@@ -32,6 +33,35 @@ const tokenizer = `ascii tokenchars '${marks.replaceAll("'", "''")}'`;
 export const LONGEST_INDEXED_BEGINNING = 9;
 const prefixes = Array.from({ length: LONGEST_INDEXED_BEGINNING }, (_, index) => index + 1).join(" ");
 
+/** Keys in `key_value_store`: every note has had its turn, or those up to a number; up to when all changes are pending or done. */
+export const SEEDED = "isInitiallySeeded5";
+export const SEEDED_UP_TO = "searchIndexSeededUpTo";
+export const NOTED_UP_TO = "searchIndexNotedUpTo";
+
+export function settingOfFlag(key: string, value: number | boolean): IQuery {
+  const text =
+    "INSERT INTO key_value_store (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value";
+  return { text, values: [key, String(value)] };
+}
+
+/** The number stands in the text: bound, it would be a fraction, which the full-text engine refuses. */
+function command(name: string, number: number): IQuery {
+  return { text: `INSERT INTO search_text(search_text, rank) VALUES('${name}', ${number})`, values: [] };
+}
+
+/** Each batch adds a part to the full-text index. Steps of merging keep them few without ever blocking for long. */
+export const mergingStep = (pages: number) => command("merge", pages);
+/** So many parts of one size become one. */
+export const mergingFrom = (parts: number) => command("usermerge", parts);
+
+/** Afterwards all notes get their turn again. */
+export const emptyingOfIndex: IQuery[] = [
+  { text: "INSERT INTO search_text(search_text) VALUES('delete-all')", values: [] },
+  { text: "DELETE FROM search_row", values: [] },
+  { text: "DELETE FROM key_value_store WHERE key IN (?, ?, ?)", values: [SEEDED, SEEDED_UP_TO, NOTED_UP_TO] },
+  { text: "DELETE FROM search_pending", values: [] },
+];
+
 export const searchMigrations: Migration[] = [
   {
     id: 1200,
@@ -49,6 +79,15 @@ export const searchMigrations: Migration[] = [
         "CREATE TABLE search_pending (place INTEGER PRIMARY KEY, zib TEXT NOT NULL UNIQUE)",
       ];
       await transaction.run({ type: "usual", values: texts.map((text) => ({ text, values: [] })) });
+    },
+  },
+  {
+    id: 1202,
+    name: "search fills in large batches",
+    up: async (transaction) => {
+      // A large batch is one part, and the engine does not merge large parts at once, which takes seconds.
+      const values = [command("hashsize", 64 * 2 ** 20), command("crisismerge", 64), ...emptyingOfIndex];
+      await transaction.run({ type: "usual", values });
     },
   },
 ];

@@ -66,14 +66,13 @@ export function indexWords(text: string): Set<string> {
 export function queryWords(text: string): string[] {
   const runs = [...normalizeSearchText(text.toLowerCase()).matchAll(words)].map(([word]) => word);
   const wanted = runs.some((word) => !looseMark.test(word)) ? runs.filter((word) => !looseMark.test(word)) : runs;
-  const pairs = wanted.flatMap((word) => {
+  return wanted.flatMap((word) => {
     if (!unspacedRun.test(word)) return word;
     const characters = [...word];
     return characters.length === 1
       ? word
       : characters.slice(1).map((character, index) => characters[index] + character);
   });
-  return [...new Set(pairs)];
 }
 
 /** Most lines are: they take a third of the time. */

@@ -1,4 +1,5 @@
 import type { ZibType } from "#client/records/stored_codes.ts";
+import type { SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { type StaticFacts, staticSearchCost } from "./ranking.ts";
 import type { ZibSearchInfo } from "./search_info.ts";
 import { normalizeSearchQuery } from "./search_words.ts";
@@ -50,6 +51,13 @@ export const rowColumns = [
   "value",
   "aliases",
 ] as const satisfies readonly (keyof StoredRow)[];
+
+/** From values in the order of the columns. */
+export function rowOfValues(values: readonly SqlValue[]): StoredRow {
+  const row: Record<string, SqlValue> = {};
+  for (let index = 0; index < rowColumns.length; index++) row[rowColumns[index]] = values[index];
+  return row as unknown as StoredRow;
+}
 
 /** Stored: never change one. */
 export const SearchFlag = {
@@ -116,6 +124,13 @@ export class SearchInfoReader {
       REC_FREQ_TIME: row.freq_time,
       shown: { key: row.key, value: row.value, path: above.path },
     };
+  }
+
+  /** The row itself or, for one that no outline shows, the nearest above it that can be seen. */
+  shownFor(row: StoredRow): StoredRow {
+    const parent = has(row, SearchFlag.NOT_VISIBLE) ? this.rows.get(row.parent) : undefined;
+    // Depths end a ring of parents.
+    return parent && parent.depth < row.depth ? this.shownFor(parent) : row;
   }
 
   /** What everything directly below a row carries of its ancestors. */

@@ -7,10 +7,10 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
-import { practiceScopeOf } from "../decks/practice_scope.ts";
+import { getExamPracticeScopeKeysForCard, getPracticeScopeKeyForCard } from "../decks/practice_scope.ts";
 import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
-import { notePendingAnswer } from "../goals/pending_answers.ts";
-import { addToAverageTimePerCard, countPractisedToday } from "../goals/practice_limits.ts";
+import { noteDailyGoalActionSubmitted } from "../goals/pending_answers.ts";
+import { addToUserAverageTimePerCard, deltaCardsPracticedTodayCounts } from "../goals/practice_limits.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
 import { withHistoryOf } from "./card_history.ts";
 import type { Card } from "./card_object.ts";
@@ -23,6 +23,8 @@ export interface Answer extends Omit<RepetitionInteraction, "date" | "scheduled"
   answerTime?: number;
   /** Spreads the next times of cards that were learnt together. On when not given. */
   fuzz?: boolean;
+  /** For answers that a tool gives in the user's place. */
+  dontRecordTrackableUsage?: boolean;
   /** An answer that the user has gone back to, and gives anew. */
   replaces?: RecordedAnswer;
 }
@@ -38,16 +40,25 @@ export interface RecordedAnswer extends CountedAnswer {
  * Records an answer, or a skip, and schedules the card. The next time is found before anything is written: when there is
  * none, this rejects and the card stays as it was. The counts of the day are written with the card, or not at all.
  */
-export async function updateCardRepetitionStatus(card: Card, answer: Answer): Promise<RecordedAnswer> {
-  const endPending = isGradeScore(answer.score) && !answer.replaces ? notePendingAnswer(card.owner) : () => {};
+export async function updateCardRepetitionStatus(
+  card: Card,
+  answer: Answer,
+  notBefore?: Promise<void>,
+): Promise<RecordedAnswer> {
+  const { replaces, score } = answer;
+  const isLearned = isPassingScore(score);
+  // An answer that is given anew stands in the counts already.
+  const isOneMore = isGradeScore(score) && !isGradeScore(replaces?.interaction.score);
+  const pending = isOneMore ? noteDailyGoalActionSubmitted(card.owner, !(isLearned && card.notYetLearned)) : undefined;
   try {
     return await withHistoryOf(card, async () => {
+      await notBefore;
       const context = await contextOfCard(card);
-      const { replaces } = answer;
+      const practiceScopeKey = getPracticeScopeKeyForCard(context);
+      pending?.moveTo(practiceScopeKey);
       const history = replaces ? historyWithout(card, replaces) : card.history;
       const interaction = interactionFor(card, answer);
-      const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCard;
-      const isLearned = isPassingScore(answer.score);
+      const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
       const status = await statusAfter(card, [...history, interaction], context, {
         fuzz: answer.fuzz,
         notYetLearned: wasToBeLearned && !isLearned,
@@ -56,23 +67,33 @@ export async function updateCardRepetitionStatus(card: Card, answer: Answer): Pr
         cardId: card._id,
         knowledgeBaseId: card.owner,
         interaction,
-        practiceScope: practiceScopeOf(context.zib, context.decks),
-        learnedNeedToLearnCard: wasToBeLearned && isLearned,
-        needToLearnExamIds: context.decks.filter((deck) => deck.getExamDate()).map((deck) => deck._id),
+        practiceScopeKey,
+        learnedNeedToLearnCardForFirstTime: wasToBeLearned && isLearned,
+        needToLearnPracticeScopeKeys: getExamPracticeScopeKeysForCard(context),
         before: replaces?.before ?? { nextDate: card.nextTime, explanation: card.nextTimeExplanation ?? undefined },
       };
       await writeGuarantee("updateCardRepetitionStatus", { pauseUndoRedo: true }, async () => {
         if (replaces) await countAnswerTakenBack(replaces);
-        await countOnce(card, recorded, context.zib, !!replaces);
-        endPending();
+        await Promise.all([
+          countAnswer(recorded, () => pending?.end()),
+          isOneMore && deltaCardsPracticedTodayCounts(card, 1),
+          isGradeScore(score) && addToUserAverageTimePerCard(answer.responseTime ?? 0),
+          recordPractice(context.zib, answer),
+        ]);
         await writeStatus(card, status, context);
       });
+      if (replaces) announce("Back", replaces);
       announce("AnswerCard", recorded);
       return recorded;
     });
   } finally {
-    endPending();
+    pending?.end();
   }
+}
+
+/** The user was shown that the card is forgotten again and again. From here its failures are counted anew. */
+export async function addLeechInteraction(card: Card): Promise<void> {
+  await updateCardRepetitionStatus(card, { score: RepetitionScore.VIEWED_AS_LEECH });
 }
 
 /** Drops the answer and what it counted for. What was answered since stays. */
@@ -81,7 +102,7 @@ export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promis
     const history = historyWithout(card, answer);
     if (history.length === card.history.length) return;
     const context = await contextOfCard(card);
-    const notYetLearned = !!card.notYetLearned || answer.learnedNeedToLearnCard;
+    const notYetLearned = !!card.notYetLearned || answer.learnedNeedToLearnCardForFirstTime;
     const wasNewest = card.history.at(-1)?.date === answer.interaction.date;
     // Found anew, a random part of the time would come out differently.
     const next = wasNewest ? answer.before : undefined;
@@ -89,7 +110,7 @@ export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promis
     await writeGuarantee("takeBackAnswer", { pauseUndoRedo: true }, async () => {
       await countAnswerTakenBack(answer);
       await writeStatus(card, status, context);
-      if (isGradeScore(answer.interaction.score)) await countPractisedToday(card, -1);
+      if (isGradeScore(answer.interaction.score)) await deltaCardsPracticedTodayCounts(card, -1);
     });
     announce("Back", answer);
   });
@@ -98,7 +119,8 @@ export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promis
 const SKIPPED = "Skipped. Would have been: ";
 
 function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
-  const { answerTime, fuzz: _, replaces, ...given } = answer;
+  const { answerTime, dontRecordTrackableUsage: _usage, fuzz: _fuzz, replaces, ...given } = answer;
+  if (given.selectedMultiChoiceAnswers?.length === 0) given.selectedMultiChoiceAnswers = undefined;
   // An answer that is given anew is one to the card as it was before the first.
   const scheduled = replaces ? replaces.before.nextDate : card.nextTime;
   const reason = replaces ? replaces.before.explanation : card.nextTimeExplanation;
@@ -114,21 +136,12 @@ function historyWithout(card: Card, { interaction }: CountedAnswer): RepetitionI
   return card.history.filter(({ date, score }) => date !== interaction.date || score !== interaction.score);
 }
 
-async function countOnce(
-  card: Card,
-  answer: RecordedAnswer,
-  zib: ZibObject | undefined,
-  isCountedAlready: boolean,
-): Promise<void> {
+async function recordPractice(zib: ZibObject | undefined, { dontRecordTrackableUsage }: Answer): Promise<void> {
   const { isPhone, isTablet } = Env.mobile.mode;
   const device = isPhone ? "practiceCardOnPhone" : isTablet ? "practiceCardOnTablet" : "practiceCardOnComputer";
-  const { score, responseTime = 0 } = answer.interaction;
   await Promise.all([
-    countAnswer(answer),
-    ...(isGradeScore(score) ? [addToAverageTimePerCard(responseTime)] : []),
-    ...(isGradeScore(score) && !isCountedAlready ? [countPractisedToday(card, 1)] : []),
     recordUsage(Trackables[device]),
-    recordUsage(Trackables.viewCardInQueueGiveFeedback),
+    !dontRecordTrackableUsage && recordUsage(Trackables.viewCardInQueueGiveFeedback),
     zib?.source_sentence && recordUsage(Trackables.PracticedAICard),
   ]);
 }
@@ -143,6 +156,8 @@ async function writeStatus(card: Card, { next, changes }: CardStatus, context: C
 /** For pages that this one is part of, and for scripts of the user. */
 function announce(type: "AnswerCard" | "Back", detail: RecordedAnswer): void {
   if (typeof window === "undefined") return;
-  window.dispatchEvent(new CustomEvent("userActedOnCardInQueue", { detail: { type, ...detail } }));
+  window.dispatchEvent(
+    new CustomEvent("userActedOnCardInQueue", { detail: { type, score: detail.interaction.score, ...detail } }),
+  );
   if (type === "AnswerCard") window.parent.postMessage("userActedOnCardInQueue", "*");
 }

@@ -1,7 +1,9 @@
+import { toasts } from "#client/model/needs.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { Card } from "./card_object.ts";
 import { contextOfCard, statusAfter } from "./card_status.ts";
 
@@ -23,6 +25,25 @@ export function resetRepetitionHistory(card: Card): Promise<void> {
   });
 }
 
+export interface ScheduleByHand {
+  nextDate?: number;
+  /** A factor, such as 2.5. It counts from the next answer on. */
+  ease?: number;
+}
+
+/** What the user decides stands in the history, so that it outlasts every new computation of the next time. */
+export function scheduleByHand(card: Card, { nextDate, ease }: ScheduleByHand): Promise<void> {
+  return rewriteHistory(card, (history) => {
+    const date = currentTimeMs();
+    const added: RepetitionInteraction[] = [];
+    if (ease !== undefined) added.push({ date, score: RepetitionScore.MANUAL_EASE, forceEase: ease });
+    // A date counts while it is the newest entry, so an earlier one is said again behind a new ease.
+    const forceNextRevealDate = nextDate ?? (added.length > 0 ? history.at(-1)?.forceNextRevealDate : undefined);
+    if (forceNextRevealDate) added.push({ date, score: RepetitionScore.MANUAL_DATE, forceNextRevealDate });
+    return added.length > 0 ? [...history, ...added] : undefined;
+  });
+}
+
 export function removeLastInteraction(card: Card): Promise<void> {
   return rewriteHistory(card, (history) => history.slice(0, -1));
 }
@@ -41,6 +62,12 @@ export function recomputeCardStatus(card: Card, options: { fuzz?: boolean } = {}
     // Fields that stay the same are not written, the history among them.
     await card.update(changes, { dontAddToUndoRedo: true });
   });
+}
+
+/** For a card that its note no longer asks. The user is told when it would come again all the same. */
+export async function recomputeCardStatusAndCheckDisabled(card: Card): Promise<void> {
+  await recomputeCardStatus(card);
+  if (card.activeNextTime) toasts().error(translate("Failed to disable card"));
 }
 
 /** Nothing is written when `change` answers nothing, or when no next time can be found. */

@@ -1,4 +1,4 @@
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import {
@@ -9,7 +9,7 @@ import {
   isStrugglingHistory,
   masteryLevelOfCard,
 } from "#client/records/card_rules.ts";
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
@@ -17,7 +17,7 @@ import { getCardCollection } from "#client/storage/documents/collection_accessor
 import type { FindOptions, WriteOptions } from "#client/storage/documents/document_collection.ts";
 import { getQueueCutoffSeconds } from "../learning_days.ts";
 
-const DAY_MS = 86_400_000;
+const millisecondsByUnit = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 };
 
 /**
  * A card with the questions that it can answer itself. It is the stored document, so whoever holds one sees each change.
@@ -44,6 +44,12 @@ export class Card {
 
   getZibAsync(): Promise<ZibObject | undefined> {
     return getZibCollection(this.owner).findOneAsync(this.zibId);
+  }
+
+  /** Its note was not removed. Asks the graph index, so the note need not be in memory. */
+  hasPresentLinkedZib(): boolean {
+    const numberId = this[X_NUMBER_ID];
+    return !!numberId && getTinyGraph(this.owner).cardHasPresentLinkedZib(numberId);
   }
 
   /** Practised now, and its time has come. */
@@ -88,10 +94,10 @@ export class Card {
     return masteryLevelOfCard(this.history, this.nextTime, this.lastRepetitionTime, this.notYetLearned);
   }
 
-  /** Whole days from the newest entry of the history to the next time. */
-  lastInterval(): number {
+  /** Whole units from the newest entry of the history to the next time. */
+  lastInterval(unit: keyof typeof millisecondsByUnit = "days"): number {
     const newest = this.history.at(-1);
-    return newest ? Math.floor((this.nextTime - newest.date) / DAY_MS) : 0;
+    return newest ? Math.trunc((this.nextTime - newest.date) / millisecondsByUnit[unit]) : 0;
   }
 
   recomputeStaleTime(): number {

@@ -3,6 +3,7 @@ import type { RepetitionInteraction, SubCardScore } from "#client/records/card_f
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { isMultiLineCard } from "../card_set/card_types.ts";
 import type { SchedulingContext } from "../schedulers/scheduling_context.ts";
 import type { NextDate, ScheduleRequest } from "../scheduling/schedule_request.ts";
 import type { Card } from "./card_object.ts";
@@ -20,23 +21,47 @@ export async function nextSpacingDate(
   zib: ZibObject,
   context: SchedulingContext,
   score: RepetitionScore,
-  { replaceLast, ...extra }: PreviewOptions = {},
+  options?: PreviewOptions,
 ): Promise<NextDate> {
+  const request = nextSpacingDateInteractionInfo(card, zib, context, score, options);
+  const { nextSpacingDateForScheduler } = await import("../scheduling/next_date.ts");
+  return nextSpacingDateForScheduler({ ...request, cardId: card._id, zibId: card.zibId });
+}
+
+/** The same for one line of a card of several. A line without a schedule of its own comes back with the card. */
+export async function nextSpacingDateForSubCardId(
+  card: Card,
+  zib: ZibObject,
+  context: SchedulingContext,
+  score: RepetitionScore,
+  { subCardId, ...options }: PreviewOptions & { subCardId?: string } = {},
+): Promise<NextDate> {
+  if (!subCardId || !isMultiLineCard(zib)) return nextSpacingDate(card, zib, context, score, options);
+  const { multiLineCandidates } = await import("../scheduling/next_date.ts");
+  const [main, ...lines] = multiLineCandidates(nextSpacingDateInteractionInfo(card, zib, context, score, options));
+  return (lines.find(({ zibId }) => zibId === subCardId) ?? main!).result;
+}
+
+/** What the scheduler would be asked after that answer. */
+function nextSpacingDateInteractionInfo(
+  card: Card,
+  zib: ZibObject,
+  context: SchedulingContext,
+  score: RepetitionScore,
+  { replaceLast, ...extra }: PreviewOptions = {},
+): ScheduleRequest {
   const { history } = card;
   const replaced = replaceLast ? history.at(-1) : undefined;
-  const before = replaced ? history.slice(0, -1) : history;
   const answer: RepetitionInteraction = {
     date: currentTimeMs(),
     score,
     scheduled: replaced ? replaced.scheduled : card.nextTime,
     ...extra,
   };
-  const request: ScheduleRequest = {
+  return {
     scheduler: context.scheduler,
     args: context.nextSpacingDateArgs,
     fallbackTime: zib[U_LAST_UPDATE_TIME],
-    history: [...before, answer],
+    history: [...(replaced ? history.slice(0, -1) : history), answer],
   };
-  const { nextSpacingDateForScheduler } = await import("../scheduling/next_date.ts");
-  return nextSpacingDateForScheduler({ ...request, cardId: card._id, zibId: card.zibId });
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -87,6 +88,23 @@ test("cards follow their note, and one that was practised is never lost", async 
   expect(await after(folder.setDeckStatus(DeckStatus.Active))).toBe("c1 f");
   expect(await after(folder.addPowerupByCode(DisableCards))).toBe("(c1) (f)");
   expect(await after(folder.removePowerupByCode(DisableCards))).toBe("c1 f");
+});
+
+test.each([
+  ["paused", (folder: ZibObject) => folder.setDeckStatus(DeckStatus.Paused)],
+  ["disabled", (folder: ZibObject) => folder.addPowerupByCode(DisableCards)],
+])("cards rest while their document lies in a %s folder, and wake when it is moved out", async (_, rest) => {
+  const [folder, document] = await Promise.all(["a", "b"].map((key) => cards.createZib("userA", { key: [key] })));
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.setParent(document);
+  await rest(folder!);
+  const states = [];
+  for (const place of [undefined, folder, undefined, folder]) {
+    await document!.setParent(place);
+    await cards.followUp();
+    states.push(await cardsOf(zib));
+  }
+  expect(states).toEqual(["f", "(f)", "f", "(f)"]);
 });
 
 test("lines below a note that are marked as its answer make it a card", async () => {

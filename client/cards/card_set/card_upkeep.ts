@@ -1,15 +1,14 @@
-import { whenZibsMerge } from "#client/model/merging/merging.ts";
+import { whenZibsMerge } from "#client/model/merging/merge_history.ts";
 import { beforeZibsAreRemoved } from "#client/model/removal/removal.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
 import { removeCard } from "../card/card_removal.ts";
 import { allCardsOf, ensureCardsExistForZibs } from "./ensure_cards.ts";
-
-const { Deck, DisableCards, MultiLineCard } = BuiltInPowerupCode;
 
 /**
  * Keeps the cards of all notes up to date: a second or two after a note was written, where the database is written. So a
@@ -21,11 +20,11 @@ export function keepCardsUpToDate(): void {
     collectionName: "quanta",
     async run({ knowledgeBaseId, ids }) {
       const changed = await getZibCollection(knowledgeBaseId).findManyAsync(ids, { reactive: false });
-      const concerned = new Map(changed.map((zib) => [zib._id, zib]));
-      for (const zib of changed) {
-        for (const other of await othersConcernedBy(zib)) concerned.set(other._id, other);
-      }
-      await ensureCardsExistForZibs([...concerned.values()]);
+      const askers = await Promise.all(changed.map(askerOf));
+      const suspects = await cardsAtOddsWithSurroundings(knowledgeBaseId);
+      const concerned = [...changed, ...askers.filter((zib) => !!zib), ...suspects.zibs];
+      await ensureCardsExistForZibs([...new Map(concerned.map((zib) => [zib._id, zib])).values()]);
+      suspects.noteChecked();
     },
   });
 
@@ -44,28 +43,33 @@ export function keepCardsUpToDate(): void {
   });
 }
 
-/** Which cards a deck, or a switch for everything below a Zib, rested when it was last seen. */
-const seenRestOf = new Map<string, string>();
-
-async function othersConcernedBy(zib: ZibObject): Promise<ZibObject[]> {
-  const powerups = zib.applied_powerups ?? {};
-  // A powerup that was taken off stays here as an entry.
-  const parent = MultiLineCard in powerups ? await zib.parentZibAsync({ reactive: false }) : undefined;
-  const others = parent ? [parent] : [];
-  if (!(Deck in powerups) && !(DisableCards in powerups)) return others;
-  // A deck is also written with each answer, for its counts.
-  const rest = `${zib.getPowerupProperty(Deck, PowerupSlotCodes.Deck.Status)}.${zib.hasPowerup(DisableCards)}`;
-  if (seenRestOf.get(zib._id) === rest) return others;
-  seenRestOf.set(zib._id, rest);
-  return [...others, ...(await zibsWithCardsBelow(zib))];
+/** The note whose answer this line is, or was: a powerup that was taken off stays as an entry. */
+async function askerOf(line: ZibObject): Promise<ZibObject | undefined> {
+  const isAnswer = BuiltInPowerupCode.MultiLineCard in (line.applied_powerups ?? {});
+  return isAnswer ? line.parentZibAsync({ reactive: false }) : undefined;
 }
 
-async function zibsWithCardsBelow(zib: ZibObject): Promise<ZibObject[]> {
-  const graph = await zib.getTinyGraphAsync();
-  const now = Date.now();
-  const cardIds = await graph.getCardsInDeck(zib[X_NUMBER_ID]!, false, true, now, now / 1000, {
-    includeDisabled: true,
-  });
-  const cards = await Cards(zib.owner).findManyAsync(cardIds.filter((id) => id !== undefined));
-  return getZibCollection(zib.owner).findManyAsync([...new Set(cards.map((card) => card.zibId))]);
+/** The number ids of cards that rest for a reason of their own. They are looked at once, not with each write. */
+const checkedCardsByGraph = new WeakMap<TinyGraph, ReadonlySet<number>>();
+
+/**
+ * Cards rest and wake without their notes being written: a deck is paused, a folder is moved out of a paused one, a portal
+ * is removed. Only the graph index sees all the ways.
+ */
+async function cardsAtOddsWithSurroundings(owner: string): Promise<{ zibs: ZibObject[]; noteChecked(): void }> {
+  const graph = await getTinyGraphAsync(owner);
+  const atOdds = graph.cardsAtOddsWithSurroundings();
+  const checked = checkedCardsByGraph.get(graph);
+  const cards = await Cards(owner).findManyFromNumberIdsAsync(atOdds.filter((card) => !checked?.has(card)));
+  const zibIds = [...new Set(cards.map((card) => card.zibId))];
+  const wasActive = new Map(cards.map((card) => [card, !!card.activeNextTime]));
+  return {
+    zibs: await getZibCollection(owner).findManyAsync(zibIds, { reactive: false }),
+    noteChecked() {
+      const mended = cards.filter((card) => wasActive.get(card) !== !!card.activeNextTime);
+      const left = new Set(atOdds);
+      for (const card of mended) left.delete(card[X_NUMBER_ID]!);
+      checkedCardsByGraph.set(graph, left);
+    },
+  };
 }

@@ -45,15 +45,15 @@ export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOpti
       if (!current) return;
       let delta = 0;
       for (const { card, type, fields } of await changesFor(current)) {
-        const wasActive = !!card?.activeNextTime;
+        const wasDue = !!card?.isDue();
         if (!fields) {
-          await removeCard(card!, { dontAddToUndoRedo: true });
+          await removeCard(card!, { ...options, dontAddToUndoRedo: true });
         } else if (card) {
           await card.update(fields, { dontAddToUndoRedo: true });
         } else await insertCard(current, type, fields);
-        if (fields && "activeNextTime" in fields) delta += Number(!!fields.activeNextTime) - Number(wasActive);
+        if (fields) delta += Number(card ? card.isDue() : !!fields.activeNextTime) - Number(wasDue);
       }
-      if (delta !== 0 && !options.dontChangeSidebar) queueCount().changeBy(delta);
+      if (delta !== 0 && !options.dontChangeSidebar) queueCount().updateCachedReactiveQueueCount(delta);
     }),
   );
 }

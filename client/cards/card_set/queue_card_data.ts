@@ -16,6 +16,8 @@ export interface QueueCardData {
   QueueType: keyof typeof QueueType;
   /** The cloze that is asked. */
   clozeIdentifier?: string;
+  /** The exam that it is practised for. */
+  examDeck?: ZibObject;
 }
 
 /** Loads the cards with their notes, in the order of the ids. Those whose note is gone are left out. */

@@ -40,7 +40,7 @@ export function examOfCards(deck: ZibObject): ExamOfCard | undefined {
     alreadyScheduledCardsForRetreivabilityPeriod: deck.cards_scheduled_for_retrievability_period ?? 0,
     examDate: atNextDayStartHour(exam.examDate).getTime(),
     totalCards: deck.active_cards_in_deck ?? 0,
-    examConfig: exam.examConfig as ExamOfCard["examConfig"],
+    examConfig: exam.examConfig,
   };
 }
 

@@ -4,7 +4,8 @@ import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
-import { actionsCounter, needToLearnCounter, timeCounter } from "./daily_goal.ts";
+import { getActionsInQueueCounter, getNeedToLearnLearnedCounter, getTimeInQueueCounter } from "./daily_goal.ts";
+import type { PracticeScopeKey } from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
 import { goalSettings, unrecorded } from "./goal_settings.ts";
 
@@ -12,23 +13,25 @@ import { goalSettings, unrecorded } from "./goal_settings.ts";
 export interface CountedAnswer {
   knowledgeBaseId: string;
   interaction: RepetitionInteraction;
-  /** "active", "other" or the exam deck that the card is practised for. */
-  practiceScope: string;
+  practiceScopeKey: PracticeScopeKey;
   /** A card that was made to be learnt first was learnt now. Such an answer is counted apart. */
-  learnedNeedToLearnCard: boolean;
+  learnedNeedToLearnCardForFirstTime: boolean;
   /** The exam decks that such a card belongs to. */
-  needToLearnExamIds: readonly string[];
+  needToLearnPracticeScopeKeys: readonly PracticeScopeKey[];
 }
 
 const LONGEST_COUNTED_RESPONSE_MS = 60_000;
 
-/** Resolves when the counts are written. A count that fails is reported and keeps nobody from going on. */
-export async function countAnswer(answer: CountedAnswer): Promise<void> {
+/**
+ * Resolves when the counts are written. A count that fails is reported and keeps nobody from going on. `onCounted` is called
+ * as soon as the goal holds the answer.
+ */
+export async function countAnswer(answer: CountedAnswer, onCounted: () => void): Promise<void> {
   const { knowledgeBaseId: owner, interaction } = answer;
-  const writes = [addScore(answer, 1)];
+  const writes = [addScore(answer)];
   if (isGradeScore(interaction.score)) {
     const responseTime = Math.min(interaction.responseTime ?? 0, LONGEST_COUNTED_RESPONSE_MS);
-    writes.push(timeCounter(owner).increment(responseTime), ...countBy(answer, 1));
+    writes.push(getTimeInQueueCounter(owner).increment(responseTime), settled(countBy(answer, 1)).then(onCounted));
   }
   await settled(writes);
   await settled([maybeRecordStreakCredit(owner)]);
@@ -39,15 +42,15 @@ export async function countAnswerTakenBack(answer: CountedAnswer): Promise<void>
 }
 
 function countBy(answer: CountedAnswer, delta: number): Promise<void>[] {
-  const { knowledgeBaseId: owner, practiceScope, needToLearnExamIds } = answer;
+  const { knowledgeBaseId: owner, practiceScopeKey, needToLearnPracticeScopeKeys } = answer;
   const writes = [
-    actionsCounter(owner).increment(delta),
-    addToScopes(goalSettings.practicedByScopeNested, owner, [practiceScope], delta),
+    getActionsInQueueCounter(owner).increment(delta),
+    addToScopes(goalSettings.practicedByScopeNested, owner, [practiceScopeKey], delta),
   ];
-  if (answer.learnedNeedToLearnCard) {
+  if (answer.learnedNeedToLearnCardForFirstTime) {
     writes.push(
-      needToLearnCounter(owner).increment(delta),
-      addToScopes(goalSettings.needToLearnLearnedByExamNested, owner, needToLearnExamIds, delta),
+      getNeedToLearnLearnedCounter(owner).increment(delta),
+      addToScopes(goalSettings.needToLearnLearnedByExamNested, owner, needToLearnPracticeScopeKeys, delta),
     );
   }
   return writes;
@@ -67,9 +70,9 @@ async function addToScopes(
   await setting.setNested(key, add, { owner, ...unrecorded });
 }
 
-function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer, delta: number): Promise<void> {
+function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer): Promise<void> {
   const add = (counts: Record<string, number> = {}) => {
-    return { ...counts, [interaction.score]: (counts[interaction.score] ?? 0) + delta };
+    return { ...counts, [interaction.score]: (counts[interaction.score] ?? 0) + 1 };
   };
   return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...unrecorded });
 }

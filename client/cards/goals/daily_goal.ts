@@ -1,3 +1,4 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { getDateBucket } from "../learning_days.ts";
 import {
@@ -10,16 +11,16 @@ import {
 } from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
 import { type ExamGoalMark, goalSettings, unrecorded } from "./goal_settings.ts";
-import { countPendingAnswers } from "./pending_answers.ts";
+import { getPendingAnswers } from "./pending_answers.ts";
 import { SyncableCounter } from "./syncable_counter.ts";
 
 /** How far the user has come today. All reads are reactive and take all devices together. */
 
-export const actionsCounter = (owner: string) =>
+export const getActionsInQueueCounter = (owner: string) =>
   new SyncableCounter(goalSettings.numberOfActionsInQueueByDevice, owner);
-export const needToLearnCounter = (owner: string) =>
+export const getNeedToLearnLearnedCounter = (owner: string) =>
   new SyncableCounter(goalSettings.needToLearnCardsLearnedForFirstTimeByDevice, owner);
-export const timeCounter = (owner: string) => new SyncableCounter(goalSettings.timeInQueueByDevice, owner);
+export const getTimeInQueueCounter = (owner: string) => new SyncableCounter(goalSettings.timeInQueueByDevice, owner);
 
 export function getTodaysDailyGoalInfo(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalRecord | null {
   return getDailyGoalRecordForBucket(goalSettings.dailyGoalNested.getNestedDict({ owner }), getDateBucket());
@@ -35,25 +36,33 @@ export function getPracticedByScopeForToday(owner: string = CURRENT_KNOWLEDGE_BA
   return sumScopeCountsByDateBucket(entries).get(getDateBucket()) ?? {};
 }
 
+export function getPracticedByScopeForTodayIncludingPending(
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): Record<string, number> {
+  const counts = getPracticedByScopeForToday(owner);
+  for (const { practiceScopeKey: scope } of getPendingAnswers(owner)) counts[scope] = (counts[scope] ?? 0) + 1;
+  return counts;
+}
+
 /** All answers but the first successful ones of cards that were made to be learnt first. */
 export function getGoalCountingActionsToday(owner: string = CURRENT_KNOWLEDGE_BASE): number {
-  return Math.max(0, actionsCounter(owner).getForToday() - needToLearnCounter(owner).getForToday());
+  return Math.max(0, getActionsInQueueCounter(owner).getForToday() - getNeedToLearnLearnedCounter(owner).getForToday());
 }
 
 /** Null while there is no goal. */
 export function getTodaysDailyGoalProgress(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalProgress | null {
-  return progressWith(owner, 0);
+  return progressWith(owner, getPracticedByScopeForToday(owner), 0);
 }
 
 /** The same with the answers that are just being written, for whoever shows the goal during practice. */
 export function getTodaysDailyGoalProgressIncludingPending(
   owner: string = CURRENT_KNOWLEDGE_BASE,
 ): DailyGoalProgress | null {
-  return progressWith(owner, countPendingAnswers(owner));
+  return progressWith(owner, getPracticedByScopeForTodayIncludingPending(owner), countPendingActions(owner));
 }
 
 export function getQueueActionsTodayIncludingPending(owner: string = CURRENT_KNOWLEDGE_BASE): number {
-  return actionsCounter(owner).getForToday() + countPendingAnswers(owner);
+  return getActionsInQueueCounter(owner).getForToday() + countPendingActions(owner);
 }
 
 export function getExamIdsSatisfiedToday(owner: string = CURRENT_KNOWLEDGE_BASE): Set<string> {
@@ -69,7 +78,11 @@ export async function markExamGoalSatisfied(
 ): Promise<void> {
   const key = makeNestedCounterKey(getDateBucket(), examId);
   const options = { owner, ...unrecorded };
-  await goalSettings.examGoalSatisfiedNested.setNested(key, (mark) => mark ?? { reason, setAt: Date.now() }, options);
+  await goalSettings.examGoalSatisfiedNested.setNested(
+    key,
+    (mark) => mark ?? { reason, setAt: currentTimeMs() },
+    options,
+  );
 }
 
 export async function clearExamGoalSatisfied(
@@ -83,12 +96,12 @@ export async function clearExamGoalSatisfied(
   }
 }
 
-function progressWith(owner: string, pending: number): DailyGoalProgress | null {
+function countPendingActions(owner: string): number {
+  return getPendingAnswers(owner).filter((answer) => answer.countsTowardDailyGoal).length;
+}
+
+function progressWith(owner: string, scopeCounts: Record<string, number>, pending: number): DailyGoalProgress | null {
   const record = getTodaysDailyGoalInfo(owner);
-  if (!record) return null;
-  const practiced = getGoalCountingActionsToday(owner);
-  const scopeCounts = getPracticedByScopeForToday(owner);
-  // Until it is written nobody knows the scope of an answer; "other" fills every part but those of exams.
-  const withPending = pending > 0 ? { ...scopeCounts, other: (scopeCounts.other ?? 0) + pending } : scopeCounts;
-  return computeDailyGoalProgress(record, withPending, practiced + pending, getExamIdsSatisfiedToday(owner));
+  const practiced = getGoalCountingActionsToday(owner) + pending;
+  return record && computeDailyGoalProgress(record, scopeCounts, practiced, getExamIdsSatisfiedToday(owner));
 }

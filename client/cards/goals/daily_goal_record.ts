@@ -1,6 +1,9 @@
 import type { NestedEntries } from "#client/settings/setting_definition.ts";
 import { makeNestedCounterKey, parseNestedCounterKey } from "./day_keys.ts";
 
+/** The part of a day's goal that an answer counts for, as it is stored: "active", "other" or the id of an exam deck. */
+export type PracticeScopeKey = string;
+
 /** How many cards to practise on a day, as one device has worked it out. */
 export interface DailyGoalRecord {
   /** Older records have only this and `streakGoal`. */

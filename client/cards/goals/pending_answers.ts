@@ -1,21 +1,41 @@
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import type { PracticeScopeKey } from "./daily_goal_record.ts";
 
-/** Answers that count toward today's goal and are not written yet, by knowledge base. In this window only. */
-const pendingAnswers = new ReactiveMap<string, number>("pendingDailyGoalActions");
+/** An answer that was given and is not counted yet. */
+export interface SubmittedDailyGoalAction {
+  /** Not when it learns a card that was made to be learnt first. */
+  countsTowardDailyGoal: boolean;
+  practiceScopeKey: PracticeScopeKey;
+}
 
-/** Shows the answer in the goal at once. The returned function ends that, when it is written or given up. */
-export function notePendingAnswer(knowledgeBaseId: string): () => void {
-  const id = resolveKnowledgeBaseId(knowledgeBaseId);
-  const changeBy = (delta: number) => pendingAnswers.set(id, (pendingAnswers.getNonReactive(id) ?? 0) + delta);
-  changeBy(1);
-  let isPending = true;
-  return () => {
-    if (isPending) changeBy(-1);
-    isPending = false;
+/** By knowledge base. In this window only. */
+const pendingDailyGoalActions = new ReactiveMap<string, readonly SubmittedDailyGoalAction[]>("pendingDailyGoalActions");
+
+export interface PendingAnswer {
+  /** Once the decks of the card are known. */
+  moveTo(practiceScopeKey: PracticeScopeKey): void;
+  /** When it is counted or given up. May be called again. */
+  end(): void;
+}
+
+/** Shows the answer in the goal at once. It begins as "other", which fills every part but those of exams. */
+export function noteDailyGoalActionSubmitted(knowledgeBaseId: string, countsTowardDailyGoal: boolean): PendingAnswer {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  let shown: SubmittedDailyGoalAction | undefined;
+  const show = (action: SubmittedDailyGoalAction | undefined) => {
+    const others = (pendingDailyGoalActions.getNonReactive(owner) ?? []).filter((each) => each !== shown);
+    shown = action;
+    pendingDailyGoalActions.set(owner, action ? [...others, action] : others);
+  };
+  show({ countsTowardDailyGoal, practiceScopeKey: "other" });
+  return {
+    moveTo: (practiceScopeKey) => shown && show({ countsTowardDailyGoal, practiceScopeKey }),
+    end: () => shown && show(undefined),
   };
 }
 
-export function countPendingAnswers(knowledgeBaseId: string): number {
-  return pendingAnswers.get(resolveKnowledgeBaseId(knowledgeBaseId)) ?? 0;
+/** Reactive. */
+export function getPendingAnswers(knowledgeBaseId: string): readonly SubmittedDailyGoalAction[] {
+  return pendingDailyGoalActions.get(resolveKnowledgeBaseId(knowledgeBaseId)) ?? [];
 }

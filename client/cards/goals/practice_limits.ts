@@ -8,14 +8,14 @@ const SECONDS_BEFORE_ENOUGH_ANSWERS = 15;
 const ENOUGH_ANSWERS = 50;
 
 /** Today's new and stale cards, which the user may want few of. Call it while the card is as it was before its answer. */
-export async function countPractisedToday(card: Card, delta: 1 | -1): Promise<void> {
+export async function deltaCardsPracticedTodayCounts(card: Card, delta: 1 | -1): Promise<void> {
   const settings = coreUserSettings;
   if (card.isNew()) await change(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate, delta);
   else if (card.isStale())
     await change(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate, delta);
 }
 
-export async function addToAverageTimePerCard(milliseconds: number): Promise<void> {
+export async function addToUserAverageTimePerCard(milliseconds: number): Promise<void> {
   const { estimatedTimePerCardCount2, estimatedTimePerCardSumMs2 } = coreUserSettings;
   const counted = Math.min(milliseconds, LONGEST_COUNTED_MS);
   await Promise.all([
@@ -25,7 +25,7 @@ export async function addToAverageTimePerCard(milliseconds: number): Promise<voi
 }
 
 /** How long an answer takes this user. Reactive. */
-export function averageSecondsPerCard(): number {
+export function userAverageTimePerCardSeconds(): number {
   const count = coreUserSettings.estimatedTimePerCardCount2.get();
   if (count < ENOUGH_ANSWERS) return SECONDS_BEFORE_ENOUGH_ANSWERS;
   return coreUserSettings.estimatedTimePerCardSumMs2.get() / 1000 / count;

@@ -1,7 +1,7 @@
 import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import type { NestedSettingDefinition } from "#client/settings/setting_definition.ts";
 import { getDateBucket } from "../learning_days.ts";
-import { sumCounterByDateBucket } from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
 
 /** A daily counter that several devices may raise at once: each has its own entry, and a day is the sum of them. */
@@ -25,6 +25,16 @@ export class SyncableCounter {
   }
 
   getForBucket(dateBucket: string): number {
-    return sumCounterByDateBucket(this.setting.getNestedDict({ owner: this.owner })).get(dateBucket) ?? 0;
+    return this.getByDevice(dateBucket).reduce((sum, [, count]) => sum + count, 0);
+  }
+
+  getByDevice(dateBucket: string): [deviceId: string, count: number][] {
+    const prefix = makeNestedCounterKey(dateBucket, "");
+    return Object.entries(this.setting.getNestedDict({ owner: this.owner }) ?? {})
+      .filter(([key, entry]) => key.startsWith(prefix) && entry?.v)
+      .map(([key, entry]) => [key.slice(prefix.length), entry.v]);
   }
 }
+
+/** The points that the signed-in user has earned by learning, in all knowledge bases. */
+export const getUserPracticeCounter = () => new SyncableCounter(coreUserSettings.learningXPByDevice);

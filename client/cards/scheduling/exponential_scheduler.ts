@@ -1,6 +1,8 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { consecutiveCorrectScoreSum, trailingRunWithoutScores } from "#client/records/card_rules.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { fuzzDays } from "./fuzz.ts";
 import { removeResponsesBeforeEarlyResponses } from "./graded_history.ts";
 import type { NextDate } from "./schedule_request.ts";
@@ -18,7 +20,11 @@ export function exponentialNextDate(history: readonly RepetitionInteraction[], f
   const run = removeResponsesBeforeEarlyResponses(trailingRunWithoutScores(history, [RESET, AGAIN]));
   // A skip is no answer: the one after it is still the first.
   const answers = run.filter(({ score }) => isGradeScore(score) || score === VIEWED_AS_LEECH);
-  const base = (run.at(-1) ?? history.at(-1)!).date;
+  let base = (run.at(-1) ?? history.at(-1)!).date;
+  if (!Number.isFinite(base)) {
+    reportErrorToSentry("Invalid nextDate", { extra: { base, history, run } });
+    base = currentTimeMs();
+  }
   if (answers.length <= 1) {
     const minutes = firstStepMinutes[answers[0]?.score ?? AGAIN] ?? 0;
     return { nextDate: base + minutes * MINUTE_MS, explanation: explain("Initial spacing.") };

@@ -16,7 +16,7 @@ export function orderHistoryByDate(history: History): History {
       level: "warning",
       tags: { sentryDisposition: "tracking" },
       extra: {
-        dates: history.map(({ date }) => new Date(date).toISOString()),
+        dates: history.map(({ date }) => new Date(date).toJSON()),
         scores: history.map(({ score }) => score),
       },
     });

@@ -39,7 +39,6 @@ export function multiLineHistories(run: History): MultiLineHistory[] {
       else lines.set(zibId, [asked]);
     }
   }
-  // Older answers don't say whether they were about the whole card.
   const main = { zibId: MAIN_CANDIDATE, history: ofWholeCard.length > 0 ? ofWholeCard : [...run] };
   return [main, ...[...lines].map(([zibId, history]) => ({ zibId, history }))];
 }
@@ -77,6 +76,7 @@ export function extractMultiLineReturnCandidates(candidates: readonly MultiLineC
   };
 }
 
+/** Older answers don't say it. Lines that are asked again alone must not move the card's own schedule. */
 function isOfWholeCard({ isFullMultiLineRep, subCardScores = [] }: RepetitionInteraction): boolean {
-  return !!isFullMultiLineRep || subCardScores.every(({ score }) => score === subCardScores[0]!.score);
+  return isFullMultiLineRep ?? subCardScores.every(({ score }) => score === subCardScores[0]!.score);
 }

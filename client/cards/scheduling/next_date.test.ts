@@ -45,6 +45,7 @@ test.each([
   ["FSRS", fsrs, [GOOD, GOOD, GOOD, GOOD, GOOD], [2, 11, 46, 163, 497]],
   ["FSRS, forgotten at first", fsrs, [AGAIN], [0.001]],
   ["FSRS with steps", { ...fsrs, fsrsLearningSteps: "0.0069, 1, x, -1" }, [GOOD], [1]],
+  ["FSRS with steps, forgotten at first", { ...fsrs, fsrsLearningSteps: "0.0069, 1" }, [AGAIN], [0.007]],
   ["FSRS, longest interval", { ...fsrs, maxDays: 20 }, [EASY, EASY, EASY], [8, 20, 20]],
   ["phases", phases, [GOOD, GOOD, GOOD, GOOD], [0.007, 1, 2.5, 6.25]],
   ["phases, half a step", phases, [HARD, GOOD], [0.003, 1]],
@@ -160,4 +161,13 @@ test.each([
   const history = [entry(GOOD, T, { subCardScores: scores, isFullMultiLineRep: true })];
   const result = await ask({ history });
   expect([result.nextDate - T, result.explanation?.multiLineDrivenBy]).toEqual([delay, drivenBy]);
+});
+
+test("a line that is forgotten again alone leaves the schedule of the whole card as it is", async () => {
+  const line = (score: RepetitionScore) => ({ subCardScores: [{ zibId: "a", score }], isFullMultiLineRep: false });
+  const history = [
+    entry(EASY, T, { ...line(AGAIN), isFullMultiLineRep: true }),
+    ...[AGAIN, EASY, EASY].map((score, i) => entry(score, T + (i + 1) * MINUTE, line(score))),
+  ];
+  expect((await ask({ history })).nextDate - T).toBe(4 * DAY);
 });

@@ -1,4 +1,5 @@
 import type { NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
+import type { ExamConfig } from "#client/records/exam_config.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 
 /** What is asked of a scheduler. */
@@ -36,14 +37,8 @@ export interface ExamOfCard {
   /** The beginning of the exam's learning day. */
   examDate: number;
   totalCards: number;
-  examConfig: {
-    enableRetrievabilityPeriod?: boolean;
-    enableMasteryGuarantee?: boolean;
-    /** The first three letters of English weekdays. Every day counts when there are none. */
-    prioritizedStudyDays?: readonly string[];
-    /** Cards a day. */
-    dailyGoalRangeMin?: number;
-    dailyGoalRangeMax?: number;
-  };
+  examConfig: Partial<
+    Pick<ExamConfig, "enableRetrievabilityPeriod" | "enableMasteryGuarantee" | "prioritizedStudyDays">
+  >;
   retrievabilityPeriodPracticableDayStartsNewestFirst?: readonly number[];
 }

@@ -1,14 +1,16 @@
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { toasts } from "#client/model/needs.ts";
-import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Cards } from "../card/card_collection.ts";
-import { actionsCounter } from "../goals/daily_goal.ts";
+import { getActionsInQueueCounter } from "../goals/daily_goal.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
 
@@ -20,17 +22,22 @@ import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } 
 export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   // While cards are still arriving for the first time, none being due says nothing.
-  await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  for (const collection of [getZibCollection(owner), Cards(owner)]) {
+    await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  }
   const graph = await getTinyGraphAsync(owner);
+  const hasPractised = Tracker.nonreactive(() => getActionsInQueueCounter(owner).getForToday() > 0);
   const isFree = Tracker.nonreactive(
     () =>
       !isStreakCreditedOn(getDateBucket(), owner) &&
-      (getCurrentStreakDays(owner) > 0 || actionsCounter(owner).getForToday() > 0) &&
+      (getCurrentStreakDays(owner) > 0 || hasPractised) &&
       graph.hasNonzeroPresentCards() &&
       graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0,
   );
   if (!isFree) return;
   await recordStreakCreditForToday(owner);
+  // Whoever has just answered all cards has earned the day, and sees that at the end of the queue.
+  if (hasPractised) return;
   const text = "You have no cards due today, so we're automatically giving you credit for today's streak!";
   toasts().success(translate(text));
 }
@@ -38,10 +45,16 @@ export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE)
 const CHECK_DELAY_MS = 1000;
 const checkTimer = new NamedTimer("checkFreeStreakDay", () => void checkFreeStreakDay(), CHECK_DELAY_MS);
 
-/** Once for each page: looks now, when a learning day begins and when the user comes back to the window. */
+/** Once for each page: looks now, when a learning day begins, when the user comes back and when cards arrive by sync. */
 export function watchForFreeStreakDay(): void {
   const check = () => checkTimer.startIfNotRunning();
   check();
   addNewDayListener(check);
-  window.addEventListener("focus", check);
+  browserFocusEvents.gained.addListener(check);
+  let stopListening: (() => void) | undefined;
+  Tracker.autorun(() => {
+    const owner = currentKnowledgeBaseId();
+    stopListening?.();
+    stopListening = Tracker.nonreactive(() => Cards(owner).addReceivedSyncUpdateListener(check));
+  }, "freeStreakDayAfterSync");
 }

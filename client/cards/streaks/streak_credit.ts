@@ -1,6 +1,6 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { actionsCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";
+import { getActionsInQueueCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";
 import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { type StreakChainInfo, StreakDays, type StreakState } from "./streak_state.ts";
@@ -52,7 +52,7 @@ export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_
     const isCredited = goalSettings.dailyDontBreakTheChainNested.getNested(getDateBucket(), { owner });
     const streakGoal = getStreakGoalForToday(owner);
     if (isCredited || !streakGoal) return false;
-    if (actionsCounter(owner).getForToday() >= streakGoal) return true;
+    if (getActionsInQueueCounter(owner).getForToday() >= streakGoal) return true;
     const progress = getTodaysDailyGoalProgress(owner);
     return !!progress && progress.totalGoal > 0 && progress.progress >= progress.totalGoal;
   });

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { buildLearningHistoryDays } from "./learning_history.ts";
-import { nextStreakRewardMilestone, StreakDays } from "./streak_state.ts";
+import { advanceRunStreak, nextStreakRewardMilestone } from "./milestones.ts";
+import { StreakDays } from "./streak_state.ts";
 
 /** Days before 31 January 2026. */
 const day = (daysAgo: number) => {
@@ -57,4 +58,14 @@ test.each([
   [1000, 1095],
 ])("after %d days the next celebration is at %d", (days, next) => {
   expect(nextStreakRewardMilestone(days)).toBe(next);
+});
+
+test.each([
+  [3, true, 1, { streak: 4 }],
+  [14, true, 1, { streak: 15, milestone: 15 }],
+  [15, true, 1, { streak: 16 }],
+  [49, true, 3, { streak: 52, milestone: 50 }],
+  [14, false, 1, { streak: 0 }],
+])("a run of %i right answers, then %s", (previous, isSuccess, step, run) => {
+  expect(advanceRunStreak(previous, isSuccess, step)).toEqual(run);
 });

@@ -137,9 +137,3 @@ export function getCreditedStreakDays(entries: NestedEntries<boolean> | undefine
   const days = Object.entries(entries ?? {}).filter(([, entry]) => entry?.v);
   return new Set(days.map(([day]) => (/^\d+$/.test(day) ? new Date(Number(day)).toDateString() : day)));
 }
-
-/** The next length of a streak that is celebrated: 7, 30, 100, 365, 1000, then every further year. */
-export function nextStreakRewardMilestone(streakDays: number): number {
-  const milestone = [7, 30, 100, 365, 1000].find((days) => days > streakDays);
-  return milestone ?? 365 * Math.ceil((streakDays + 1) / 365);
-}

@@ -14,7 +14,7 @@ export async function acceptExamDailyGoalChangeWarning(
   examId: string,
   owner: string = CURRENT_KNOWLEDGE_BASE,
 ): Promise<void> {
-  await removeWarning("acceptExamDailyGoalChangeWarning", examId, owner);
+  await writeGuarantee("acceptExamDailyGoalChangeWarning", { pauseUndoRedo: true }, () => removeWarning(examId, owner));
   await resetAndComputeTodaysDailyGoalParts({ examIds: [examId], reason: "exam_goal_change_accepted" }, owner);
 }
 
@@ -27,14 +27,14 @@ export async function dismissExamDailyGoalChangeWarning(
   if (!warning) return;
   const { cardCount, dateBucket } = warning;
   const options = { owner, ...unrecorded };
-  await goalSettings.examDailyGoalChangeDismissals.setNested(examId, { dateBucket, cardCount }, options);
-  await removeWarning("dismissExamDailyGoalChangeWarning", examId, owner);
+  await writeGuarantee("dismissExamDailyGoalChangeWarning", { pauseUndoRedo: true }, async () => {
+    await goalSettings.examDailyGoalChangeDismissals.setNested(examId, { dateBucket, cardCount }, options);
+    await removeWarning(examId, owner);
+  });
   await computeAndSaveTodaysTargetNumberOfItems(owner, { reason: "exam_goal_change_dismissed" });
 }
 
-function removeWarning(name: string, examId: string, owner: string): Promise<void> {
+function removeWarning(examId: string, owner: string): Promise<void> {
   const withoutExam = (warnings: ExamGoalChangeWarning[] = []) => warnings.filter((each) => each.examId !== examId);
-  return writeGuarantee(name, { pauseUndoRedo: true }, () =>
-    goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, withoutExam, { owner, ...unrecorded }),
-  );
+  return goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, withoutExam, { owner, ...unrecorded });
 }

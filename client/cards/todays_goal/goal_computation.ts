@@ -1,5 +1,4 @@
 import { dequal } from "dequal";
-import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
@@ -12,7 +11,7 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
-import { examOfCards, getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
 import {
   getGoalCountingActionsToday,
   getPracticedByScopeForToday,
@@ -23,6 +22,7 @@ import { makeNestedCounterKey, parseNestedCounterKey } from "../goals/day_keys.t
 import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
 import { getDateBucket, getDaysFromToday, getEndOfDay } from "../learning_days.ts";
 import { DAILY_GOAL_CHANGE, type ExamFigures, type ExamGoalEstimate, isExamPartKept } from "./exam_part.ts";
+import { logComputedGoal } from "./goal_log.ts";
 import { type GoalFigures, type GoalPlan, planTodaysGoal } from "./goal_plan.ts";
 
 const DAY_MS = 86_400_000;
@@ -116,16 +116,16 @@ async function takeExamFigures(
       practiced: practicedByScope[examId] ?? 0,
       practicedToday: graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true }).practiced,
       learned: learnedToday[examId] ?? 0,
-      estimate: isExamPartKept(stored, examId, cards) ? undefined : estimateExamGoal(deck, graph),
+      estimate: isExamPartKept(stored, examId, cards) ? undefined : getExamDailyGoalEstimate(deck, graph),
     };
   });
 }
 
 /** An even share of what comes due until the exam, within the range that the user has set for it. */
-function estimateExamGoal(deck: ZibObject, graph: TinyGraph): ExamGoalEstimate {
+function getExamDailyGoalEstimate(deck: ZibObject, graph: TinyGraph): ExamGoalEstimate {
   const numberId = deck[X_NUMBER_ID]!;
   const examDate = deck.getExamDate()!;
-  const { dailyGoalRangeMax = 500, dailyGoalRangeMin = 1 } = examOfCards(deck)?.examConfig ?? {};
+  const { dailyGoalRangeMax, dailyGoalRangeMin } = deck.getExamConfigOrThrow();
   const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
   const days = Math.max(1, getDaysFromToday(examDate));
   const dueUntilExam = practiced + graph.getCardsInDeckCount(numberId, true, false, examDate);
@@ -142,13 +142,13 @@ function estimateExamGoal(deck: ZibObject, graph: TinyGraph): ExamGoalEstimate {
 async function storePlan(
   owner: string,
   key: string,
-  { dueToday, stored }: GoalFigures,
+  figures: GoalFigures,
   { record, satisfiedExams, warnings }: GoalPlan,
   reason: string,
 ): Promise<void> {
   const options = { owner, ...unrecorded };
   const ignoringTime = (value: DailyGoalRecord | undefined) => value && { ...value, computedAt: undefined };
-  const isNew = !dequal(ignoringTime(stored), ignoringTime(record));
+  const isNew = !dequal(ignoringTime(figures.stored), ignoringTime(record));
   const shownWarnings = goalSettings.examWarningsNested.getNested(DAILY_GOAL_CHANGE, { owner }) ?? [];
   const haveWarningsChanged = !dequal(shownWarnings, warnings);
   if (!isNew && !haveWarningsChanged && satisfiedExams.length === 0) return;
@@ -157,15 +157,13 @@ async function storePlan(
     if (haveWarningsChanged) await goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, warnings, options);
     if (!isNew) return;
     await goalSettings.dailyGoalNested.setNested(key, record, options);
-    await dropOldCalculationDetails(owner);
+    await pruneOldGoalCalculationDetails(owner);
   });
-  if (!isNew) return;
-  const previousTotalGoal = stored?.totalGoal;
-  addPersistedLog("daily_goal", "goal_computed", { owner, key, reason, previousTotalGoal, dueToday, ...record });
+  if (isNew) logComputedGoal({ knowledgeBaseId: owner, goalKey: key, reason }, figures, record);
 }
 
 /** They are kept for two weeks, to find out why a goal was what it was. */
-async function dropOldCalculationDetails(owner: string): Promise<void> {
+async function pruneOldGoalCalculationDetails(owner: string): Promise<void> {
   const deviceId = await getDeviceId();
   const records = Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDict({ owner })) ?? {};
   for (const [key, { v: record }] of Object.entries(records)) {

@@ -13,6 +13,7 @@ import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
+import { logGoal } from "./goal_log.ts";
 import { SMALL_GOAL } from "./goal_plan.ts";
 
 const computeInWorker = registerHeavyFunction<[string, string], number>("computeTodaysDailyGoalRecord", {
@@ -21,8 +22,8 @@ const computeInWorker = registerHeavyFunction<[string, string], number>("compute
 });
 
 const ZERO_GOAL_RETRY_MS = 60_000;
-/** For which days a goal was asked for by itself, by knowledge base. */
-const requestedDays = new Map<string, string>();
+/** For which day and settings a goal was last asked for by itself, by knowledge base. */
+const lastRequests = new Map<string, string>();
 const zeroGoalRetries = new Map<string, number>();
 
 /**
@@ -35,7 +36,7 @@ export function getCardsTodayTarget(knowledgeBaseId: string = CURRENT_KNOWLEDGE_
   const record = getTodaysDailyGoalInfo(owner);
   const reason = reasonToCompute(owner, record);
   if (reason) {
-    requestedDays.set(owner, getDateBucket());
+    lastRequests.set(owner, dayAndSettings(owner));
     if (record?.totalGoal === 0) zeroGoalRetries.set(owner, currentTimeMs());
     Tracker.nonreactive(() => void computeAndSaveTodaysTargetNumberOfItems(owner, { reason }));
   }
@@ -88,47 +89,82 @@ export async function resetAndComputeTodaysDailyGoalParts(
 }
 
 export async function resetTodaysDailyGoalParts(
-  { examIds = [], nonExam }: GoalParts,
+  parts: GoalParts,
   knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
 ): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
-  const record = Tracker.nonreactive(() => getTodaysDailyGoalInfo(owner));
+  const { examIds = [], nonExam = false, reason = "explicit_goal_parts_reset" } = parts;
+  const dateBucket = getDateBucket();
+  const ownKey = makeNestedCounterKey(dateBucket, await getDeviceId());
+  const chosen = Tracker.nonreactive(() => getTodaysDailyGoalInfo(owner));
+  const records = recordsOfToday(owner);
+  const logged = { knowledgeBaseId: owner, parts, reason };
   await writeGuarantee("resetTodaysDailyGoalParts", { pauseUndoRedo: true }, async () => {
-    await removeRecordsOfToday(owner);
-    if (record) {
-      const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
-      const rest = recordWithout(record, examIds, !!nonExam);
-      await goalSettings.dailyGoalNested.setNested(key, rest, { owner, ...unrecorded });
+    for (const [key, { totalGoal }] of records) {
+      if (key === ownKey) continue;
+      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
+      logGoal("goal_record_cleared_for_reset", { ...logged, key, previousTotalGoal: totalGoal });
+    }
+    if (chosen) {
+      const rest = recordWithout(chosen, examIds, nonExam);
+      await goalSettings.dailyGoalNested.setNested(ownKey, rest, { owner, ...unrecorded });
+      logGoal("goal_parts_reset", {
+        ...logged,
+        dateBucket,
+        previousTotalGoal: records.get(ownKey)?.totalGoal,
+        previousEffectiveTotalGoal: chosen.totalGoal,
+        totalGoal: rest.totalGoal,
+        streakGoal: rest.streakGoal,
+      });
     }
     await clearExamGoalSatisfied(examIds, owner);
   });
-  requestedDays.delete(owner);
+  lastRequests.delete(owner);
+}
+
+/** Today's goal is worked out as if no device had done so before. */
+export async function clearAndComputeAndSaveTodaysTargetNumberOfItems(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<void> {
+  await clearTodaysDailyGoalRecords(knowledgeBaseId);
+  await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 }
 
 export async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
-  await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, () => removeRecordsOfToday(owner));
-  requestedDays.delete(owner);
+  await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, async () => {
+    for (const [key, { totalGoal: previousTotalGoal }] of recordsOfToday(owner)) {
+      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
+      logGoal("goal_record_cleared", { knowledgeBaseId: owner, key, reason: "explicit_full_reset", previousTotalGoal });
+    }
+  });
+  lastRequests.delete(owner);
+}
+
+function dayAndSettings(owner: string): string {
+  return [getDateBucket(), getActiveDailyTargetMode(owner), getIncludeAllCardsInDailyGoal(owner)].join();
 }
 
 function reasonToCompute(owner: string, record: DailyGoalRecord | null): string | undefined {
   const lastRetry = zeroGoalRetries.get(owner) ?? 0;
   if (record?.totalGoal === 0 && currentTimeMs() - lastRetry > ZERO_GOAL_RETRY_MS) return "retry_zero_goal";
-  if (requestedDays.get(owner) === getDateBucket()) return undefined;
+  if (lastRequests.get(owner) === dayAndSettings(owner)) return undefined;
   if (!record) return "missing_daily_goal";
   const details = record.calculationDetails;
   const isForOtherSettings =
     details?.activeDailyTargetMode !== getActiveDailyTargetMode(owner) ||
-    details.includeAllCardsInDailyGoal !== getIncludeAllCardsInDailyGoal(owner);
+    details.includeAllCardsInDailyGoal !== getIncludeAllCardsInDailyGoal(owner) ||
+    (details.includeAllCardsInDailyGoal && !!record.activeGoal);
   return isForOtherSettings ? "goal_settings_or_calculation_details_changed" : undefined;
 }
 
-async function removeRecordsOfToday(owner: string): Promise<void> {
+/** Those of all devices, by their keys. */
+function recordsOfToday(owner: string): Map<string, DailyGoalRecord> {
   const prefix = makeNestedCounterKey(getDateBucket(), "");
-  const records = Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDict({ owner })) ?? {};
-  for (const key of Object.keys(records).filter((each) => each.startsWith(prefix))) {
-    await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
-  }
+  const entries = Object.entries(
+    Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDict({ owner })) ?? {},
+  );
+  return new Map(entries.flatMap(([key, entry]) => (key.startsWith(prefix) && entry?.v ? [[key, entry.v]] : [])));
 }
 
 /** The streak goal goes too, so that it is set anew. */

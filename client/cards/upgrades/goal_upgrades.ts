@@ -7,7 +7,7 @@ import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { type DailyGoalRecord, sumCounterByDateBucket } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
-import { clearTodaysDailyGoalRecords, computeAndSaveTodaysTargetNumberOfItems } from "../todays_goal/todays_goal.ts";
+import { clearAndComputeAndSaveTodaysTargetNumberOfItems } from "../todays_goal/todays_goal.ts";
 
 /**
  * Goals, counters and streaks once had one value a day for the whole account. Now each knowledge base has its own, and each
@@ -129,8 +129,7 @@ export const perKbStreakAndGoals: UpgradeAction = async ({ knowledgeBaseId }) =>
   if (!mode && !activeDailyTargetMode.getNonReactive(options) && hasPractised) {
     await activeDailyTargetMode.set(INCLUDE_IN_GLOBAL_CAP, { ...options, ...unrecorded });
   }
-  await clearTodaysDailyGoalRecords(knowledgeBaseId);
-  await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
+  await clearAndComputeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 };
 
 async function copyLegacyStreakHistory(options: Options): Promise<void> {

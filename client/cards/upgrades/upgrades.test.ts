@@ -88,6 +88,18 @@ function renamed(fields: Partial<ZibDocument>, owner: string): Partial<ZibDocume
   return JSON.parse(text.replace(/"(todo|shopping)":\{"t"/g, `"${owner}$1":{"t"`));
 }
 
+test("a step tells how far it has come", async () => {
+  const { TabSyncedSession } = await import("#client/storage/worker/tab_synced_session.ts");
+  const { inBatches } = await import("#client/model/upgrades/stored_documents.ts");
+  const { numZibToUpgrade, progress } = TabSyncedSession.runningMigration;
+  const told: string[] = [];
+  const note = async () => told.push(`${progress.get()} / ${numZibToUpgrade.get()}`);
+  const ids = Array.from({ length: 250 }, (_, i) => `id${i}`);
+  await inBatches(application.getZibCollection("userA"), "step", ids, note);
+  await note();
+  expect(told).toEqual(["0 / 250", "200 / 250", "250 / 250"]);
+});
+
 test("goals, counts and streaks of the account become those of the knowledge base", async () => {
   const { steps, UserDataStore } = application;
   const owner = "userC";

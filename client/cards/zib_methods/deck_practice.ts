@@ -1,11 +1,12 @@
 import type { DeckCardsOptions } from "#client/model/decks/deck_cards.ts";
 import { defineZibMethods } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZib } from "../card_set/card_types.ts";
-import { allCardsOf } from "../card_set/ensure_cards.ts";
 import { loadQueueCards, mapCardInterfaceToQueueCardData, type QueueCardData } from "../card_set/queue_card_data.ts";
+import { getQueueCutoffSeconds } from "../learning_days.ts";
 
 /** The cards of a deck, ready to be practised. Any Zib can be asked as a deck. */
 export interface DeckPractice {
@@ -15,6 +16,7 @@ export interface DeckPractice {
   /** In the order of the document; what only belongs to the deck in other ways follows. */
   allCramItemsInOrder(options?: {
     filterByIsDue?: boolean;
+    includePaused?: boolean;
     dontIncludeReferences?: boolean;
     includeNeedToLearnCards?: boolean;
   }): Promise<QueueCardData[]>;
@@ -42,14 +44,24 @@ defineZibMethods<DeckPractice>(
         ({ card, cardType, q }) =>
           cardTypesInZib(q, { ignorePausing: includePaused }).includes(cardType) &&
           (includeNeedToLearnCards || !card.notYetLearned) &&
-          (!includePaused || !onlyDueCards || card.nextTime <= currentTimeMs()),
+          (!includePaused || !onlyDueCards || card.nextTime <= getQueueCutoffSeconds() * 1000),
       );
     },
-    async allCramItemsInOrder({ filterByIsDue = false, dontIncludeReferences, includeNeedToLearnCards } = {}) {
+    async allCramItemsInOrder(options = {}) {
+      const { filterByIsDue = false, dontIncludeReferences, includeNeedToLearnCards, includePaused } = options;
       const ordered: QueueCardData[] = [];
-      for (const zib of await this.allZibInFolderQueue({ dontIncludeReferences })) {
-        const types = zib.cardTypesInZibForActiveNextTime();
-        const cards = types.length > 0 ? await allCardsOf(zib) : [];
+      const zibs = await this.allZibInFolderQueue({ dontIncludeReferences });
+      // In one request: one for each note would take seconds in a long document.
+      const graph = await this.getTinyGraphAsync();
+      const numberIds = zibs.flatMap(({ [X_NUMBER_ID]: id }) => (id ? graph.cardNumberIdsInZib(id) : []));
+      const cardsOf = new Map<string, Card[]>();
+      for (const card of await Cards(this.owner).findManyFromNumberIdsAsync(numberIds)) {
+        cardsOf.set(card.zibId, [...(cardsOf.get(card.zibId) ?? []), card]);
+      }
+      for (const zib of zibs) {
+        const cards = cardsOf.get(zib._id);
+        if (!cards) continue;
+        const types = cardTypesInZib(zib, { ignorePausing: includePaused });
         const takesPart = (card: Card) =>
           types.includes(card.cardType) &&
           (!filterByIsDue || card.isDue()) &&
@@ -59,7 +71,7 @@ defineZibMethods<DeckPractice>(
       }
       if (dontIncludeReferences) return ordered;
       const known = new Set(ordered.map(({ cardId }) => cardId));
-      const others = await this.allCramItems({ onlyDueCards: filterByIsDue, includeNeedToLearnCards });
+      const others = await this.allCramItems({ onlyDueCards: filterByIsDue, includeNeedToLearnCards, includePaused });
       return [...ordered, ...others.filter(({ cardId }) => !known.has(cardId))];
     },
     async cardsThatWillBecomeDueInAnHour() {

@@ -1,6 +1,8 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { findMatchesInRichText } from "#client/editor/line/find_matches.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
-import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -8,7 +10,7 @@ import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { type FindFilter, passesFilters, readFilters } from "./find_filters.ts";
+import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";
 import { replaceText } from "./replace_text.ts";
 
 /** One place in a line. */
@@ -24,7 +26,8 @@ export interface FindState {
   currentMatch: number;
   /** Lines with the text that are hidden in collapsed ones. */
   numHiddenLines: number;
-  /** What the lines can be filtered by, and what they are filtered by now. */
+  /** What the document's lines can be filtered by, those that were found, and what they are filtered by now. */
+  allFilters: readonly FindFilter[];
   filters: readonly FindFilter[];
   chosenFilters: readonly FindFilter[];
 }
@@ -33,12 +36,19 @@ const nothingFound: FindState = {
   numMatches: 0,
   currentMatch: 0,
   numHiddenLines: 0,
+  allFilters: [],
   filters: [],
   chosenFilters: [],
 };
 
 interface ComparedLine extends LineBelow {
   comparedText: string;
+}
+
+/** All lines of the document, in collapsed ones too. */
+interface WholeDocument {
+  lines: readonly ComparedLine[];
+  filters: readonly FindFilter[];
 }
 
 /** Finds a text in the lines of an open outline. The title is no line. */
@@ -51,14 +61,15 @@ export class DocumentFind {
   private isFiltered = false;
   private shownIds: readonly string[] = [];
   private places: readonly FoundPlace[] = [];
+  foundNodes: ReadonlySet<EditorTreeNode> = new Set();
   /** As they are compared, by Zib. */
   private readonly comparedTexts = new Map<string, string>();
-  /** All lines of the document, in collapsed ones too. */
-  private allLines?: Promise<readonly ComparedLine[]>;
-  /** Those of them with the text. */
-  private foundLines: readonly ComparedLine[] = [];
+  private whole?: Promise<WholeDocument>;
+  /** The Zibs with the text, whether their lines are shown or not. */
+  private foundIds = new Set<string>();
   /** The lines that pass the chosen filters; all when there are none. */
   private passingIds?: ReadonlySet<string>;
+  private isToBeSeen = false;
   private looking = Promise.resolve();
   /** Only the newest search may show what it has found. */
   private searches = 0;
@@ -72,20 +83,20 @@ export class DocumentFind {
   find(query: string): void {
     this.query = query;
     this.showPlaces();
-    this.looking = this.lookEverywhere().catch(() => {});
+    this.looking = this.lookEverywhere().catch(report);
   }
 
   /** Whether only the lines that were found are to be seen. */
   filter(isFilter: boolean): void {
     if (isFilter === this.isFilter) return;
     this.isFilter = isFilter;
-    this.choose([]);
+    this.find(this.query);
   }
 
-  choose(chosenFilters: readonly FindFilter[]): void {
+  choose(chosenFilters: readonly FindFilter[], query = this.query): void {
     this.change({ chosenFilters });
     if (chosenFilters.length === 0) this.passingIds = undefined;
-    this.find(this.query);
+    this.find(query);
   }
 
   /**
@@ -93,8 +104,15 @@ export class DocumentFind {
    * writing in them.
    */
   refresh(changedIds: Iterable<string>): void {
-    for (const id of changedIds) this.comparedTexts.delete(id);
-    this.allLines = undefined;
+    const sought = compared(this.query).trim();
+    // Some of them may have been collapsed just now.
+    for (const { zibId } of this.foundNodes) this.foundIds.add(zibId);
+    for (const id of changedIds) {
+      this.comparedTexts.delete(id);
+      const isLost = () => !this.outline.notes.exists(id) || !this.comparedTextOf(id).includes(sought);
+      if (this.foundIds.has(id) && isLost()) this.foundIds.delete(id);
+    }
+    this.whole = undefined;
     this.showPlaces({ staysInPlace: true });
     this.countHiddenLines();
   }
@@ -108,8 +126,11 @@ export class DocumentFind {
     return this.places[this.state.getNonReactive().currentMatch - 1];
   }
 
-  get foundNodes(): ReadonlySet<EditorTreeNode> {
-    return new Set(this.places.map(({ node }) => node));
+  /** Answers whether the user was led to the current match since the last call, and not only scrolls past it. */
+  takeWishToBeSeen(): boolean {
+    const { isToBeSeen } = this;
+    this.isToBeSeen = false;
+    return isToBeSeen;
   }
 
   /** In all lines of the document that were found, as one step for undo. Answers in how many places. */
@@ -117,11 +138,12 @@ export class DocumentFind {
     await this.looking;
     const { query, outline } = this;
     // What a portal shows belongs to another document.
-    const own = this.places.filter(({ node }) => node.portalId === outline.tree.rootId);
-    const zibIds = new Set(own.map(({ node }) => node.zibId));
+    const own = [...this.foundNodes].filter(({ portalId }) => portalId === outline.tree.rootId);
+    const counts = new Map(own.map(({ zibId }) => [zibId, this.countReplaceable(zibId)]));
+    const zibIds = [...counts.keys()].filter((zibId) => counts.get(zibId)! > 0);
     await outline.writes.add("replaceInDocument", () =>
       Promise.all(
-        [...zibIds].map((zibId) =>
+        zibIds.map((zibId) =>
           replaceZibText(zibId, ({ key, value }) => ({
             key: replaceText(key, query, replacement),
             ...(value && { value: replaceText(value, query, replacement) }),
@@ -130,14 +152,20 @@ export class DocumentFind {
       ),
     );
     this.refresh(zibIds);
-    return own.length;
+    return [...counts.values()].reduce((sum, count) => sum + count, 0);
+  }
+
+  /** What a reference says is found, but belongs to another note. */
+  private countReplaceable(zibId: string): number {
+    const { key, value = [] } = this.outline.texts.textOf(zibId);
+    return findMatchesInRichText(key, this.query).length + findMatchesInRichText(value, this.query).length;
   }
 
   dispose(): void {
     this.searches++;
     this.query = "";
     this.passingIds = undefined;
-    this.allLines = undefined;
+    this.whole = undefined;
     this.stopListening();
     if (this.isFiltered) this.outline.showOnly(undefined);
   }
@@ -149,10 +177,13 @@ export class DocumentFind {
   private showPlaces({ staysInPlace = false } = {}): void {
     const before = staysInPlace ? this.current : undefined;
     this.places = this.findPlaces();
+    this.foundNodes = new Set(this.places.map(({ node }) => node));
     const sameLine = before ? this.places.filter(({ node }) => node === before.node) : [];
     // The same place in the line, or the last one when the line has fewer now.
     const same = sameLine[Math.min(before?.index ?? 0, sameLine.length - 1)];
-    this.goTo(same ? this.places.indexOf(same) : 0, !staysInPlace);
+    // Not away from somebody who is writing.
+    const scrolls = !staysInPlace || (!before && !this.outline.focus.node);
+    this.goTo(same ? this.places.indexOf(same) : 0, scrolls);
   }
 
   private findPlaces(): FoundPlace[] {
@@ -171,7 +202,9 @@ export class DocumentFind {
     const numMatches = this.places.length;
     this.change({ numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
     const { current } = this;
-    if (current && scrolls) this.outline.display?.scrollTo(current.node);
+    if (!current || !scrolls) return;
+    this.outline.display?.scrollTo(current.node);
+    this.isToBeSeen = true;
   }
 
   /** In collapsed lines too: counts them, or shows them when only what was found is to be seen. */
@@ -180,27 +213,30 @@ export class DocumentFind {
     const isOutdated = () => search !== this.searches;
     const sought = compared(this.query).trim();
     const { chosenFilters } = this.state.getNonReactive();
-    if (!sought && chosenFilters.length === 0) {
-      this.foundLines = [];
+    const isAsked = sought !== "" || chosenFilters.length > 0;
+    if (!isAsked) {
+      this.foundIds.clear();
       this.countHiddenLines();
       await this.showAllLines(isOutdated);
-      if (this.isFilter) await this.offerFilters(await this.readLines());
-      return;
     }
-    const lines = await this.readLines();
+    const { lines, filters } = await this.readWhole();
     if (isOutdated()) return;
     const passing = lines.filter((line) => passesFilters(line, chosenFilters));
-    if (chosenFilters.length > 0) this.passingIds = new Set(passing.map(({ zibId }) => zibId));
-    this.foundLines = passing.filter(({ comparedText }) => comparedText.includes(sought));
-    if (this.isFilter) await this.showFoundLines(isOutdated);
+    const found = passing.filter(({ comparedText }) => comparedText.includes(sought));
+    this.change({ allFilters: filters, filters: filtersAmong(found, filters) });
+    if (!isAsked) return;
+    this.foundIds = new Set(found.map(({ zibId }) => zibId));
+    if (chosenFilters.length > 0) {
+      this.passingIds = new Set(passing.map(({ zibId }) => zibId));
+      this.showPlaces({ staysInPlace: true });
+    }
+    if (this.isFilter) await this.showFoundLines(found, isOutdated);
     else await this.showAllLines(isOutdated);
-    if (isOutdated()) return;
-    this.countHiddenLines();
-    if (this.isFilter) await this.offerFilters(this.foundLines);
+    if (!isOutdated()) this.countHiddenLines();
   }
 
-  private async showFoundLines(isOutdated: () => boolean): Promise<void> {
-    const { outline, foundLines } = this;
+  private async showFoundLines(foundLines: readonly LineBelow[], isOutdated: () => boolean): Promise<void> {
+    const { outline } = this;
     const needed = new Set(foundLines.flatMap(({ shownById, aboveIds }) => [shownById, ...aboveIds]));
     await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...needed]);
     if (isOutdated()) return;
@@ -225,36 +261,38 @@ export class DocumentFind {
   }
 
   private countHiddenLines(): void {
-    const hidden = this.foundLines.filter(({ zibId }) => this.outline.tree.nodesOf(zibId).length === 0);
+    const hidden = [...this.foundIds].filter((zibId) => this.outline.tree.nodesOf(zibId).length === 0);
     this.change({ numHiddenLines: hidden.length });
   }
 
-  private readLines(): Promise<readonly ComparedLine[]> {
-    if (!this.allLines) {
-      const lines = this.readIndex();
-      this.allLines = lines;
+  private readWhole(): Promise<WholeDocument> {
+    if (!this.whole) {
+      const whole = this.readIndex();
+      this.whole = whole;
       void waitForSearchToFlush()
         .catch(() => {})
-        .then(() => this.allLines === lines && this.lookAgain());
+        .then(() => this.whole === whole && this.lookAgain());
     }
-    return this.allLines;
+    return this.whole;
   }
 
-  private async readIndex(): Promise<ComparedLine[]> {
-    const lines = await readLinesBelow(this.outline.tree.rootId).catch(() => []);
-    return lines.map((line) => ({ ...line, comparedText: compared(line.text) }));
+  /** Without the index, the lines on screen are still found. */
+  private async readIndex(): Promise<WholeDocument> {
+    try {
+      const lines = await readLinesBelow(this.outline.tree.rootId);
+      const filters = await readFilters(lines);
+      return { lines: lines.map((line) => ({ ...line, comparedText: compared(line.text) })), filters };
+    } catch (error) {
+      captureException(error);
+      return { lines: [], filters: [] };
+    }
   }
 
   /** What was written a moment ago was not in the index yet. */
   private lookAgain(): void {
-    this.allLines = this.readIndex();
+    this.whole = this.readIndex();
     // Nobody loses the line in which they are writing.
-    if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(() => {});
-  }
-
-  /** Each leaves at least one line. */
-  private async offerFilters(lines: readonly LineBelow[]): Promise<void> {
-    this.change({ filters: await readFilters(lines) });
+    if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(report);
   }
 
   private comparedTextOf(zibId: string): string {
@@ -276,4 +314,8 @@ function countIn(text: string, sought: string): number {
 
 function compared(text: string): string {
   return removeDiacritics(text.toLowerCase());
+}
+
+function report(error: unknown): void {
+  captureException(error);
 }

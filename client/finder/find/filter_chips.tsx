@@ -2,27 +2,32 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import type { FindState } from "./document_find.ts";
-import type { FindFilter } from "./find_filters.ts";
+import { type FindFilter, isSameFilter, labelOfFilter } from "./find_filters.ts";
 
 interface FilterChipsProps {
   state: FindState;
+  /** Not only those that are applied. */
+  offersMore: boolean;
   choose(filters: readonly FindFilter[]): void;
 }
 
+/** More would be a list to search in. */
+const MOST_OFFERED = 100;
+
 /** The tags and references in a document: a click shows only the lines that have one, another click all again. */
-export function FilterChips({ state: { filters, chosenFilters }, choose }: FilterChipsProps): ReactElement {
-  const isChosen = (filter: FindFilter) => chosenFilters.some((chosen) => isSame(chosen, filter));
+export function FilterChips({ state: { filters, chosenFilters }, offersMore, choose }: FilterChipsProps): ReactElement {
+  const isChosen = (filter: FindFilter) => chosenFilters.some((chosen) => isSameFilter(chosen, filter));
   return (
     <>
       <ChipStrip
         title={translate("Filters Applied")}
         filters={chosenFilters}
         isChosen
-        onClick={(filter) => choose(chosenFilters.filter((chosen) => !isSame(chosen, filter)))}
+        onClick={(filter) => choose(chosenFilters.filter((chosen) => !isSameFilter(chosen, filter)))}
       />
       <ChipStrip
         title={translate("Filters Available")}
-        filters={filters.filter((filter) => !isChosen(filter))}
+        filters={offersMore ? filters.filter((filter) => !isChosen(filter)).slice(0, MOST_OFFERED) : []}
         onClick={(filter) => choose([...chosenFilters, filter])}
       />
     </>
@@ -58,18 +63,11 @@ function ChipStrip({ title, filters, isChosen, onClick }: ChipStripProps): React
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => onClick(filter)}
           >
-            <span className="truncate">
-              {filter.kind === "tag" && "#"}
-              {filter.name}
-            </span>
+            <span className="truncate">{labelOfFilter(filter)}</span>
             {isChosen ? <CloseIcon size={12} /> : <span className="zq-clr-content-tertiary">{filter.count}</span>}
           </button>
         ))}
       </div>
     </div>
   );
-}
-
-function isSame(one: FindFilter, other: FindFilter): boolean {
-  return one.kind === other.kind && one.zibId === other.zibId;
 }

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type ReactElement,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -8,6 +16,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -18,6 +27,7 @@ import { DocumentFind, type FindState } from "./document_find.ts";
 import { FilterChips } from "./filter_chips.tsx";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
+import { useTypedFilter } from "./typed_filter.tsx";
 
 const { FIND, FILTER, FILTER_REPLACE } = CtrlFSearchMode;
 const modesInOrder: readonly CtrlFSearchMode[] = [FIND, FILTER, FILTER_REPLACE];
@@ -29,11 +39,12 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
   const [find] = useState(() => new DocumentFind(outline));
   const [query, setQuery] = useState("");
   const [replacement, setReplacement] = useState("");
+  const bar = useRef<HTMLDivElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const replaceField = useRef<HTMLInputElement>(null);
   const { mode } = request;
   const state = useReactive(() => find.state.get(), [find], "CtrlFSearchBar");
-  useFoundText(outline, find);
+  useFoundText(outline, find, bar);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each request asks for the caret
   useLayoutEffect(() => {
     findField.current?.focus();
@@ -41,8 +52,16 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
   }, [request]);
 
   useEffect(() => find.filter(mode !== FIND), [find, mode]);
+  const typedFilter = useTypedFilter(query, state, (filter, rest) => {
+    setQuery(rest);
+    find.choose([...state.chosenFilters, filter], rest);
+  });
 
-  const setMode = (next: CtrlFSearchMode) => openFindBars.set(outline, { ...request, mode: next });
+  const setMode = (next: CtrlFSearchMode) => {
+    openFindBars.set(outline, { ...request, mode: next });
+    // The next key is meant for that mode.
+    flushSync(() => Tracker.flush());
+  };
   /** To where something was found, else back to where it was. */
   const placeOfCaret = () => find.current?.node ?? outline.focus.lastFocusedZib;
   const giveCaretBack = (line = placeOfCaret()) => {
@@ -58,37 +77,52 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     flushSync(() => Tracker.flush());
     giveCaretBack(line);
   };
+  const canReplace = state.numMatches > 0 && query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
     const count = await find.replaceAll(replacement);
     // The button has nothing left to do, and would take the focus with it.
     findField.current?.focus();
-    toast.success(translate("Replaced {{count, number}}", { count }));
+    if (count === 0) toast.info(translate("Nothing was replaced: references and portals belong to other notes."));
+    else if (count === 1) toast.success(translate("Replaced in 1 place"));
+    else toast.success(translate("Replaced in {{count, number}} places", { count }));
+  };
+  /** Answers whether the key was the bar's. */
+  const takeKey = (event: KeyboardEvent): boolean => {
+    const { key, target } = event;
+    const hasMod = event.ctrlKey || event.metaKey;
+    const isInFind = target === findField.current;
+    if (isInFind && typedFilter.takeKey(event)) return true;
+    const step = key === "F3" || target instanceof HTMLInputElement ? stepOf(event) : undefined;
+    if (key === "Enter" && hasMod && mode === FILTER_REPLACE) {
+      if (canReplace) void replaceAll();
+    } else if (step) find.step(step);
+    else if (key === "Escape") close();
+    else if (key === "Tab" && mode === FILTER_REPLACE) (isInFind ? replaceField : findField).current?.focus();
+    else if (key === "Tab" && isInFind) giveCaretBack();
+    else if (key === "Backspace" && isInFind && query === "") find.choose(state.chosenFilters.slice(0, -1));
+    else if (hasMod && isKeyF(event)) setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
+    else return false;
+    return true;
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // Enter and arrows belong to an open composition first.
-    if (event.nativeEvent.isComposing) return;
-    const step = stepOf(event);
-    if (step) find.step(step);
-    else if (event.key === "Escape") close();
-    else if (event.key === "Tab" && mode === FILTER_REPLACE) {
-      (document.activeElement === replaceField.current ? findField : replaceField).current?.focus();
-    } else if (event.key === "Tab" && document.activeElement === findField.current) giveCaretBack();
-    else if (event.key.toLowerCase() === "f" && (event.ctrlKey || event.metaKey)) {
-      setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
-    } else return;
+    // Enter and arrows belong to an open composition first, and the keys of the menu to that.
+    const isOwn = !event.nativeEvent.isComposing && event.currentTarget.contains(event.target as Node);
+    if (!isOwn || !takeKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   };
 
   return (
-    <div className="sticky top-3 z-10 h-0">
+    // In a narrow pane it would cover the first lines for good: there it takes room of its own.
+    <div className="pointer-events-none sticky -top-5 z-10 -mt-8 mb-8 flex h-0 items-start justify-end @max-[640px]:mb-3 @max-[640px]:h-auto">
       {/* biome-ignore lint/a11y/useSemanticElements: there is no form to send */}
       <div
+        ref={bar}
         id="hierarchy-editor__ctrl-f"
         role="search"
         aria-label={translate("Find in this document")}
         onKeyDown={onKeyDown}
-        className="absolute -top-8 right-0 flex w-[340px] animate-appear flex-col gap-2 rounded-md border zq-clr-background-elevated p-2 shadow-10"
+        className="pointer-events-auto flex w-[340px] max-w-full animate-appear flex-col gap-2 rounded-md border zq-clr-background-elevated p-2 shadow-10"
       >
         <div className="flex items-center gap-1">
           <TextField
@@ -132,6 +166,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             onClick={close}
           />
         </div>
+        {typedFilter.list}
         {mode === FILTER_REPLACE && (
           <div className="flex items-center gap-2">
             <TextField
@@ -143,16 +178,16 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
               value={replacement}
               onChange={setReplacement}
             />
-            <Button
-              data-test="Ctrl F Replace Button"
-              disabled={state.numMatches === 0 || outline.readOnly}
-              onClick={replaceAll}
-            >
+            <Button data-test="Ctrl F Replace Button" shortcut="Mod+Enter" disabled={!canReplace} onClick={replaceAll}>
               {translate("Replace")}
             </Button>
           </div>
         )}
-        {mode !== FIND && <FilterChips state={state} choose={(filters) => find.choose(filters)} />}
+        <FilterChips
+          state={state}
+          offersMore={mode !== FIND && !typedFilter.list}
+          choose={(filters) => find.choose(filters)}
+        />
         <div className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
           <ModeMenu mode={mode} choose={setMode} />
           {mode === FIND && state.numHiddenLines > 0 && (
@@ -188,9 +223,11 @@ function ModeMenu({ mode, choose }: { mode: CtrlFSearchMode; choose(mode: CtrlFS
         action: () => choose(value),
       }))}
     >
-      <Button kind="quiet" size="small" endEnhancer={ChevronDownIcon} className="-ml-1">
-        {modes.find(({ value }) => value === mode)?.label}
-      </Button>
+      <Tooltip label={translate("Switch mode")} shortcut="Mod+Alt+F">
+        <Button kind="quiet" size="small" endEnhancer={ChevronDownIcon} className="-ml-1">
+          {modes.find(({ value }) => value === mode)?.label}
+        </Button>
+      </Tooltip>
     </Menu>
   );
 }
@@ -206,11 +243,17 @@ function CtrlFMatchCounter({ state: { numMatches, currentMatch } }: { state: Fin
 }
 
 /** Marks the matches on the page, and looks again when notes change while the bar is open. */
-function useFoundText(outline: HierarchyEditorTreeController, find: DocumentFind): void {
+function useFoundText(
+  outline: HierarchyEditorTreeController,
+  find: DocumentFind,
+  bar: RefObject<HTMLElement | null>,
+): void {
   useEffect(() => {
     const { display } = outline;
     if (!display) return;
-    const marks = paintMatches(display, find);
+    const marks = paintMatches(display, find, bar.current!);
+    // The collapsed lines are known by the time of the first key.
+    find.find(find.query);
     const changedIds = new Set<string>();
     const refresh = () => {
       find.refresh(changedIds);
@@ -232,7 +275,12 @@ function useFoundText(outline: HierarchyEditorTreeController, find: DocumentFind
       marks.stop();
       find.dispose();
     };
-  }, [outline, find]);
+  }, [outline, find, bar]);
+}
+
+/** With Option a Mac reports the sign that the key would write. */
+function isKeyF({ key, code, altKey }: KeyboardEvent): boolean {
+  return key.toLowerCase() === "f" || (altKey && code === "KeyF");
 }
 
 function stepOf({ key, shiftKey }: KeyboardEvent): 1 | -1 | undefined {

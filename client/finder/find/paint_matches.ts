@@ -3,11 +3,18 @@ import type { OutlineDisplay } from "#client/editor/outline/controller.ts";
 import "./find_bar.css";
 import type { DocumentFind } from "./document_find.ts";
 
-const FOUND = "found-text";
-const CURRENT = "current-found-text";
+/** The page has one of each name, whatever the number of bars. */
+const found = new Highlight();
+const active = new Highlight();
+active.priority = 1;
+CSS.highlights.set("found-text", found).set("current-found-text", active);
 
 /** Marks what was found in the lines that are on the page, without changing them. Answers a function that ends it. */
-export function paintMatches(display: OutlineDisplay, find: DocumentFind): { paint(): void; stop(): void } {
+export function paintMatches(
+  display: OutlineDisplay,
+  find: DocumentFind,
+  bar: HTMLElement,
+): { paint(): void; stop(): void } {
   let frame = 0;
   const paintSoon = () => {
     frame ||= requestAnimationFrame(() => {
@@ -15,20 +22,24 @@ export function paintMatches(display: OutlineDisplay, find: DocumentFind): { pai
       paint();
     });
   };
+  let painted: Range[] = [];
+  const wipe = () => {
+    for (const range of painted) for (const highlight of [found, active]) highlight.delete(range);
+    painted = [];
+  };
   const paint = () => {
     const { current } = find;
-    const found = new Highlight();
-    const active = new Highlight();
-    active.priority = 1;
+    wipe();
     for (const node of find.foundNodes) {
       const element = display.textElementOf(node);
       if (!element) continue;
       for (const [index, range] of rangesIn(element, find.query).entries()) {
-        (current?.node === node && current.index === index ? active : found).add(range);
+        const isCurrent = current?.node === node && current.index === index;
+        (isCurrent ? active : found).add(range);
+        painted.push(range);
+        if (isCurrent && find.takeWishToBeSeen()) uncover(range, bar);
       }
     }
-    CSS.highlights.set(FOUND, found);
-    CSS.highlights.set(CURRENT, active);
   };
   // Lines come and go while the outline scrolls.
   const observer = new MutationObserver(paintSoon);
@@ -38,26 +49,39 @@ export function paintMatches(display: OutlineDisplay, find: DocumentFind): { pai
     stop() {
       observer.disconnect();
       cancelAnimationFrame(frame);
-      CSS.highlights.delete(FOUND);
-      CSS.highlights.delete(CURRENT);
+      wipe();
     },
   };
 }
 
+/** The line is in view, but the bar may stand over it. */
+function uncover(match: Range, bar: HTMLElement): void {
+  const [place, cover] = [match.getBoundingClientRect(), bar.getBoundingClientRect()];
+  const isCovered = place.top < cover.bottom && place.right > cover.left && place.left < cover.right;
+  if (isCovered) bar.closest(".tile__document")?.scrollBy(0, place.top - cover.bottom - place.height);
+}
+
 function rangesIn(element: HTMLElement, query: string): Range[] {
-  const nodes: Text[] = [];
-  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
-  const text = nodes.map(({ data }) => data).join("");
-  return findMatches(text, query).map(({ from, to }) => {
+  const pieces = piecesOf(element);
+  return findMatches(pieces.map(({ text }) => text).join(""), query).map(({ from, to }) => {
     const range = new Range();
     let at = 0;
-    for (const node of nodes) {
-      const end = at + node.length;
-      if (from >= at && from < end) range.setStart(node, from - at);
-      if (to > at && to <= end) range.setEnd(node, to - at);
+    for (const { node, text } of pieces) {
+      const end = at + text.length;
+      const isText = node instanceof Text;
+      if (from >= at && from < end) range.setStart(node, isText ? from - at : 0);
+      if (to > at && to <= end) range.setEnd(node, isText ? to - at : node.childNodes.length);
       at = end;
     }
     return range;
   });
+}
+
+/** A formula holds its signs three times over. It is found by its source, and marked as a whole. */
+function piecesOf(node: Node): { node: Node; text: string }[] {
+  if (node instanceof Text) return [{ node, text: node.data }];
+  if (node instanceof Element && node.classList.contains("formula")) {
+    return [{ node, text: node.querySelector("annotation, .formula-source")?.textContent ?? "" }];
+  }
+  return [...node.childNodes].flatMap(piecesOf);
 }

@@ -1,15 +1,11 @@
-import { findMatches } from "#client/editor/line/find_matches.ts";
+import { findMatchesInRichText } from "#client/editor/line/find_matches.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
-/** Stands for references and the like, which stay whole. No text contains it by itself. */
-const ELEMENT = "\uFFFC";
-
-/** Replaces what `findMatches` finds, literally, in the format of its first letter. */
+/** Replaces every match, literally, in the format of its first letter. */
 export function replaceText(richText: RichText, query: string, replacement: string): RichText {
-  const plain = richText.map((item) => RichTextStore.textOfItem(item) ?? ELEMENT).join("");
   let result = richText;
-  for (const { from, to } of findMatches(plain, query).reverse()) {
+  for (const { from, to } of findMatchesInRichText(richText, query).reverse()) {
     const [first] = RichTextStore.substring(result, from, from + 1);
     result = [
       ...RichTextStore.substring(result, 0, from),

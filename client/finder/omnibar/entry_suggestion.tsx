@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
-import { DAILY_DOCUMENT_PLACEHOLDER } from "#client/search/search_hits.ts";
+import { DAILY_DOCUMENT_PLACEHOLDER, isConcealed } from "#client/search/search_hits.ts";
 import { CalendarAltIcon, HouseIcon } from "#client/ui/icons/icons.ts";
 import type { Suggestion } from "#client/ui/popups/suggestion_list.tsx";
 import { excerpt, findMatchedParts } from "./matched_parts.ts";
@@ -14,7 +14,7 @@ export function suggestionOf(entry: OmnibarEntry, query: string): Suggestion {
     return { id: entry.type, label: entry.text, artwork, group };
   }
   const suggestion = { ...suggestionOfHit(entry), group };
-  if (entry.type !== "zib" || !entry.text) return suggestion;
+  if (entry.type !== "zib" || !entry.text || isConcealed(entry)) return suggestion;
   const shown = [entry.text, entry.valueText].filter(Boolean).join(" → ");
   return { ...suggestion, label: <Matched text={excerpt(shown, query)} query={query} /> };
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useRef, useState } from "react";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keepIndexCurrent, LookupSession, type LookupState } from "#client/search/search_session.ts";
@@ -52,8 +52,13 @@ export function Omnibar({
   );
   const latest = useReactive(() => session.state.get(), [session], "Omnibar");
   const listId = useId();
+  const [scopeIds] = useState(() => (request.parentContextId ? [request.parentContextId] : undefined));
+  /** Enter waits for the results: a second one must not choose once more. */
+  const isTaking = useRef(false);
+  /** The keys that are held during a click. */
+  const clickKeys = useRef(noKeys);
 
-  const { isSearching } = latest;
+  const { isSearching, hasFailed } = latest;
   const { hits: entries, query: answered } = pointedAt ?? latest;
   const rows = useMemo(() => entries.map((entry) => suggestionOf(entry, answered as string)), [entries, answered]);
   const activeIndex = indexOfRow(rows, chosenId);
@@ -73,7 +78,10 @@ export function Omnibar({
     await (onSelectResult ? onSelectResult(entry, options) : choose(entry, request, options));
   };
   const takeWhenFound = async (event: OpeningKeys) => {
+    if (isTaking.current) return;
+    isTaking.current = true;
     const found = await session.settled();
+    isTaking.current = false;
     const index = indexOfRow(
       found.map((entry) => suggestionOf(entry, "")),
       chosenId,
@@ -94,6 +102,7 @@ export function Omnibar({
   return (
     <div className={`flex min-h-0 flex-col ${className}`}>
       <TextField
+        autoFocus
         size="large"
         icon={SidebarSearchIcon}
         aria-label={promptOf(request)}
@@ -110,10 +119,13 @@ export function Omnibar({
         }}
         onKeyDown={onKeyDown}
       />
-      <OmnibarZibList zibIds={request.zibIds} className="mt-2 px-1" />
+      <OmnibarZibList zibIds={request.zibIds ?? scopeIds} className="mt-2 px-1" />
       <IndexProgress />
       <div
         className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
+        onClickCapture={({ shiftKey, ctrlKey, metaKey }) => {
+          clickKeys.current = { shiftKey, ctrlKey, metaKey };
+        }}
         onPointerMove={() => {
           if (!pointedAt && !(isSearching && entries.length > 0)) return;
           setPointedAt((before) => before ?? latest);
@@ -127,10 +139,10 @@ export function Omnibar({
             suggestions={rows}
             activeIndex={activeIndex}
             onActivate={(index) => setChosenId(rows[index].id)}
-            onChoose={(index) => take(entries[index], noKeys)}
+            onChoose={(index) => take(entries[index], clickKeys.current)}
           />
         ) : (
-          !isSearching && <NoResults request={request} hasQuery={query.trim() !== ""} />
+          <NoResults request={request} hasQuery={query.trim() !== ""} {...{ isSearching, hasFailed }} />
         )}
       </div>
       <OmnibarFooter resultCount={entries.filter(({ type }) => type === "zib").length} hints={hintsOf(request)} />
@@ -149,7 +161,23 @@ function indexOfRow(rows: readonly { id: string }[], id: string | undefined): nu
   );
 }
 
-function NoResults({ request, hasQuery }: { request: OmnibarRequest; hasQuery: boolean }): ReactElement {
+interface NoResultsProps extends Pick<LookupState<OmnibarEntry>, "isSearching" | "hasFailed"> {
+  request: OmnibarRequest;
+  hasQuery: boolean;
+}
+
+function NoResults({ request, hasQuery, isSearching, hasFailed }: NoResultsProps): ReactElement {
+  // Seen only while a long write, such as an import, holds the notes.
+  if (isSearching)
+    return (
+      <EmptyState
+        className="animate-appear [animation-delay:500ms] [animation-fill-mode:backwards]"
+        title={translate("Searching…")}
+      />
+    );
+  if (hasFailed) {
+    return <EmptyState title={translate("Search did not answer")}>{translate("Type on to try again.")}</EmptyState>;
+  }
   const { title, description } = emptyTexts(request, hasQuery);
   return (
     <EmptyState className="zq-omnibar__search-results--none search-results--none" title={title}>

@@ -52,7 +52,10 @@ async function moveNotes(
   if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
   const [first, ...others] = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
   const otherZibIds = others.map(({ _id }) => _id);
-  await first?.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing });
+  if (!first) return;
+  await writeGuarantee("moveDocuments", () =>
+    first.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing }),
+  );
 }
 
 /** What the user chose stays, the note from which they came becomes part of it. */

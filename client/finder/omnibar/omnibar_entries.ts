@@ -1,7 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { searchRows } from "#client/search/search.ts";
 import {
   DAILY_DOCUMENT_PLACEHOLDER,
   hitOf,
@@ -13,6 +12,7 @@ import type { ZibSearchInfo } from "#client/search/search_info.ts";
 import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { FuzzyMatcher } from "#client/ui/hooks/use_fuzzy_search.ts";
 import { openDocuments } from "../needs.ts";
 import { type OmnibarRequest, searchOptionsOf } from "./omnibar_kinds.ts";
 
@@ -50,8 +50,7 @@ export async function getMergeCandidates({ kind, zibIds = [] }: OmnibarRequest):
   if (kind !== "merge" || !zibIds[0]) return [];
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibIds[0]);
   if (!zib?.key?.length) return [];
-  const hits = await searchRows(zib.getKeyAsString(), { numResults: 10 });
-  return hits.filter((hit) => hit.type === "zib" && hit.zibId !== zib._id);
+  return searchWhileTyping(zib.getKeyAsString(), { numResults: 10, searchContextZibId: zib._id });
 }
 
 async function suggestions(request: OmnibarRequest): Promise<OmnibarEntry[]> {
@@ -65,7 +64,7 @@ async function suggestions(request: OmnibarRequest): Promise<OmnibarEntry[]> {
     includeAllZib: true,
     numResults: NUM_SUGGESTED,
     parentContextId,
-    filterFn: (entry) => isMeant(entry) && isLikely(entry),
+    filterFn: (entry) => !entry.ALIAS_ID && isMeant(entry) && isLikely(entry),
   });
   if (request.kind !== "search" || parentContextId) return hits;
   const open = await getOpenDocumentResults();
@@ -90,10 +89,8 @@ async function getOpenDocumentResults(): Promise<(ZibHit & { category: string })
 async function tagsOf({ zibIds = [] }: OmnibarRequest, query: string): Promise<ZibHit[]> {
   const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
   const tags = (await Promise.all(zibs.map((zib) => zib.typeParentZibAsync()))).flat();
-  const wanted = normalizeSearchQuery(query);
-  return [...new Map(tags.map((tag) => [tag._id, hitOf(tag)])).values()].filter(({ text }) =>
-    normalizeSearchQuery(text).includes(wanted),
-  );
+  const hits = new Map(tags.map((tag) => [tag._id, hitOf(tag)]));
+  return new FuzzyMatcher([...hits.values()], { textOf: ({ text }) => text }).search(query);
 }
 
 function placesNamed(query: string): PlaceHit[] {

@@ -30,7 +30,7 @@ export interface OmnibarRequest {
 }
 
 /** What the field asks for. */
-export function promptOf({ kind }: OmnibarRequest): string {
+export function promptOf({ kind, parentContextId }: OmnibarRequest): string {
   switch (kind) {
     case "move":
       return translate("Move to…");
@@ -41,7 +41,7 @@ export function promptOf({ kind }: OmnibarRequest): string {
     case "remove-tag":
       return translate("Remove a tag…");
     case "search":
-      return translate("Find a note");
+      return parentContextId ? translate("Search below this bullet") : translate("Find a note");
     default:
       return translate("Choose a document");
   }
@@ -69,6 +69,9 @@ export function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFo
       return entry.IS_DOCUMENT || entry.IS_FOLDER;
     case "quickAddTarget":
       return !onlyFolders || entry.IS_FOLDER;
+    case "move":
+      // Nothing can stand below itself.
+      return !zibIds.includes(entry.ZIB_ID) && !entry.shown.path.some(({ zibId }) => zibIds.includes(zibId));
     default:
       return !zibIds.includes(entry.ZIB_ID);
   }

@@ -1,23 +1,29 @@
 import { expect, test } from "vitest";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { type CardTexts, cardFace, separateAdjacentZibReferences } from "./card_text.ts";
+import { answerOfFace, type CardFace, type CardTexts, cardFace, textDirectionOf } from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
 const hint = (mark: string, text: string) => ({ i: "m", text, [mark]: true }) as RichTextItem;
 
-/** As a reader sees it: [blank], <revealed answer>, {marked as a cloze}. */
-function seen(text: RichText | undefined): string | undefined {
-  return text
-    ?.map((item) => {
-      if (typeof item === "string") return item;
-      if (item.i === "s") return " → ";
-      if (item.i === "x") return `$${item.text}$`;
-      if (item.i !== "m") return `(${item.i})`;
-      if (item.hiddenCloze) return `[${item.text}]`;
-      if (item.revealedCloze) return `<${item.text}>`;
-      return item.cId || item.clozeHint ? `{${item.text}}` : item.text;
-    })
-    .join("");
+function textOf(text: RichText): string {
+  const shown = text.map((item) => {
+    if (typeof item === "string") return item;
+    if (item.i === "s") return " → ";
+    if (item.i === "x") return `$${item.text}$`;
+    if (item.i !== "m") return `(${item.i})`;
+    return item.cId || item.clozeHint ? `{${item.text}}` : item.text;
+  });
+  return shown.join("");
+}
+
+/** As a reader sees it: [blank], <what it reveals>, and {what is still marked as a cloze}. */
+function seen({ question }: CardFace, isRevealed: boolean): string {
+  const shown = question.map((part) => {
+    if (part.kind === "hiddenCloze") return "[‒]";
+    if (part.kind !== "blank") return textOf(part.text);
+    return isRevealed ? `<${textOf(part.text)}>` : `[${part.hint ?? "?"}]`;
+  });
+  return shown.join("");
 }
 
 const basic = {
@@ -35,28 +41,39 @@ const sentence = {
   ],
 };
 const formula: CardTexts = {
-  key: ["Area: ", { i: "x", text: "\\pi {{a::r^{2}}} + {{b::0}}", latexClozes: ["a", "b"] }],
+  key: [{ i: "x", text: "{{c1::\\frac{a}{b}::ratio}} + {{c2::0}}", latexClozes: ["c1", "c2"] }],
 };
+const picture: CardTexts = { key: ["see ", { i: "i", url: "cell.png", cId: "1" }] };
 
-test.each<[string, CardTexts, string, string, string?, string?]>([
-  ["forward", basic, "f", "Capital of Francea river city", "Paris"],
-  ["backward", basic, "b", "in EuropeParis", "Capital of France"],
-  ["a front with clozes", { ...sentence, value: ["yes"] }, "f", "The mitochondrion makes ATP", "yes"],
-  ["a cloze with a hint", sentence, "1", "The [? organelle] makes ATP", undefined, "The <mito><chondrion> makes ATP"],
-  ["a cloze", sentence, "2", "The mitochondrion makes [?]", undefined, "The mitochondrion makes <ATP>"],
-  ["all hidden", { ...sentence, hide_all_test_one: true }, "2", "The [‒] makes [?]", undefined, "The [‒] makes <ATP>"],
-  ["a cloze in the back", { key: ["a"], value: [cloze("1", "b")] }, "1", "a → [?]", undefined, "a → <b>"],
-  ["a formula", formula, "a", "Area: $\\pi \\boxed{?} + 0$", undefined, "Area: $\\pi \\boxed{r^{2}} + 0$"],
-])("%s", (_, texts, type, question, answer, revealed = question) => {
-  const hidden = cardFace(texts, type, false);
-  expect([seen(hidden.question), seen(hidden.answer)]).toEqual([question, answer]);
-  expect(seen(cardFace(texts, type, true).question)).toBe(revealed);
+test.each<[string, CardTexts, string, (string | undefined)[]]>([
+  ["forward", basic, "f", ["Capital of France", "a river city", "Paris"]],
+  ["backward", basic, "b", ["Paris", "in Europe", "Capital of France"]],
+  ["a front with clozes", { ...sentence, value: ["yes"] }, "f", ["The mitochondrion makes ATP", undefined, "yes"]],
+  ["a hint that was left empty", { key: ["a", hint("frontHint", "\uFEFF")], value: ["b"] }, "f", ["a", undefined, "b"]],
+])("a side, its hint and its answer: %s", (_, texts, type, expected) => {
+  const face = cardFace(texts, type);
+  expect([seen(face, false), face.hint, textOf(answerOfFace(face))]).toEqual(expected);
 });
 
-test("notes that are named one after the other are told apart", () => {
-  const [a, b]: RichTextItem[] = [
-    { i: "q", _id: "a" },
-    { i: "q", _id: "b" },
-  ];
-  expect(separateAdjacentZibReferences([a, b, a, " and ", b])).toEqual([a, ",", b, ",", a, " and ", b]);
+test.each<[string, CardTexts, string, string, string]>([
+  ["with a hint", sentence, "1", "The [organelle] makes ATP", "The <mitochondrion> makes ATP"],
+  ["beside another", sentence, "2", "The mitochondrion makes [?]", "The mitochondrion makes <ATP>"],
+  ["all hidden", { ...sentence, hide_all_test_one: true }, "2", "The [‒] makes [?]", "The [‒] makes <ATP>"],
+  ["in the back", { key: ["a"], value: [cloze("1", "b")] }, "1", "a → [?]", "a → <b>"],
+  ["in two places", { key: [cloze("1", "a"), " and ", cloze("1", "b")] }, "1", "[?] and [?]", "<a> and <b>"],
+  ["over a picture", picture, "1", "see [?]", "see <(i)>"],
+  ["in a formula", formula, "c1", "$\\blue{\\boxed{\\text{? ratio}}} + {0}$", "$\\green{\\boxed{\\frac{a}{b}}} + {0}$"],
+])("a cloze %s", (_, texts, type, hidden, revealed) => {
+  expect([false, true].map((isRevealed) => seen(cardFace(texts, type, isRevealed), isRevealed))).toEqual([
+    hidden,
+    revealed,
+  ]);
+});
+
+test.each([
+  ["12. שלום world", "rtl"],
+  ["hello עולם", "ltr"],
+  ["42?", "ltr"],
+])("%s is read %s", (text, direction) => {
+  expect(textDirectionOf([text])).toBe(direction);
 });

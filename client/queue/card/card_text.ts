@@ -1,125 +1,134 @@
-import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import { latexClozesIn } from "#client/editor/formulas/latex_clozes.ts";
+import { isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 
-const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, HIDDEN_CLOZE, MULTILINE_CARD_HINT, REVEALED_CLOZE } =
-  RichTextMark;
+const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT } = RichTextMark;
+
+type MaybeText = RichText | null | undefined;
 
 export interface CardTexts {
-  key?: RichText | null;
-  value?: RichText | null;
+  key?: MaybeText;
+  value?: MaybeText;
   /** The card of one cloze hides all others too. */
   hide_all_test_one?: boolean | null;
 }
 
+/** A stretch of a question. */
+export type QuestionPart =
+  | { kind: "text"; text: RichText }
+  /** What is asked for. */
+  | { kind: "blank"; text: RichText; clozeId: string; hint?: string }
+  /** What another card of the note asks for. */
+  | { kind: "otherCloze" | "hiddenCloze"; text: RichText };
+
 export interface CardFace {
-  question: RichText;
-  /** Stands below the question once it is revealed. Nothing where the question itself has the blank. */
+  question: readonly QuestionPart[];
+  /** Stands below the question. Nothing where the question itself has the blank. */
   answer?: RichText;
+  /** Stands in the place of the answer until that is shown. */
+  hint?: string;
 }
 
 /** What a card of the note shows. A card that asks for lines below the note has its answer in these. */
-export function cardFace(texts: CardTexts, cardType: CardType, isRevealed: boolean): CardFace {
-  const key = texts.key ?? [];
-  const value = texts.value ?? [];
-  // The hint of the side that is asked for says too little or too much.
-  if (cardType === FORWARD_CARD_TYPE) {
-    return { question: withoutClozes(key), answer: withoutHint(withoutClozes(value), CARD_HINT_BACK) };
+export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = false): CardFace {
+  const { key, value } = texts;
+  if (cardType === FORWARD_CARD_TYPE) return sides(key, value, lastHint(texts, CARD_HINT_FRONT));
+  if (cardType === BACKWARD_CARD_TYPE) return sides(value, key, lastHint(texts, CARD_HINT_BACK));
+  const hidesOthers = !!texts.hide_all_test_one;
+  const asked = { clozeId: cardType, hidesOthers, isRevealed };
+  const line = joined(withoutCardHints(key), withoutCardHints(value)).map((item) => withLatexBlanks(item, asked));
+  return { question: splitAtClozes(line, cardType, hidesOthers) };
+}
+
+/** What the user has to think of. */
+export function answerOfFace({ answer, question }: CardFace): RichText {
+  const blanks = question.filter(({ kind }) => kind === "blank");
+  return answer ?? blanks.flatMap(({ text }, i) => (i > 0 ? [" ", ...text] : text));
+}
+
+/** To be read: without hints, and without the marks of clozes, which are for writing. */
+export function plainLine(key: MaybeText, value?: MaybeText): RichText {
+  const isClozeHint = (item: RichTextItem) => isRichTextTextItem(item) && item[CLOZE_HINT];
+  const line = joined(withoutCardHints(key), withoutCardHints(value)).filter((item) => !isClozeHint(item));
+  return line.map((item) => withLatexBlanks(withoutCloze(item), {}));
+}
+
+/** The hint that a line of an answer has while it is hidden. */
+export const lineHintOf = (texts: CardTexts): string | undefined => lastHint(texts, MULTILINE_CARD_HINT);
+
+/** By its first letter. */
+export function textDirectionOf(text: RichText): "ltr" | "rtl" {
+  const letter = text.map((item) => textOfItem(item)?.match(/\p{L}/u)?.[0]).find(Boolean) ?? "";
+  return /[\p{sc=Arabic}\p{sc=Hebrew}\p{sc=Syriac}\p{sc=Thaana}\p{sc=Nko}\p{sc=Adlam}]/u.test(letter) ? "rtl" : "ltr";
+}
+
+function sides(question: MaybeText, answer: MaybeText, hint: string | undefined): CardFace {
+  return { question: [{ kind: "text", text: trim(plainLine(question)) }], answer: trim(plainLine(answer)), hint };
+}
+
+function joined(key: RichText, value: RichText): RichText {
+  return value.length > 0 ? [...key, { i: RichTextElementKind.CARD_DELIMITER }, ...value] : key;
+}
+
+function splitAtClozes(line: RichText, testedId: string, hidesOthers: boolean): QuestionPart[] {
+  const parts: QuestionPart[] = [];
+  for (let start = 0, end = 1; start < line.length; start = end++) {
+    const clozeId = clozeIdOf(line[start]);
+    while (end < line.length && clozeIdOf(line[end]) === clozeId) end++;
+    const text = plainLine(line.slice(start, end));
+    if (clozeId === undefined) {
+      if (text.length > 0) parts.push({ kind: "text", text });
+    } else if (clozeId === testedId) parts.push({ kind: "blank", text, clozeId, hint: hintIn(line[end], CLOZE_HINT) });
+    else parts.push({ kind: hidesOthers ? "hiddenCloze" : "otherCloze", text });
   }
-  if (cardType === BACKWARD_CARD_TYPE) {
-    return { question: withoutClozes(value), answer: withoutHint(withoutClozes(key), CARD_HINT_FRONT) };
-  }
-  const line = texts.value ? [...key, { i: RichTextElementKind.CARD_DELIMITER } as const, ...value] : key;
-  return { question: withBlank(line, cardType, { isRevealed, hidesOthers: !!texts.hide_all_test_one }) };
+  return parts;
 }
 
-/** What stands for a cloze that another card of the note asks for, where all are hidden. */
-export const HIDDEN_TEXT = "\u2012";
+type HintMark = typeof CARD_HINT_FRONT | typeof CARD_HINT_BACK | typeof CLOZE_HINT | typeof MULTILINE_CARD_HINT;
 
-interface BlankOptions {
-  isRevealed: boolean;
-  hidesOthers?: boolean;
+function lastHint({ key, value }: CardTexts, mark: HintMark): string | undefined {
+  return [...(key ?? []), ...(value ?? [])].map((item) => hintIn(item, mark)).findLast(Boolean);
 }
 
-/** The cloze that is asked is a blank with its hint, or marked once it is revealed. Others are plain text. */
-export function withBlank(text: RichText, clozeId: string, { hidesOthers, isRevealed }: BlankOptions): RichText {
-  const shown: RichTextItem[] = [];
-  for (let i = 0; i < text.length; i++) {
-    const id = clozeIdOf(text[i]!);
-    if (id === undefined) {
-      shown.push(text[i]!);
-      continue;
-    }
-    const start = i;
-    while (clozeIdOf(text[i + 1]) === id) i++;
-    const covered = text.slice(start, i + 1);
-    const hint = hintIn(text[i + 1], CLOZE_HINT);
-    if (hint !== undefined) i++;
-    const isAsked = id === clozeId;
-    if (isAsked && !isRevealed) shown.push(blank(hint));
-    else if (isAsked) shown.push(...covered.map((item) => withoutCloze(item, { [REVEALED_CLOZE]: true })));
-    else if (hidesOthers) shown.push({ i: RichTextElementKind.TEXT, text: HIDDEN_TEXT, [HIDDEN_CLOZE]: true });
-    else shown.push(...covered.map((item) => withoutCloze(item)));
-  }
-  return shown.map((item) => withoutLatexClozes(item, clozeId, isRevealed));
+/** Nothing for one that was begun and left empty. */
+function hintIn(item: RichTextItem | undefined, mark: HintMark): string | undefined {
+  if (!item || !isRichTextTextItem(item) || !item[mark]) return undefined;
+  return item.text.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, "") || undefined;
 }
 
-/** Two notes that are named right after each other would read as one. */
-export function separateAdjacentZibReferences(text: RichText): RichText {
-  const isReference = (item: RichTextItem | undefined) =>
-    typeof item === "object" && item.i === RichTextElementKind.ZIB;
-  return text.flatMap((item, i) => (isReference(item) && isReference(text[i - 1]) ? [",", item] : [item]));
+function withoutCardHints(text: MaybeText): RichText {
+  const isHint = (item: RichTextItem) =>
+    isRichTextTextItem(item) && (item[CARD_HINT_FRONT] || item[CARD_HINT_BACK] || item[MULTILINE_CARD_HINT]);
+  return text?.filter((item) => !isHint(item)) ?? [];
 }
 
-/** The marks of a cloze are for writing. */
-export function withoutClozes(text: RichText): RichText {
-  return text
-    .filter((item) => !isRichTextTextItem(item) || !item[CLOZE_HINT])
-    .map((item) => withoutLatexClozes(withoutCloze(item), undefined, true));
-}
-
-/** The hint that a line of the answer has while it is hidden. */
-export function lineHintOf(text: RichText | null | undefined): string | undefined {
-  return text?.map((item) => hintIn(item, MULTILINE_CARD_HINT)).find((hint) => hint !== undefined);
-}
-
-export function withoutLineHint(text: RichText | null | undefined): RichText {
-  return withoutHint(withoutClozes(text ?? []), MULTILINE_CARD_HINT);
-}
-
-export const blank = (hint: string | undefined): RichTextItem => ({
-  i: RichTextElementKind.TEXT,
-  text: hint ? `? ${hint}` : "?",
-  [HIDDEN_CLOZE]: true,
-  [CLOZE]: "asked",
-});
-
-type HintMark = typeof CARD_HINT_FRONT | typeof CARD_HINT_BACK | typeof MULTILINE_CARD_HINT;
-
-function hintIn(item: RichTextItem | undefined, mark: typeof CLOZE_HINT | typeof MULTILINE_CARD_HINT) {
-  return item && isRichTextTextItem(item) && item[mark] ? item.text : undefined;
-}
-
-function withoutHint(text: RichText, hint: HintMark): RichText {
-  return text.filter((item) => !isRichTextTextItem(item) || !item[hint]);
-}
-
+/** A hint may carry the id of its cloze, and is no part of what that covers. */
 function clozeIdOf(item: RichTextItem | undefined): string | undefined {
-  return typeof item === "object" && CLOZE in item ? item[CLOZE] : undefined;
+  if (typeof item !== "object" || (isRichTextTextItem(item) && item[CLOZE_HINT])) return undefined;
+  return (CLOZE in item && item[CLOZE]) || undefined;
 }
 
-function withoutCloze(item: RichTextItem, marks: object = {}): RichTextItem {
+function withoutCloze(item: RichTextItem): RichTextItem {
   if (clozeIdOf(item) === undefined) return item;
   const { [CLOZE]: _, ...rest } = item as object & { [CLOZE]?: string };
-  return { ...rest, ...marks } as RichTextItem;
+  return rest as RichTextItem;
 }
 
-/** A formula names its clozes in its source: "{{c1::x^2}}". */
-function withoutLatexClozes(item: RichTextItem, askedId: string | undefined, isRevealed: boolean): RichTextItem {
+/** A formula has its clozes in its source, and so its blanks. */
+function withLatexBlanks(
+  item: RichTextItem,
+  asked: { clozeId?: string; hidesOthers?: boolean; isRevealed?: boolean },
+): RichTextItem {
   if (typeof item === "string" || item.i !== RichTextElementKind.LATEX || !item.latexClozes?.length) return item;
-  const text = item.text.replace(/\{\{(\w+)::(.*?)\}\}(?!\})/gs, (_, id: string, covered: string) => {
-    if (id !== askedId) return covered;
-    return isRevealed ? `\\boxed{${covered}}` : "\\boxed{?}";
-  });
+  let { text } = item;
+  for (const { answer, clozeId, endIndex, hint, startIndex } of latexClozesIn(text).reverse()) {
+    const blank = `\\blue{\\boxed{${hint ? `\\text{? ${hint}}` : "?"}}}`;
+    const tested = asked.isRevealed ? `\\green{\\boxed{${answer}}}` : blank;
+    const other = asked.hidesOthers ? "\\gray{\\boxed{-}}" : `{${answer}}`;
+    const shown = clozeId === asked.clozeId ? tested : other;
+    text = text.slice(0, startIndex) + shown + text.slice(endIndex);
+  }
   return { ...item, text, latexClozes: undefined };
 }

@@ -1,74 +1,91 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import type { CardItem } from "../queue_items.ts";
-import { answerLinesAmong } from "./answer_lines.ts";
-import { type CardAnswer, QueueCard, type QueueOfCard } from "./queue_card.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import type { LookbackModeInfo } from "../queue_items.ts";
+import { answerLinesOf } from "./answer_lines.ts";
+import { type CardAnswer, type CardInQueue, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
 
 /** A card that is answered by choosing. With one right option a choice decides at once, else the user checks it. */
-export class MultipleChoiceCard extends QueueCard {
+export class MultipleChoiceCard extends SpacedRepetitionBase {
   /** In the order in which they are shown. */
   readonly options: readonly ZibObject[];
   readonly hasOneAnswer: boolean;
-  private readonly correctIds: ReadonlySet<string>;
-  private readonly selectedIds = new ReactiveVar<readonly string[]>([], Object.is, "selectedMultiChoiceAnswers");
   /** The user wanted to go on without a choice. */
   readonly isChoiceMissing = new ReactiveVar<boolean>(false, Object.is, "isChoiceMissing");
+  private readonly correctIds: ReadonlySet<string>;
+  private readonly selectedMultiChoiceAnswers: ReactiveVar<readonly string[]>;
+  private hasChosenAnew = false;
 
-  constructor(item: CardItem, queue: QueueOfCard, random = Math.random) {
-    super(item, queue);
-    const options = answerLinesAmong(item.q.childrenZibLazy({ reactive: false }));
-    this.correctIds = new Set(
-      options.filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem()).map(({ _id }) => _id),
-    );
-    this.hasOneAnswer = this.correctIds.size <= 1;
-    const placed = options.map((option) => ({ option, place: random() }));
+  constructor(inQueue: CardInQueue) {
+    super(inQueue);
+    const options = answerLinesOf(this.item.q).map(({ zib }) => zib);
+    const correct = options.filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem());
+    this.correctIds = new Set(correct.map(({ _id }) => _id));
+    this.hasOneAnswer = correct.length <= 1;
+    const { optionIds, selectedMultiChoiceAnswers = [] } = this.backData?.lookbackModeInfo ?? {};
+    this.selectedMultiChoiceAnswers = new ReactiveVar(selectedMultiChoiceAnswers);
+    const placed = options.map((option) => ({ option, place: optionIds?.indexOf(option._id) ?? Math.random() }));
     this.options = placed.sort((a, b) => a.place - b.place).map(({ option }) => option);
   }
 
-  isSelected(option: ZibObject): boolean {
-    return this.selectedIds.get().includes(option._id);
+  isSelected({ _id }: ZibObject): boolean {
+    return this.selectedMultiChoiceAnswers.get().includes(_id);
   }
 
-  isCorrect(option: ZibObject): boolean {
-    return this.correctIds.has(option._id);
+  isCorrect({ _id }: ZibObject): boolean {
+    return this.correctIds.has(_id);
   }
 
   /** The chosen options are the right ones. */
   get isAnsweredRight(): boolean {
-    const selected = this.selectedIds.get();
-    return selected.length === this.correctIds.size && selected.every((id) => this.correctIds.has(id));
+    const selected = this.selectedMultiChoiceAnswers.get();
+    const areAllRight = selected.length === this.correctIds.size && selected.every((id) => this.correctIds.has(id));
+    return selected.length > 0 && areAllRight;
   }
 
   override get proposedGrade(): Grade {
-    return this.earlierGrade ?? (this.isAnsweredRight ? GOOD : AGAIN);
+    const earlier = this.hasChosenAnew ? undefined : this.earlierGrade;
+    return earlier ?? (this.isAnsweredRight ? GOOD : AGAIN);
   }
 
   choose({ _id }: ZibObject): void {
-    if (this.revealed.getNonReactive()) return;
+    if (this.revealedAnswer) return;
+    void recordUsage(Trackables.pressedMultipleChoiceOption);
+    this.hasChosenAnew = true;
     this.isChoiceMissing.set(false);
-    const selected = this.selectedIds.getNonReactive();
-    if (this.hasOneAnswer) {
-      this.selectedIds.set([_id]);
-      super.reveal();
-    } else this.selectedIds.set(selected.includes(_id) ? selected.filter((id) => id !== _id) : [...selected, _id]);
+    const selected = this.hasOneAnswer ? [] : this.selectedMultiChoiceAnswers.get();
+    this.selectedMultiChoiceAnswers.set(
+      selected.includes(_id) ? selected.filter((id) => id !== _id) : [...selected, _id],
+    );
+    if (this.hasOneAnswer) this.handleRevealAnswer();
   }
 
   /** Checks the choice. */
-  override reveal(): void {
-    if (this.selectedIds.getNonReactive().length === 0) this.isChoiceMissing.set(true);
-    else super.reveal();
+  override handleRevealAnswer(): void {
+    const isMissing = this.selectedMultiChoiceAnswers.get().length === 0 && !this.inForgotModeScreen;
+    this.isChoiceMissing.set(isMissing);
+    if (!isMissing) super.handleRevealAnswer();
   }
 
-  /** Shows the answer to somebody who does not know it. */
-  giveUp(): void {
-    this.isChoiceMissing.set(false);
-    super.reveal();
+  override unrevealAnswer(): void {
+    super.unrevealAnswer();
+    this.selectedMultiChoiceAnswers.set([]);
   }
 
-  override answerFor(score: Grade): CardAnswer {
-    return { score, selectedMultiChoiceAnswers: [...this.selectedIds.get()] };
+  finalRepetitionData(score: Grade): CardAnswer {
+    return { score, selectedMultiChoiceAnswers: [...this.selectedMultiChoiceAnswers.get()] };
+  }
+
+  protected get correctAnswers(): readonly string[] {
+    return [];
+  }
+
+  protected override lookbackModeInfoFor(): LookbackModeInfo {
+    const optionIds = this.options.map(({ _id }) => _id);
+    return { optionIds, selectedMultiChoiceAnswers: this.selectedMultiChoiceAnswers.get() };
   }
 }

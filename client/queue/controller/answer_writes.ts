@@ -6,7 +6,10 @@ import type { QueuePorts } from "./queue_ports.ts";
 export class AnswerWrites {
   private readonly pending = new Map<Promise<unknown>, CardItem>();
 
-  constructor(private readonly ports: Pick<QueuePorts, "writeAnswer" | "answerWasNotSaved">) {}
+  constructor(
+    private readonly ports: Pick<QueuePorts, "writeAnswer" | "answerWasNotSaved">,
+    private readonly onUnsaved: (item: CardItem) => void,
+  ) {}
 
   /** An answer that the user has gone back to gives way to this one. Resolves to nothing when it was not saved. */
   submit(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined> {
@@ -32,6 +35,7 @@ export class AnswerWrites {
     } catch (error) {
       this.ports.answerWasNotSaved(error);
       // What was answered before still stands.
+      if (!before) this.onUnsaved(item);
       return before;
     }
   }

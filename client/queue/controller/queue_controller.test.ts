@@ -1,14 +1,18 @@
 import { expect, test } from "vitest";
 import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { InOrderCardProvider } from "../providers/plain_orders.ts";
 import { type CardItem, isCardItem } from "../queue_items.ts";
-import { comesBackAfter, QueueController } from "./queue_controller.ts";
+import { QueueController } from "./queue_controller.ts";
 
 const { AGAIN, EASY, GOOD } = RepetitionScore;
 const card = (cardId: string) => ({ cardId, q: {}, card: {} }) as CardItem;
 
-/** A queue over a list of due cards. `batch` is how many are loaded at a time. */
+/**
+ * A queue over a list of due cards. `batch` is how many are loaded at a time. "a!" is given away by another card, "*a" is in
+ * a deck that is being studied.
+ */
 function openQueue(due: string[], { batch = 10 } = {}) {
   const world = {
     due,
@@ -28,14 +32,22 @@ function openQueue(due: string[], { batch = 10 } = {}) {
     return { cardId, interaction: { score } } as RecordedAnswer;
   };
   const queue = new QueueController({
-    cards: new InOrderCardProvider(),
+    rules: {
+      leaf: new InOrderCardProvider(),
+      bury: {
+        latestSpoilerSeenAt: ({ cardId }) => (cardId.endsWith("!") ? 1 : undefined),
+        isForExamTomorrow: () => false,
+      },
+    },
     ports: {
       async load(ignored) {
         world.loads++;
         await world.load();
         const cards = world.due.filter((id) => !ignored.includes(id));
-        const loaded = cards.slice(0, batch);
-        return { cards: loaded.map(card), extraExternalCardsToFetch: cards.length - loaded.length };
+        const studied = cards.filter((id) => id.startsWith("*"));
+        const loaded = (studied.length > 0 ? studied : cards).slice(0, batch);
+        const cardPhase = studied.length > 0 ? DeckActiveStatus.InAnyActive : DeckActiveStatus.NoPriority;
+        return { cards: loaded.map(card), extraExternalCardsToFetch: cards.length - loaded.length, cardPhase };
       },
       waitUntilCardsAreMade: async () => {},
       isReadyToShow: ({ cardId }) => !world.notReady.has(cardId),
@@ -45,7 +57,6 @@ function openQueue(due: string[], { batch = 10 } = {}) {
       isGone: ({ cardId }) => world.gone.has(cardId),
       isStillDue: ({ cardId }) => world.due.includes(cardId),
       writeAnswer: write,
-      cardIsShown: () => {},
       answerWasNotSaved: () => world.failures++,
       loadingHasFailed: () => world.failures++,
     },
@@ -57,7 +68,8 @@ function openQueue(due: string[], { batch = 10 } = {}) {
   const answer = (score: RepetitionScore) => {
     const item = queue.currentCard as CardItem;
     const backData = { score, answer: queue.answers.submit(item, { score }) };
-    queue.leaveCard(item, backData, { comesBack: comesBackAfter(score) });
+    if (score === AGAIN) queue.moveCurrentCardToBackOfQueue(backData);
+    else queue.removeCurrentCardFromQueue(backData);
   };
   return { answer, queue, settle: () => new Promise((resolve) => setTimeout(resolve)), shown, world };
 }
@@ -84,8 +96,9 @@ test("going back shows the earlier answer, and another one takes its place", asy
   answer(GOOD);
   await settle();
   expect(shown()).toBe("c");
-  expect([queue.back(), queue.back(), queue.back()]).toEqual([true, true, false]);
+  expect([queue.backHistory.back(), queue.backHistory.back(), queue.backHistory.back()]).toEqual([true, true, false]);
   expect([shown(), (queue.currentCard as CardItem).extraBackData?.score]).toEqual(["a", AGAIN]);
+  expect([queue.numDone.get(), queue.numRemaining.get()]).toEqual([0, 3]);
   answer(EASY);
   // The other one that was gone back from, then the card that had not been answered. "a" is known now.
   expect([shown(), (queue.currentCard as CardItem).inLookbackMode]).toEqual(["b", true]);
@@ -150,7 +163,7 @@ test("an open queue follows what others answer and write", async () => {
   queue.start();
   await settle();
   world.due = ["c", "d"];
-  await queue.loader.refreshItems();
+  await queue.queueLoader.refreshItems();
   expect([shown(), queue.numRemaining.get()]).toEqual(["c", 2]);
   answer(GOOD);
   answer(GOOD);
@@ -158,22 +171,71 @@ test("an open queue follows what others answer and write", async () => {
   expect(shown()).toBeUndefined();
   // Answered before, and due again; a finished queue goes on with it.
   world.due = ["c"];
-  await queue.loader.refreshItems();
+  await queue.queueLoader.refreshItems();
   expect(shown()).toBe("c");
 });
 
-test("a queue that was left before its end goes on when the user comes back", async () => {
-  const { answer, queue, settle, shown, world } = openQueue(["a", "b"]);
+test("cards that are held back are asked about when nothing else is due, and come when the user comes back", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a!", "b", "c"], { batch: 2 });
   queue.start();
+  for (const expected of ["b", "c"]) {
+    await settle();
+    expect(shown()).toBe(expected);
+    answer(GOOD);
+  }
   await settle();
-  answer(GOOD);
-  queue.finish();
+  expect(shown()).toBe("PracticeBuried");
+  queue.leaveSlide();
   expect([shown(), queue.numRemaining.get()]).toEqual([undefined, 1]);
   await queue.goOn();
-  expect(shown()).toBe("b");
+  queue.practiceBuriedCards();
+  expect(shown()).toBe("a!");
   answer(GOOD);
   await settle();
-  world.due = ["a"];
+  world.due = ["b"];
   await queue.goOn();
+  expect(shown()).toBe("b");
+});
+
+test("the decks that are studied are done before the others begin", async () => {
+  const { answer, queue, settle, shown } = openQueue(["a", "*b", "*c!"]);
+  queue.start();
+  await settle();
+  await queue.queueLoader.refreshItems();
+  expect([shown(), queue.allCardsInQueue().length, queue.numRemaining.get()]).toEqual(["*b", 2, 3]);
+  answer(GOOD);
+  const seen = [];
+  for (let i = 0; i < 3; i++) {
+    await settle();
+    seen.push(shown());
+    queue.leaveSlide();
+  }
+  expect(seen).toEqual(["PracticeBuried", "TransitionOutOfActive", "a"]);
+});
+
+test("a load full of cards that are gone neither ends the queue nor keeps it loading", async () => {
+  const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c"], { batch: 2 });
+  world.gone = new Set(["a", "b"]);
+  queue.start();
+  await settle();
+  expect(shown()).toBe("c");
+  answer(GOOD);
+  await settle();
+  expect(shown()).toBeUndefined();
+});
+
+test("going back to a card that was disabled enables it, and a card that is being edited stays", async () => {
+  const { queue, settle, shown, world } = openQueue(["a", "b"]);
+  queue.start();
+  await settle();
+  world.gone.add("a");
+  queue.removeDisabledCard(queue.currentCard as CardItem, async () => world.gone.delete("a"));
+  expect(shown()).toBe("b");
+  queue.backHistory.back();
+  await settle();
+  expect([shown(), queue.numRemaining.get()]).toEqual(["a", 2]);
+  queue.isCurrentCardHeld = true;
+  world.gone.add("a");
+  queue.queueLoader.removeDoneCards();
   expect(shown()).toBe("a");
 });

@@ -1,74 +1,80 @@
-import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AddToFrontCardProvider } from "../providers/add_to_front.ts";
-import type { BuriedCardProvider } from "../providers/buried.ts";
-import type { CardProvider } from "../providers/card_provider.ts";
-import { MoveToEndCardProvider } from "../providers/move_to_end.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import { buildProviderChain, type ChainRules, type ProviderChain } from "../providers/provider_chain.ts";
 import {
   type BackData,
   type CardItem,
   isCardItem,
   isSameItem,
+  isWithheldCardsItem,
   type LoadingItem,
   type QueueItem,
   queueItemKey,
   type SlideItem,
 } from "../queue_items.ts";
 import { AnswerWrites } from "./answer_writes.ts";
+import { BackHistory, type PreviousCard } from "./back_history.ts";
 import { QueueLoader } from "./queue_loader.ts";
-import type { LoadResult, QueuePorts } from "./queue_ports.ts";
+import type { LoadResult, QueueControllerPlugin, QueuePorts } from "./queue_ports.ts";
 
 export interface QueueOptions {
   ports: QueuePorts;
-  /** Where the cards wait, and in which order. */
-  cards: CardProvider;
-  /** Holds cards back that others give away. */
-  bury?(cards: CardProvider): BuriedCardProvider;
+  rules: ChainRules;
   /** The set of cards does not change while it is practised, whether or not they are due. */
-  isFixedCardSet?: boolean;
+  isFixedCardSetQueue?: boolean;
+}
+
+interface LeaveOptions {
+  countAsPracticedCard?: boolean;
 }
 
 const NUM_PREPARED_CARDS = 10;
+
+/** The decks that go first are practised to their end, and a slide says so. */
+const slidesAfterPhase: { [Phase in DeckActiveStatus]?: SlideItem } = {
+  [DeckActiveStatus.InAnyExam]: { QueueType: "EndExamPractice" },
+  [DeckActiveStatus.InAnyActive]: { QueueType: "TransitionOutOfActive" },
+};
+
+/** The item of the queue that changed it last. */
+export const ReactiveCurrentQueueCard = new ReactiveVar<QueueItem | undefined>(undefined, Object.is, "queueCard");
 
 /**
  * One run of practice: what is on screen, what comes next, and the way back. It never waits to show the next item: what is
  * not ready becomes a loading item, which the queue leaves by itself.
  */
 export class QueueController {
-  readonly loader: QueueLoader;
+  readonly chain: ProviderChain;
+  readonly queueLoader: QueueLoader;
   readonly answers: AnswerWrites;
-  readonly buried: BuriedCardProvider | undefined;
+  readonly backHistory = new BackHistory((previous) => this.showAgain(previous));
+  readonly queueControllerPlugins: QueueControllerPlugin[] = [];
   /** How many cards have been answered since the queue was opened, without those that are asked again. */
   readonly numDone = new ReactiveVar<number>(0, Object.is, "numDone");
   /** How many cards are left with the one on screen, also those that are not loaded yet. */
   readonly numRemaining = new ReactiveVar<number>(0, Object.is, "numRemaining");
-  readonly canGoBack = new ReactiveVar<boolean>(false, Object.is, "canGoBack");
+  /** While the user rewrites the card on screen, it stays whatever becomes of it. */
+  isCurrentCardHeld = false;
   private readonly current = new ReactiveVar<QueueItem | undefined>(undefined, Object.is, "currentCard");
-  private readonly head: CardProvider;
-  private readonly addToFront: AddToFrontCardProvider;
-  private readonly moveToEnd: MoveToEndCardProvider;
   private readonly doneCardIds = new Set<string>();
-  private readonly previousCards: { item: CardItem; backData: BackData }[] = [];
+  /** Still due, but left for later: the next answer would fail as well, and the run could never end. */
+  private readonly unsavedCards = new Map<string, CardItem>();
   private readonly ports: QueuePorts;
-  /** Cards that this queue has had. Loading leaves them out. */
-  private readonly usedCardIds = new Set<string>();
-  private numCardsToFetch = 0;
+  private cardPhase: DeckActiveStatus | undefined;
+  /** Comes before the next card. */
+  private pendingSlide: SlideItem | undefined;
+  private extraExternalCardsToFetch = 0;
   private hasStopped = false;
 
-  constructor({ ports, cards, bury, isFixedCardSet }: QueueOptions) {
+  constructor({ ports, rules, isFixedCardSetQueue }: QueueOptions) {
     this.ports = ports;
-    this.moveToEnd = new MoveToEndCardProvider(cards);
-    this.buried = bury?.(this.moveToEnd);
-    this.addToFront = new AddToFrontCardProvider(this.buried ?? this.moveToEnd);
-    this.head = this.addToFront;
-    this.answers = new AnswerWrites(ports);
-    this.loader = new QueueLoader(this, ports, isFixedCardSet);
-  }
-
-  /** Reactive. Nothing when the queue is finished, and before it has started. */
-  get currentCard(): QueueItem | undefined {
-    return this.current.get();
+    this.chain = buildProviderChain(rules);
+    this.answers = new AnswerWrites(ports, (item) => this.noteUnsavedAnswer(item));
+    this.queueLoader = new QueueLoader(this, ports, isFixedCardSetQueue);
   }
 
   start(): void {
@@ -78,172 +84,266 @@ export class QueueController {
   /** Nothing changes on screen after that; answers on their way are still written. */
   stop(): void {
     this.hasStopped = true;
+    if (ReactiveCurrentQueueCard.getNonReactive() === this.onScreen) ReactiveCurrentQueueCard.set(undefined);
   }
 
-  /** The user has answered the card, or skipped it. With `comesBack` it is asked again when all others are done. */
-  leaveCard(item: CardItem, backData: BackData, { comesBack = false } = {}): void {
-    if (!isSameItem(item, this.current.getNonReactive())) return;
-    this.previousCards.push({ item, backData });
-    if (comesBack) this.moveToEnd.addCardsToEndOfQueue([asNew(item)]);
-    if (comesBack) this.doneCardIds.delete(item.cardId);
-    else if (backData.answer && isGradeScore(backData.score)) this.doneCardIds.add(item.cardId);
-    this.showNext();
+  // What it has
+
+  /** Reactive. Nothing when the queue is finished, and before it has started. */
+  get currentCard(): QueueItem | undefined {
+    return this.current.get();
   }
 
-  /** The card is no longer practised: it leaves without a way back. */
-  removeCard(item: CardItem): void {
-    this.head.removeCard(item);
-    const index = this.previousCards.findIndex((previous) => isSameItem(previous.item, item));
-    if (index >= 0) this.previousCards.splice(index, 1);
-    if (isSameItem(item, this.current.getNonReactive())) this.showNext();
+  /** Without the one on screen. */
+  numRemainingCards({ ignoreNonLoadedCards = false } = {}): number {
+    return this.chain.head.numRemainingCards() + (ignoreNonLoadedCards ? 0 : this.extraExternalCardsToFetch);
+  }
+
+  /** Those that are loaded, the one on screen first. */
+  allCardsInQueue(): CardItem[] {
+    const { onScreen } = this;
+    return [...(isCardItem(onScreen) ? [onScreen] : []), ...this.chain.head.allCards()];
+  }
+
+  hasCard(cardId: string): boolean {
+    return this.allCardsInQueue().some((item) => item.cardId === cardId);
+  }
+
+  /** Reactive. Cards that are still to be learnt are counted apart only while one of them is on screen. */
+  remainingCardCounts(): { needToLearn: number; review: number; total: number } {
+    const total = this.numRemaining.get();
+    const { currentCard } = this;
+    const isLearning = isCardItem(currentCard) && currentCard.card.notYetLearned;
+    const needToLearn = isLearning ? this.allCardsInQueue().filter(({ card }) => card.notYetLearned).length : 0;
+    return { needToLearn, review: total - needToLearn, total };
+  }
+
+  /** Without the text of any note. */
+  getDebugInfo(): string {
+    const figures = {
+      current: this.onScreen?.QueueType,
+      loads: this.queueLoader.loadedCount,
+      phase: this.cardPhase,
+      waiting: this.chain.head.numRemainingCards(),
+      toFetch: this.extraExternalCardsToFetch,
+      done: this.doneCardIds.size,
+      isSaving: this.answers.isSaving(),
+      ...Object.fromEntries(this.chain.withholding.map(({ name, withheldCards }) => [name, withheldCards.length])),
+    };
+    return JSON.stringify(figures);
+  }
+
+  // What the user does
+
+  /** The card on screen is done for this run. */
+  removeCurrentCardFromQueue(extraBackData: BackData, options?: LeaveOptions): void {
+    this.leaveCard(extraBackData, false, options);
+  }
+
+  /** The card on screen is asked again when all others are done. */
+  moveCurrentCardToBackOfQueue(extraBackData: BackData, options?: LeaveOptions): void {
+    this.leaveCard(extraBackData, true, options);
+  }
+
+  /** The user takes the card out of practice. Going back to it undoes that. */
+  removeDisabledCard(item: CardItem, undoDisable: () => Promise<unknown>): PreviousCard {
+    const previous = { item, undoDisable };
+    this.removeCardIfIncluded(item);
+    this.backHistory.add(previous);
+    return previous;
+  }
+
+  /** Wherever it is, and without a way back. */
+  removeCardIfIncluded(item: CardItem): void {
+    this.chain.head.removeCard(item);
+    this.backHistory.forgetAnswersTo(item);
+    if (isSameItem(item, this.onScreen)) this.showNext();
     else this.updateCounts();
   }
 
-  /** A card that was removed is practised after all: it comes next. */
-  bringBack(item: CardItem): void {
-    this.addToFront.addCardsToFront([asNew(item)]);
-    if (this.current.getNonReactive()) this.updateCounts();
-    else this.showNext();
+  /** The card that was on screen comes next. */
+  setCurrentCardAndPushPriorToFront(item: QueueItem): void {
+    const { onScreen: prior } = this;
+    this.chain.head.removeCard(item);
+    this.unsavedCards.delete(queueItemKey(item));
+    if (isCardItem(prior) && !isSameItem(prior, item)) this.chain.head.addCardsToFront([prior]);
+    this.setCurrentCard(item);
   }
 
-  /** Shows the card before this one again, with what was answered. Answers false when there is none. */
-  back(): boolean {
-    const previous = this.previousCards.pop();
-    if (!previous) return false;
-    const current = this.current.getNonReactive();
-    this.head.removeCard(previous.item);
-    if (isCardItem(current) && !isSameItem(current, previous.item)) this.addToFront.addCardsToFront([current]);
-    this.show({ ...previous.item, extraBackData: previous.backData, inLookbackMode: true });
-    return true;
+  /** The user goes on, or tries again what has failed. Cards that the slide told of are left for later. */
+  leaveSlide(): void {
+    const { onScreen: slide } = this;
+    if (!slide || isCardItem(slide)) return;
+    for (const provider of this.chain.withholding) provider.isPostponed ||= provider.slide === slide.QueueType;
+    this.showNext();
   }
 
   /** The user wants the cards that others have given away too. */
   practiceBuriedCards(): void {
-    if (this.buried) this.buried.practiceBuriedCards = true;
-    this.showNext();
+    if (this.chain.buried) this.chain.buried.practiceBuriedCards = true;
+    this.leaveSlide();
   }
 
-  /** Shows the slide before the card on screen, which the user has not seen yet. */
-  interrupt(slide: SlideItem): void {
-    this.putBackCurrentCard();
-    this.show(slide);
+  /** The cards of the topic come next, also before one that was put back for the question. */
+  selectTopic(clusterId: number): void {
+    const { clusterer, head } = this.chain;
+    const unseen = head.takeCardsFromFront((item) => !item.inLookbackMode);
+    head.addCards(unseen);
+    clusterer?.setNextClusterAndLoadCards(clusterId);
+    this.leaveSlide();
   }
 
-  /** The user goes on, or tries again what has failed. */
-  leaveSlide(): void {
-    this.showNext();
-  }
-
-  /** The user leaves the rest for another time. */
-  finish(): void {
-    this.putBackCurrentCard();
-    this.show(undefined);
-  }
-
-  /** The user wants to practise after all, after the end or after leaving the rest for another time. */
+  /** The user wants to practise after all, after the end or after leaving cards for later. */
   async goOn(): Promise<void> {
-    if (this.current.getNonReactive()) return;
+    if (this.onScreen) return;
+    for (const provider of this.chain.withholding) provider.isPostponed = false;
+    this.chain.head.addCards([...this.unsavedCards.values()]);
+    this.unsavedCards.clear();
     this.showNext();
-    if (!this.current.getNonReactive()) await this.loader.refreshItems();
+    if (!this.onScreen) await this.queueLoader.refreshItems();
   }
 
-  /** After the note of the card on screen was edited. */
-  leaveGoneCard(): void {
-    const item = this.current.getNonReactive();
-    if (isCardItem(item) && this.ports.isGone(item)) this.showNext();
-  }
+  // What the loader does
 
-  /** Takes up new cards; those that are here already stay where they are. */
-  loadCards({ cards, extraExternalCardsToFetch }: LoadResult): void {
-    const known = new Set(
-      [...this.head.allCards(), this.current.getNonReactive()].map((item) => item && queueItemKey(item)),
-    );
-    const added = cards.filter((item) => !known.has(queueItemKey(item)) && !this.ports.isGone(item));
-    for (const { cardId } of cards) this.usedCardIds.add(cardId);
-    this.head.addCards(added);
-    this.numCardsToFetch = added.length > 0 ? extraExternalCardsToFetch : 0;
-    this.updateCounts();
-    if (this.loader.hasLoaded && !this.current.getNonReactive()) this.showNext();
-  }
-
-  /** Another window or device has answered them, or their time was changed. */
-  removeDoneCards(): void {
-    const isDone = (item: CardItem) => this.ports.isGone(item) || !this.ports.isStillDue(item);
-    for (const item of this.head.allCards().filter(isDone)) {
-      this.head.removeCard(item);
-      // It may come to be due again, when a change is undone.
-      this.usedCardIds.delete(item.cardId);
+  /** Takes up new cards; those that are here already stay where they are. Answers those that it is done with. */
+  loadCards({ cardPhase, cards, extraExternalCardsToFetch }: LoadResult): readonly CardItem[] {
+    const known = new Set([...this.allCardsInQueue().map(({ cardId }) => cardId), ...this.unsavedCards.keys()]);
+    const added = cards.filter((item) => !known.has(item.cardId) && !this.ports.isGone(item));
+    const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
+    const notLoaded = extraExternalCardsToFetch > 0 ? Math.max(1, extraExternalCardsToFetch - known.size) : 0;
+    if (slideBetween && this.hasCardToShow()) {
+      // Their turn has not come.
+      this.extraExternalCardsToFetch = added.length + notLoaded;
+      this.updateCounts();
+      return [];
     }
-    const current = this.current.getNonReactive();
-    if (isCardItem(current) && !current.inLookbackMode && isDone(current)) this.showNext();
+    if (added.length > 0) this.cardPhase = cardPhase;
+    if (this.doneCardIds.size > 0) this.pendingSlide = slideBetween;
+    this.chain.head.addCards(added);
+    this.extraExternalCardsToFetch = cards.length > 0 ? notLoaded : 0;
+    if (!this.onScreen || isWithheldCardsItem(this.onScreen)) this.showNext();
     else this.updateCounts();
+    return cards;
   }
 
-  /** A card was written, by whomever. One that this queue does not know may be due: it looks again at its end. */
-  noteChangedCard(cardId: string): void {
-    if (!this.usedCardIds.has(cardId)) this.loader.isOutdated = true;
+  /** Those among the given ones that are no longer due, or no longer there. */
+  removeCardsThatAreDone(cardIds?: ReadonlySet<string>): CardItem[] {
+    const { onScreen, ports } = this;
+    const isDone = (item: CardItem) =>
+      (cardIds?.has(item.cardId) ?? true) && (ports.isGone(item) || !(item.inLookbackMode || ports.isStillDue(item)));
+    const done = this.allCardsInQueue().filter(
+      (item) => isDone(item) && !(item === onScreen && this.isCurrentCardHeld),
+    );
+    for (const item of done) this.chain.head.removeCard(item);
+    const isOutdatedSlide = isWithheldCardsItem(onScreen) && done.length > 0;
+    if (isOutdatedSlide || done.includes(onScreen as CardItem)) this.showNext();
+    else this.updateCounts();
+    return done;
   }
 
-  /** After changes by others. A queue that had ended goes on when there is something new. */
-  followChanges(): void {
-    if (!this.loader.hasLoaded) return;
-    this.removeDoneCards();
-    // Not as an item on screen: it would come and go with each note that somebody writes.
-    if (this.loader.isOutdated && !this.current.getNonReactive()) {
-      this.loader.loadItems().catch((error) => this.ports.loadingHasFailed(error));
+  private get onScreen(): QueueItem | undefined {
+    return this.current.getNonReactive();
+  }
+
+  private slideBefore(nextPhase: DeckActiveStatus | undefined): SlideItem | undefined {
+    const { cardPhase } = this;
+    return cardPhase !== undefined && (nextPhase ?? cardPhase) < cardPhase ? slidesAfterPhase[cardPhase] : undefined;
+  }
+
+  private hasCardToShow(): boolean {
+    return isCardItem(this.onScreen) || isCardItem(this.chain.head.peekNextCards(1)[0]);
+  }
+
+  private leaveCard(extraBackData: BackData, isMovedToBack: boolean, options: LeaveOptions = {}): void {
+    const { onScreen: currentCard } = this;
+    if (!isCardItem(currentCard)) return;
+    const { countAsPracticedCard = true } = options;
+    this.backHistory.add({ item: currentCard, extraBackData });
+    if (isMovedToBack) {
+      const { extraBackData: _, inLookbackMode: __, ...unanswered } = currentCard;
+      this.chain.moveToEnd.addCardsToEndOfQueue([{ ...unanswered, forgottenSubIds: extraBackData.forgottenSubIds }]);
     }
+    if (isMovedToBack || !isGradeScore(extraBackData.score)) this.doneCardIds.delete(currentCard.cardId);
+    else this.doneCardIds.add(currentCard.cardId);
+    const left = { currentCard, extraBackData, countAsPracticedCard, isMovedToBack };
+    this.tellPlugins((plugin) => plugin.onLeaveCard?.(left));
+    this.showNext();
   }
 
-  /** Without the one on screen. */
-  numWaitingCards(): number {
-    return this.head.numRemainingCards();
+  private noteUnsavedAnswer(item: CardItem): void {
+    this.doneCardIds.delete(item.cardId);
+    if (!this.hasCard(item.cardId)) this.unsavedCards.set(item.cardId, item);
+    this.updateCounts();
   }
 
-  getUsedCardIds(): string[] {
-    return [...this.usedCardIds];
-  }
-
-  forgetUsedCards(): void {
-    this.usedCardIds.clear();
-  }
-
-  private putBackCurrentCard(): void {
-    const current = this.current.getNonReactive();
-    if (isCardItem(current)) this.addToFront.addCardsToFront([current]);
+  private showAgain(previous: PreviousCard): void {
+    if ("extraBackData" in previous) {
+      const { extraBackData, item } = previous;
+      // It counts among those that are left while it is looked at.
+      this.doneCardIds.delete(item.cardId);
+      if (this.ports.isGone(item)) this.backHistory.back();
+      else this.setCurrentCardAndPushPriorToFront({ ...item, extraBackData, inLookbackMode: true });
+      return;
+    }
+    const enable = async () => {
+      await previous.undoDisable();
+      this.chain.head.removeCard(previous.item);
+      this.chain.head.addCardsToFront([previous.item]);
+    };
+    this.setCurrentCardAndPushPriorToFront(loadingItem(translate("Enabling card"), enable));
   }
 
   private showNext(): void {
-    if (!this.hasStopped) this.show(this.popCard());
+    if (!this.hasStopped) this.setCurrentCard(this.popCard());
   }
 
   private popCard(): QueueItem | undefined {
-    let [next] = this.head.peekNextCards(1);
-    while (isCardItem(next) && this.ports.isGone(next)) {
-      this.head.removeCard(next);
-      [next] = this.head.peekNextCards(1);
+    const { answers, pendingSlide, ports, queueLoader } = this;
+    this.pendingSlide = undefined;
+    if (pendingSlide) return pendingSlide;
+    const next = this.peekPresentItem();
+    const saving = () => loadingItem(translate("Saving your review"), () => answers.settled());
+    if (isCardItem(next) && !ports.isReadyToShow(next)) {
+      return loadingItem(translate("Loading the next card"), () => ports.prepareToShow([next]));
     }
-    if (isCardItem(next) && !this.ports.isReadyToShow(next)) {
-      const item = next;
-      return loadingItem(translate("Loading the next card"), () => this.ports.prepareToShow([item]));
+    if (isCardItem(next) && answers.isSaving(next)) return saving();
+    if (!next || isWithheldCardsItem(next)) {
+      if (answers.isSaving()) return saving();
+      const isEndOfPhase = next?.QueueType === "PracticeBuried" && (this.cardPhase ?? -1) in slidesAfterPhase;
+      if (this.hasMoreCardsToLoad() && !isEndOfPhase) {
+        return loadingItem(translate("Loading cards"), () => queueLoader.loadItems());
+      }
     }
-    if (isCardItem(next) && this.answers.isSaving(next)) {
-      return loadingItem(translate("Saving your review"), () => this.answers.settled());
-    }
-    if (next) {
-      const item = this.head.popCard();
-      void this.ports.prepareToShow(this.head.peekNextCards(NUM_PREPARED_CARDS).filter(isCardItem));
-      return item;
-    }
-    if (this.answers.isSaving()) return loadingItem(translate("Saving your review"), () => this.answers.settled());
-    if (this.loader.hasLoaded && !this.loader.isOutdated && this.numCardsToFetch === 0) return undefined;
-    return loadingItem(translate("Loading cards"), () => this.loader.loadItems());
+    const item = next && this.chain.head.popCard();
+    // A card that fails here is tried again, and the failure shown, when its turn comes.
+    this.preloadCards().catch(() => {});
+    return item;
   }
 
-  private show(item: QueueItem | undefined): void {
+  private peekPresentItem(): QueueItem | undefined {
+    for (;;) {
+      const [next] = this.chain.head.peekNextCards(1);
+      if (!isCardItem(next) || !this.ports.isGone(next)) return next;
+      this.chain.head.removeCard(next);
+    }
+  }
+
+  private hasMoreCardsToLoad(): boolean {
+    return this.queueLoader.loadedCount === 0 || this.queueLoader.isOutdated || this.extraExternalCardsToFetch > 0;
+  }
+
+  private async preloadCards(): Promise<void> {
+    await afterNextPaint();
+    await this.ports.prepareToShow(this.chain.head.peekNextCards(NUM_PREPARED_CARDS).filter(isCardItem));
+  }
+
+  private setCurrentCard(item: QueueItem | undefined): void {
+    this.isCurrentCardHeld = false;
     this.current.set(item);
+    ReactiveCurrentQueueCard.set(item);
     this.updateCounts();
-    if (isCardItem(item)) this.ports.cardIsShown(item);
-    else if (item?.QueueType === "Loading") void this.leaveWhenLoaded(item);
+    this.tellPlugins((plugin) => plugin.onCurrentCardChanged?.(item));
+    if (item?.QueueType === "Loading") void this.leaveWhenLoaded(item);
   }
 
   private async leaveWhenLoaded(item: LoadingItem): Promise<void> {
@@ -251,31 +351,27 @@ export class QueueController {
       await item.loadCards();
     } catch (error) {
       this.ports.loadingHasFailed(error);
-      if (this.current.getNonReactive() === item) this.current.set({ ...item, hasFailed: true });
+      if (this.onScreen === item) this.current.set({ ...item, hasFailed: true });
       return;
     }
-    if (this.current.getNonReactive() === item) this.showNext();
+    if (this.onScreen === item) this.showNext();
   }
 
   private updateCounts(): void {
-    const isOnScreen = isCardItem(this.current.getNonReactive());
-    this.numRemaining.set(this.numWaitingCards() + this.numCardsToFetch + Number(isOnScreen));
+    this.numRemaining.set(this.numRemainingCards() + this.unsavedCards.size + Number(isCardItem(this.onScreen)));
     this.numDone.set(this.doneCardIds.size);
-    this.canGoBack.set(this.previousCards.length > 0);
   }
-}
 
-/** Whether a card is asked again in this run after that answer. */
-export const comesBackAfter = (score: RepetitionScore): boolean => score === RepetitionScore.AGAIN;
-
-function asNew({ inLookbackMode: _, extraBackData: __, ...item }: CardItem): CardItem {
-  return item;
+  private tellPlugins(tell: (plugin: QueueControllerPlugin) => unknown): void {
+    const tellOne = async (plugin: QueueControllerPlugin) => tell(plugin);
+    for (const plugin of this.queueControllerPlugins) tellOne(plugin).catch((error) => captureException(error));
+  }
 }
 
 let numLoadingItems = 0;
 const loadingItem = (message: string, loadCards: () => Promise<unknown>): LoadingItem => ({
   QueueType: "Loading",
-  id: String(++numLoadingItems),
+  id: ++numLoadingItems,
   message,
   loadCards,
 });

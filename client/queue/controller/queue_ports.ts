@@ -1,10 +1,11 @@
 import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
-import type { CardItem } from "../queue_items.ts";
+import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import type { BackData, CardItem, QueueItem } from "../queue_items.ts";
 
 /** What a queue needs of the world around it. */
 export interface QueuePorts {
   /** The cards to practise next, without those that the queue has had. */
-  load(ignoredCardIds: readonly string[]): Promise<LoadResult>;
+  load(idsToIgnore: readonly string[]): Promise<LoadResult>;
   /** Resolves when notes that were just written have their cards. */
   waitUntilCardsAreMade(): Promise<void>;
   /** All that is shown with the card is in memory. True at the latest when `prepareToShow` has resolved. */
@@ -15,7 +16,6 @@ export interface QueuePorts {
   isStillDue(item: CardItem): boolean;
   /** Resolves to nothing where answers are not recorded. Rejects when the answer could not be written. */
   writeAnswer(item: CardItem, answer: Answer): Promise<RecordedAnswer | undefined>;
-  cardIsShown(item: CardItem): void;
   answerWasNotSaved(error: unknown): void;
   loadingHasFailed(error: unknown): void;
 }
@@ -24,4 +24,22 @@ export interface LoadResult {
   cards: CardItem[];
   /** Due cards beyond these. */
   extraExternalCardsToFetch: number;
+  /** The status of the decks whose turn it is. */
+  cardPhase?: DeckActiveStatus;
+}
+
+/** Watches a queue. One that fails keeps neither the queue nor the others from going on. */
+export interface QueueControllerPlugin {
+  onCurrentCardChanged?(item: QueueItem | undefined): unknown;
+  /** The user has answered or skipped the card. Told before the next one is chosen. */
+  onLeaveCard?(left: LeftCard): unknown;
+}
+
+export interface LeftCard {
+  currentCard: CardItem;
+  extraBackData: BackData;
+  /** False for a card that the user had gone back to, and left as it was. */
+  countAsPracticedCard: boolean;
+  /** It is asked again in this run. */
+  isMovedToBack: boolean;
 }

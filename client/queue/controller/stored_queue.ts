@@ -1,105 +1,133 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
-import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
-import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
-import { answerCard } from "#client/cards/practice.ts";
+import { needsInternet } from "#client/cards/card_set/card_types.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { isPassingScore } from "#client/records/repetition_scores.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { addNewDayListener } from "#client/model/daily/day_clock.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
-import { toast } from "#client/ui/popups/toast.ts";
-import { BuriedCardProvider } from "../providers/buried.ts";
+import { isTimeToAskForGradingButtons } from "../display_mode.ts";
+import { queueEvents, signUp } from "../needs.ts";
 import type { CardProvider } from "../providers/card_provider.ts";
 import { ClustererCardProvider } from "../providers/clusterer.ts";
 import { InOrderCardProvider, RandomCardProvider } from "../providers/plain_orders.ts";
+import type { ChainRules } from "../providers/provider_chain.ts";
 import { addRecentlySeenCard, latestSpoilerSeenAt } from "../providers/spoilers.ts";
-import { type CardItem, queueItemKey } from "../queue_items.ts";
-import { queueSettings } from "../queue_settings.ts";
-import { noteDeckPractice, recountDeck } from "./deck_practice.ts";
-import { loadCardsOfScope, type PracticeScope } from "./due_cards.ts";
+import { isCardItem } from "../queue_items.ts";
+import { allClustersDisabled } from "../queue_settings.ts";
+import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
+import { DeckPracticeRecorder } from "./deck_practice.ts";
+import { isForExamTomorrow, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
+import { FinishedCards } from "./finished_cards.ts";
 import { QueueController } from "./queue_controller.ts";
-import type { QueuePorts } from "./queue_ports.ts";
+import type { QueueControllerPlugin } from "./queue_ports.ts";
+import type { QueueProps } from "./queue_props.ts";
+import { storedPorts } from "./stored_ports.ts";
 
 const REFRESH_INTERVAL_MS = 6 * 3_600_000;
 /** Others answer many cards one after the other. */
 const REFRESH_DELAY_MS = 1000;
 
+export interface StoredQueue {
+  queue: QueueController;
+  /** Where a run that was left is taken up again. */
+  finishedCards?: FinishedCards;
+  close(): void;
+}
+
 /** A queue over the cards that are stored. It follows what other windows and devices answer until it is closed. */
-export function openStoredQueue(scope: PracticeScope): { queue: QueueController; close(): void } {
-  const queue = new QueueController({
-    ports: portsOf(scope),
-    cards: orderFor(scope),
-    bury: scope.showInOrder ? undefined : (cards) => new BuriedCardProvider(cards, latestSpoilerSeenAt),
-    isFixedCardSet: scope.subQueueAllMode,
-  });
-  const refresh = () => void queue.loader.refreshItems();
-  const interval = scope.subQueueAllMode ? undefined : setInterval(refresh, REFRESH_INTERVAL_MS);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const stopListening = Cards(scope.knowledgeBaseId).ReactiveStore.changes.addListener(({ _id }) => {
-    if (scope.subQueueAllMode) return;
-    queue.noteChangedCard(_id);
-    clearTimeout(timer);
-    timer = setTimeout(() => queue.followChanges(), REFRESH_DELAY_MS);
-  });
+export function openStoredQueue(props: QueueProps): StoredQueue {
+  const { subQueueAllMode, subQueueId } = props;
+  const finishedCards = FinishedCards.of(props);
+  const ports = storedPorts(props, finishedCards?.cardIds);
+  const queue = new QueueController({ ports, rules: rulesFor(props), isFixedCardSetQueue: subQueueAllMode });
+  const deck = subQueueId ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
+  const plugins = [buryingWatcher(queue, props), eventsForPlugins, new QueueCheckpointTracker(), deck, finishedCards];
+  queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
+  const stopFollowing = followChanges(queue, props);
   queue.start();
   return {
     queue,
+    finishedCards,
     close() {
       queue.stop();
-      stopListening();
-      clearInterval(interval);
-      clearTimeout(timer);
-      const { knowledgeBaseId, subQueueId } = scope;
-      const hasAnswered = queue.numDone.getNonReactive() > 0;
-      if (subQueueId && hasAnswered) void queue.answers.settled().then(() => recountDeck(subQueueId, knowledgeBaseId));
+      stopFollowing();
+      deck?.recount().catch((error) => captureException(error));
     },
   };
 }
 
-function orderFor({ showInOrder }: PracticeScope): CardProvider {
-  if (showInOrder) return new InOrderCardProvider();
-  const { clusterDocuments, clusterReferences, clusterTypeParents } = queueSettings;
-  const isClustered = [clusterDocuments, clusterReferences, clusterTypeParents].some((each) => each.getNonReactive());
-  return isClustered ? new ClustererCardProvider() : new RandomCardProvider();
-}
-
-function portsOf(scope: PracticeScope): QueuePorts {
-  const preparedKeys = new Set<string>();
+function rulesFor(props: QueueProps): ChainRules {
   return {
-    load: (ignoredCardIds) => loadCardsOfScope(scope, ignoredCardIds),
-    waitUntilCardsAreMade: waitUntilFinishedAllConsumerJobs,
-    isReadyToShow: (item) => preparedKeys.has(queueItemKey(item)),
-    async prepareToShow(items) {
-      const open = items.filter((item) => !preparedKeys.has(queueItemKey(item)));
-      await Promise.all(open.map(loadWhatIsShownWith));
-      for (const item of open) preparedKeys.add(queueItemKey(item));
-    },
-    isGone: ({ cardType, q }) => {
-      const zib = q.refind({ reactive: false });
-      return !zib || !cardTypesInZib(zib, { ignorePausing: true }).includes(cardType);
-    },
-    isStillDue({ card }) {
-      // Who practises a paused deck gets its cards all the same.
-      if (scope.subQueueId) return card.nextTime <= getQueueCutoffSeconds() * 1000;
-      return !!card.refind({ reactive: false })?.isDue();
-    },
-    async writeAnswer(item, answer) {
-      const { knowledgeBaseId, noSRS, subQueueAllMode, subQueueId } = scope;
-      const recorded = noSRS ? undefined : await answerCard(item, { ...answer, isCram: subQueueAllMode, subQueueId });
-      if (subQueueId && isPassingScore(answer.score)) await noteDeckPractice(subQueueId, knowledgeBaseId);
-      return recorded;
-    },
-    cardIsShown: (item) => void addRecentlySeenCard(item),
-    answerWasNotSaved(error) {
-      captureException(error);
-      toast.error(translate("Your answer was not saved. The card will come again."));
-    },
-    loadingHasFailed: (error) => captureException(error),
+    leaf: leafFor(props),
+    bury: props.showInOrder ? undefined : { isForExamTomorrow, latestSpoilerSeenAt },
+    isHiddenAsPrivate: ({ q }) =>
+      !FastSession.shouldDisplayPrivateZib.getNonReactive() && q.getHasAncestorWithPrivatePowerup(),
+    isUnreachable: ({ q }) => globalThis.navigator?.onLine === false && needsInternet(q),
+    isTimeToAskForGradingButtons: props.subQueueId || props.cardIds ? undefined : isTimeToAskForGradingButtons,
+    isWithoutAccount: signUp().isOffered() ? () => signUp().isOffered() : undefined,
   };
 }
 
-/** Where the note stands, the notes that it names, and the lines that belong to the answer. */
-async function loadWhatIsShownWith({ q }: CardItem): Promise<void> {
-  const [, lines] = await Promise.all([q.getAncestorsAsync(), q.childrenZibAsync(), q.zibsBeingReferencedAsync()]);
-  const answer = lines.filter((line) => line.getIsCardItem());
-  await Promise.all(answer.flatMap((line) => [line.childrenZibAsync(), line.zibsBeingReferencedAsync()]));
+function leafFor({ showInOrder }: QueueProps): CardProvider {
+  if (showInOrder) return new InOrderCardProvider();
+  return allClustersDisabled() ? new RandomCardProvider() : new ClustererCardProvider();
+}
+
+function buryingWatcher(queue: QueueController, { knowledgeBaseId }: QueueProps): QueueControllerPlugin {
+  return {
+    async onCurrentCardChanged(item) {
+      if (isCardItem(item)) await addRecentlySeenCard(item);
+      const buriedCards = item?.QueueType === "PracticeBuried" ? [...queue.chain.buried!.withheldCards] : [];
+      if (!buriedCards.some(({ examDeck }) => examDeck)) return;
+      // The exam's cards are counted by the heavy worker, which must have heard of the last answers.
+      await waitUntilFinishedAllConsumerJobs();
+      await markExamsDoneWhenOnlyBuriedCardsLeft(buriedCards, knowledgeBaseId);
+    },
+  };
+}
+
+const eventsForPlugins: QueueControllerPlugin = {
+  onCurrentCardChanged: (item) =>
+    item && queueEvents().emit("QueueLoadCard", { cardId: isCardItem(item) ? item.cardId : undefined }),
+  onLeaveCard: ({ countAsPracticedCard, currentCard: { cardId }, extraBackData: { score } }) =>
+    countAsPracticedCard && queueEvents().emit("QueueCompleteCard", { cardId, score }),
+};
+
+/** Answers a function that ends it. */
+function followChanges(queue: QueueController, { knowledgeBaseId, subQueueAllMode }: QueueProps): () => void {
+  const { queueLoader } = queue;
+  const cards = Cards(knowledgeBaseId);
+  const report = (loading: Promise<void>) => void loading.catch((error) => captureException(error));
+  const refresh = () => report(queueLoader.refreshItems());
+  const changedIds = new Set<string>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const catchUp = () => {
+    timer = undefined;
+    queueLoader.removeDoneCards(changedIds);
+    changedIds.clear();
+    // Not as an item on screen: it would come and go with each note that somebody writes.
+    if (queueLoader.isOutdated && !queue.currentCard) report(queueLoader.loadItems());
+  };
+  const stopHearingOfCards = cards.ReactiveStore.changes.addListener(({ _id }) => {
+    if (cards.findOne(_id, { reactive: false })?.isDue() !== false) queueLoader.noteDueCard(_id);
+    changedIds.add(_id);
+    timer ??= setTimeout(catchUp, REFRESH_DELAY_MS);
+  });
+  // Cards of other devices need not be in memory here.
+  const stopHearingOfSync = cards.addReceivedSyncUpdateListener(() => {
+    queueLoader.isOutdated ||= !subQueueAllMode;
+    timer ??= setTimeout(catchUp, REFRESH_DELAY_MS);
+  });
+  const stopHearingOfDays = addNewDayListener(refresh);
+  const interval = subQueueAllMode ? undefined : setInterval(refresh, REFRESH_INTERVAL_MS);
+  const closed = new AbortController();
+  const onOnline = () => (queue.currentCard?.QueueType === "OfflineCards" ? queue.leaveSlide() : refresh());
+  globalThis.addEventListener?.("online", onOnline, { signal: closed.signal });
+  return () => {
+    stopHearingOfCards();
+    stopHearingOfSync();
+    stopHearingOfDays();
+    closed.abort();
+    clearInterval(interval);
+    clearTimeout(timer);
+  };
 }

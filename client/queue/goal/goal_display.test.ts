@@ -1,10 +1,14 @@
 import { expect, test } from "vitest";
+import type { DailyGoalRecord } from "#client/cards/goals/daily_goal_record.ts";
 import {
+  buildGoalSegments,
   computeGlobalGoalDisplay,
   computeStretchTargets,
   computeSubQueueGoalDisplay,
   type GlobalGoalInputs,
   type GoalDisplayInfo,
+  getGoalPhase,
+  getQueueCountBadge,
   getRemainingTowardCurrentGoal,
 } from "./goal_display.ts";
 
@@ -48,6 +52,36 @@ test("one deck counts toward its exam, or for itself", () => {
   expect(exam).toMatchObject({ goalTarget: 10, displayCount: 6, isFirstGoalDone: false });
   const done = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal, studiedInScope: 12 });
   expect([done.displayCount, getRemainingTowardCurrentGoal(done)]).toEqual([0, 20]);
+  expect([exam, done].map((info) => [getGoalPhase(info), getQueueCountBadge(20, info)])).toEqual([
+    ["exam", { count: 6, kind: "for_today" }],
+    ["due", { count: 20, kind: "due" }],
+  ]);
   const plain = computeSubQueueGoalDisplay({ ...inputs, subQueueGoal: null });
   expect(plain).toMatchObject({ goalKind: "due", goalTarget: 23, studiedToday: 3, displayCount: 20 });
+});
+
+test("the parts of the goal: exams by their dates, and the rest as one where the goal does not tell them apart", () => {
+  const exams: Record<string, { name: string; date: Date }> = {
+    late: { name: "Law", date: new Date(9) },
+    soon: { name: "Anatomy", date: new Date(3) },
+  };
+  const parts = (examGoalsByExamId: Record<string, number>, includeAllCardsInDailyGoal: boolean) => {
+    const record = {
+      examGoalsByExamId,
+      activeGoal: 4.2,
+      nonActiveGoal: 5,
+      calculationDetails: { includeAllCardsInDailyGoal },
+    };
+    const segments = buildGoalSegments(
+      record as DailyGoalRecord,
+      { soon: 2, active: 1, other: 3 },
+      (id) => exams[id] ?? {},
+    );
+    return segments.map(({ label, studied, target }) => `${label} ${studied}/${target}`).join(", ");
+  };
+  expect(parts({ gone: 1, late: 6, none: 0, soon: 7 }, true)).toBe(
+    "Anatomy 2/7, Law 0/6, Exam 0/1, Non-Exam Cards 4/10",
+  );
+  expect(parts({}, true)).toBe("All Cards 4/10");
+  expect(parts({}, false)).toBe("Currently Studying 1/5, Daily Goal 3/5");
 });

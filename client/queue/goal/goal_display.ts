@@ -1,3 +1,6 @@
+import type { DailyGoalRecord } from "#client/cards/goals/daily_goal_record.ts";
+import { translate } from "#client/runtime/translate.ts";
+
 /** The one number that a queue shows, and the goal that it counts towards. */
 export interface GoalDisplayInfo {
   /** The whole day's goal, that of an exam or of the active decks, or only what is due in this queue. */
@@ -16,6 +19,15 @@ export interface GoalDisplayInfo {
   /** "active", or the exam's deck. */
   scopeKey?: string;
   examName?: string;
+}
+
+/** One part of the day's goal. */
+export interface GoalSegment {
+  scopeKey: string;
+  label: string;
+  target: number;
+  studied: number;
+  examId?: string;
 }
 
 export interface GlobalGoalInputs {
@@ -126,4 +138,62 @@ export function getCurrentGoalTarget(info: GoalDisplayInfo): number {
 export function getRemainingTowardCurrentGoal(info: GoalDisplayInfo): number {
   if (info.goalKind === "due") return info.displayCount;
   return Math.min(info.totalDue, Math.max(0, getCurrentGoalTarget(info) - info.studiedToday));
+}
+
+/** What the user is working towards. */
+export function getGoalPhase(info: GoalDisplayInfo): "exam" | "active" | "dailyGoal" | "stretch" | "due" {
+  const { goalKind, isFirstGoalDone, stretchTargets, studiedToday } = info;
+  if (!isFirstGoalDone) return goalKind === "global" ? "dailyGoal" : goalKind;
+  return stretchTargets.some((target) => target > studiedToday) ? "stretch" : "due";
+}
+
+export function isScopeGoalReached({ displayCount, goalKind }: GoalDisplayInfo): boolean {
+  return (goalKind === "exam" || goalKind === "active") && displayCount <= 0;
+}
+
+/** Whether a deck has a goal of its own worth showing. */
+export function hasGoalToShow({ firstGoalTarget, goalKind }: GoalDisplayInfo, dueCount = 0): boolean {
+  return goalKind === "due" ? dueCount > 0 : goalKind !== "global" && firstGoalTarget > 0;
+}
+
+/** For where the goal that all studied decks share would be taken for that of one of them. */
+export function demoteActiveGoalToDue({
+  dueCount,
+  info,
+}: {
+  dueCount?: number;
+  info: GoalDisplayInfo;
+}): GoalDisplayInfo {
+  return info.goalKind === "active" ? { ...info, ...dueDisplay(Math.max(0, dueCount ?? info.totalDue), 0) } : info;
+}
+
+/** The number beside a deck: what its exam still wants today, or else what is due. */
+export function getQueueCountBadge(count: number, info: GoalDisplayInfo): { count: number; kind: "due" | "for_today" } {
+  const isWanted = info.goalKind === "exam" && !isScopeGoalReached(info);
+  return isWanted ? { count: info.displayCount, kind: "for_today" } : { count, kind: "due" };
+}
+
+/** The exams, the earliest first, and then the other cards: as one part where the goal does not tell them apart. */
+export function buildGoalSegments(
+  record: DailyGoalRecord,
+  practisedByScope: Record<string, number>,
+  examOf: (examId: string) => { name?: string; date?: Date },
+): GoalSegment[] {
+  const segment = (scopeKey: string, label: string, goal = 0): GoalSegment[] =>
+    goal > 0 ? [{ scopeKey, label, target: Math.ceil(goal), studied: practisedByScope[scopeKey] ?? 0 }] : [];
+  const timeOf = (examId: string) => examOf(examId).date?.getTime() ?? Number.MAX_SAFE_INTEGER;
+  const exams = Object.entries(record.examGoalsByExamId ?? {})
+    .sort(([one], [other]) => timeOf(one) - timeOf(other))
+    .flatMap(([examId, goal]) =>
+      segment(examId, examOf(examId).name || translate("Exam"), goal).map((each) => ({ ...each, examId })),
+    );
+  const others = [
+    ...segment("active", translate("Currently Studying"), record.activeGoal),
+    ...segment("other", translate("Daily Goal"), record.nonActiveGoal),
+  ];
+  if (!record.calculationDetails?.includeAllCardsInDailyGoal || others.length === 0) return [...exams, ...others];
+  const sum = (field: "studied" | "target") => others.reduce((total, each) => total + each[field], 0);
+  const [scopeKey, label] =
+    exams.length > 0 ? ["non-exam-cards", translate("Non-Exam Cards")] : ["all-cards", translate("All Cards")];
+  return [...exams, { scopeKey, label, target: sum("target"), studied: sum("studied") }];
 }

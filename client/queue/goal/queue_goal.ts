@@ -1,6 +1,6 @@
 import {
   getExamIdsSatisfiedToday,
-  getPracticedByScopeForToday,
+  getPracticedByScopeForTodayIncludingPending,
   getQueueActionsTodayIncludingPending,
   getTodaysDailyGoalInfo,
   getTodaysDailyGoalProgressIncludingPending,
@@ -8,11 +8,14 @@ import {
 import { getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {
+  buildGoalSegments,
   computeGlobalGoalDisplay,
   computeSubQueueGoalDisplay,
   type GoalDisplayInfo,
+  type GoalSegment,
   type SubQueueGoal,
 } from "./goal_display.ts";
 
@@ -21,14 +24,16 @@ interface QueueOfGoal {
   /** Cards left in the queue. */
   numberOfCards: number;
   subQueueId?: string;
+  /** The user has chosen its cards: it counts up to their number, whatever the day asks for. */
+  isOfItsOwn?: boolean;
   studiedInSession?: number;
 }
 
 /** Reactive: it moves with each answer, before that is written. */
 export function getQueueGoalDisplay(queue: QueueOfGoal): GoalDisplayInfo {
-  const { knowledgeBaseId, numberOfCards, studiedInSession = 0, subQueueId } = queue;
-  if (subQueueId) {
-    const subQueueGoal = getSubQueueGoal(knowledgeBaseId, subQueueId);
+  const { isOfItsOwn, knowledgeBaseId, numberOfCards, studiedInSession = 0, subQueueId } = queue;
+  if (subQueueId || isOfItsOwn) {
+    const subQueueGoal = isOfItsOwn ? null : getSubQueueGoal(knowledgeBaseId, subQueueId!);
     const studiedInScope = getStudiedInScope(knowledgeBaseId, subQueueGoal);
     return computeSubQueueGoalDisplay({ numberOfCards, studiedInScope, studiedInSession, subQueueGoal });
   }
@@ -40,6 +45,16 @@ export function getQueueGoalDisplay(queue: QueueOfGoal): GoalDisplayInfo {
     goalProgress: progress?.progress,
     satisfiedExamCredit: progress?.satisfiedExamCredit,
   });
+}
+
+/** Reactive. */
+export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
+  const record = getTodaysDailyGoalInfo(knowledgeBaseId);
+  const examOf = (examId: string) => {
+    const exam = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId);
+    return { name: exam?.getKeyAsString(), date: exam?.getExamDate() ?? undefined };
+  };
+  return record ? buildGoalSegments(record, getPracticedByScopeForTodayIncludingPending(knowledgeBaseId), examOf) : [];
 }
 
 /** The exam that the deck belongs to, or the active decks, if they have a part in today's goal. */
@@ -57,7 +72,10 @@ function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueG
   if (status === DeckActiveStatus.InAnyExam && onlyExamId && otherExams.length === 0) {
     return examGoal(getZibCollection(knowledgeBaseId).findOne(onlyExamId) ?? { _id: onlyExamId }, examGoals);
   }
-  if (status !== DeckActiveStatus.InAnyActive || record?.activeGoal === undefined) return null;
+  const isStudied =
+    status === DeckActiveStatus.InAnyActive ||
+    deck.firstInclusiveZibOrAncestorMatchingPredicate((zib) => zib.getDeckStatus() === DeckStatus.Active);
+  if (!isStudied || record?.activeGoal === undefined) return null;
   return { goalKind: "active", goalTarget: record.activeGoal, scopeKey: "active" };
 }
 
@@ -68,7 +86,7 @@ function examGoal(exam: ZibObject | { _id: string }, examGoals: Record<string, n
 
 function getStudiedInScope(knowledgeBaseId: string, goal: SubQueueGoal | null): number {
   if (!goal) return 0;
-  const practised = getPracticedByScopeForToday(knowledgeBaseId)[goal.scopeKey] ?? 0;
+  const practised = getPracticedByScopeForTodayIncludingPending(knowledgeBaseId)[goal.scopeKey] ?? 0;
   const isSatisfied = goal.goalKind === "exam" && getExamIdsSatisfiedToday(knowledgeBaseId).has(goal.scopeKey);
   return isSatisfied ? Math.max(practised, Math.ceil(goal.goalTarget)) : practised;
 }

@@ -9,6 +9,12 @@ export class AddToFrontCardProvider extends WrappingCardProvider {
     this.cards.unshift(...items);
   }
 
+  takeCardsFromFront(isWanted: (item: CardItem) => boolean): CardItem[] {
+    const taken = this.cards.filter(isWanted);
+    this.cards = this.cards.filter((item) => !isWanted(item));
+    return taken;
+  }
+
   popCard(): QueueItem | undefined {
     return this.cards.shift() ?? this.nextCardProvider.popCard();
   }

@@ -12,6 +12,7 @@ export abstract class CardProvider {
   abstract popCard(): QueueItem | undefined;
   /** What popping would give, in that order, at most `count`. */
   abstract peekNextCards(count: number): QueueItem[];
+  /** Cards alone, also those that are held back. */
   abstract numRemainingCards(): number;
   abstract allCards(): CardItem[];
   abstract removeCard(item: QueueItem): void;
@@ -23,10 +24,11 @@ export abstract class CardProvider {
   ): { cards: QueueItem[]; skippedCards: QueueItem[]; exhausted: boolean } {
     for (let window = count; ; window *= 2) {
       const seen = this.peekNextCards(window);
-      const cards = seen.filter(isWanted);
+      const cards: QueueItem[] = [];
+      const skippedCards: QueueItem[] = [];
+      for (const item of seen) (isWanted(item) ? cards : skippedCards).push(item);
       const isMoreBehind = seen.length === window && window > 0;
       if (cards.length >= count || !isMoreBehind) {
-        const skippedCards = seen.filter((item) => !cards.includes(item));
         return { cards: cards.slice(0, count), skippedCards, exhausted: seen.length >= this.numRemainingCards() };
       }
     }

@@ -1,5 +1,8 @@
-import { type CardItem, type QueueItem, withoutItem } from "../queue_items.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { type CardItem, type QueueItem, queueItemKey, type Topic, withoutItem } from "../queue_items.ts";
 import { CardProvider } from "./card_provider.ts";
+
+const NUM_SAMPLED_CARDS = 10;
 
 /**
  * Brings related cards together: what comes next is the cluster that most of the cards before belong to. A card that is
@@ -12,18 +15,27 @@ export class ClustererCardProvider extends CardProvider {
   readonly name = "clusterer";
   /** In the order in which they come out. */
   private nextCards: CardItem[] = [];
-  /** Those without a place yet, shuffled. */
-  private cards: CardItem[] = [];
-  /** How many settled cards belong to each cluster, since it was last taken. The first one met stands first. */
-  private readonly relatedness = new Map<string, number>();
+  /** Those without a place yet by their keys, shuffled. The two lookups hold the same cards in the same order. */
+  private readonly unplaced = new Map<string, CardItem>();
+  private readonly cardsByCluster = new CardLookup((item) => item.clusterIds ?? []);
+  private readonly cardsByZib = new CardLookup((item) => [item.q[X_NUMBER_ID] ?? 0]);
+  /** How many settled cards belong to each cluster. The first one met stands first. */
+  private readonly relatednessCounts = new Map<number, number>();
 
   constructor(private readonly random: () => number = Math.random) {
     super();
   }
 
+  /** A card that is here already loses its place. */
   addCards(items: readonly CardItem[]): void {
-    for (const item of items) this.removeCard(item);
-    this.cards = this.shuffled([...this.cards, ...items]);
+    const all = new Map([...this.unplaced, ...items.map((item) => [item.cardId, item] as const)]);
+    this.nextCards = this.nextCards.filter(({ cardId }) => !all.has(cardId));
+    for (const item of [...this.unplaced.values()]) this.take(item);
+    for (const item of this.shuffled([...all.values()])) {
+      this.unplaced.set(item.cardId, item);
+      this.cardsByCluster.add(item);
+      this.cardsByZib.add(item);
+    }
   }
 
   popCard(): QueueItem | undefined {
@@ -37,63 +49,77 @@ export class ClustererCardProvider extends CardProvider {
   }
 
   numRemainingCards(): number {
-    return this.nextCards.length + this.cards.length;
+    return this.nextCards.length + this.unplaced.size;
   }
 
   allCards(): CardItem[] {
-    return [...this.nextCards, ...this.cards];
+    return [...this.nextCards, ...this.unplaced.values()];
   }
 
   removeCard(item: QueueItem): void {
-    this.nextCards = withoutItem(this.nextCards, item);
-    this.cards = withoutItem(this.cards, item);
+    const unplaced = this.unplaced.get(queueItemKey(item));
+    if (unplaced) this.take(unplaced);
+    else this.nextCards = withoutItem(this.nextCards, item);
+  }
+
+  /** For the user to choose from: of some cards, the largest cluster each that is a topic. */
+  randomlySampleClusters(isTopic: (clusterId: number) => boolean): Topic[] {
+    const cards = this.allCards();
+    const topics = new CardLookup((item) => item.clusterIds?.filter(isTopic) ?? []);
+    for (const item of cards) topics.add(item);
+    const sizeOf = (clusterId: number) => topics.get(clusterId).size;
+    const picks = this.shuffled(cards)
+      .slice(0, NUM_SAMPLED_CARDS)
+      .flatMap(({ clusterIds = [] }) => clusterIds.toSorted((a, b) => sizeOf(b) - sizeOf(a)).slice(0, 1));
+    return [...new Set(picks)]
+      .map((clusterId) => ({ clusterId, numCards: sizeOf(clusterId) }))
+      .filter(({ numCards }) => numCards);
+  }
+
+  setNextClusterAndLoadCards(clusterId: number): void {
+    this.relatednessCounts.clear();
+    this.addCards(this.nextCards);
+    this.place([...this.cardsByCluster.get(clusterId)]);
   }
 
   private settle(count: number): void {
-    while (this.nextCards.length < count && this.cards.length > 0) {
-      const next = this.withDependenciesFirst(this.cardsOfMostRelatedCluster() ?? this.cards.slice(0, 1));
-      this.cards = this.cards.filter((item) => !next.includes(item));
-      this.nextCards.push(...next);
-      for (const item of next) {
-        for (const cluster of item.clusterIds ?? []) {
-          this.relatedness.set(cluster, (this.relatedness.get(cluster) ?? 0) + 1);
-        }
-      }
+    while (this.nextCards.length < count && this.unplaced.size > 0) {
+      const cluster = this.selectNextCluster();
+      this.place(cluster ? [...cluster] : [this.unplaced.values().next().value!]);
     }
   }
 
-  private withDependenciesFirst(chosen: readonly CardItem[]): CardItem[] {
-    const ordered: CardItem[] = [];
-    const visited = new Set<CardItem>();
-    const visit = (item: CardItem) => {
-      if (visited.has(item)) return;
-      visited.add(item);
-      const { dependencyIds = [] } = item;
-      if (dependencyIds.length > 0) this.cards.filter(({ q }) => dependencyIds.includes(q._id)).forEach(visit);
-      ordered.push(item);
-    };
-    chosen.forEach(visit);
-    return ordered;
-  }
-
-  private cardsOfMostRelatedCluster(): CardItem[] | undefined {
-    const cardsByCluster = new Map<string, CardItem[]>();
-    for (const item of this.cards) {
-      for (const cluster of item.clusterIds ?? []) {
-        const cards = cardsByCluster.get(cluster);
-        if (cards) cards.push(item);
-        else cardsByCluster.set(cluster, [item]);
-      }
+  private selectNextCluster(): ReadonlySet<CardItem> | undefined {
+    let best: { count: number; cards: ReadonlySet<CardItem> } | undefined;
+    for (const [cluster, count] of this.relatednessCounts) {
+      const cards = this.cardsByCluster.get(cluster);
+      const isBetter = !best || count > best.count || (count === best.count && cards.size > best.cards.size);
+      if (cards.size === 0) this.relatednessCounts.delete(cluster);
+      else if (isBetter) best = { count, cards };
     }
-    let best: { cluster: string; count: number; cards: CardItem[] } | undefined;
-    for (const [cluster, count] of this.relatedness) {
-      const cards = cardsByCluster.get(cluster);
-      if (!cards) continue;
-      const isBetter = !best || count > best.count || (count === best.count && cards.length > best.cards.length);
-      if (isBetter) best = { cluster, count, cards };
-    }
-    if (best) this.relatedness.delete(best.cluster);
     return best?.cards;
+  }
+
+  private place(cards: readonly CardItem[]): void {
+    for (const item of inTreeOrder(cards)) this.addCardWithDependenciesFirst(item);
+  }
+
+  private addCardWithDependenciesFirst(item: CardItem): void {
+    if (!this.unplaced.has(item.cardId)) return;
+    this.take(item);
+    for (const zib of item.dependencyIds ?? []) {
+      for (const dependency of this.cardsByZib.get(zib)) this.addCardWithDependenciesFirst(dependency);
+    }
+    this.nextCards.push(item);
+    for (const cluster of item.clusterIds ?? []) {
+      this.relatednessCounts.set(cluster, (this.relatednessCounts.get(cluster) ?? 0) + 1);
+    }
+  }
+
+  private take(item: CardItem): void {
+    this.unplaced.delete(item.cardId);
+    this.cardsByCluster.delete(item);
+    this.cardsByZib.delete(item);
   }
 
   private shuffled(items: CardItem[]): CardItem[] {
@@ -102,5 +128,36 @@ export class ClustererCardProvider extends CardProvider {
       [items[i], items[other]] = [items[other]!, items[i]!];
     }
     return items;
+  }
+}
+
+/** The cards of each branch together, a note before those below it. Branches come as their first cards do. */
+function inTreeOrder(cards: readonly CardItem[]): CardItem[] {
+  const ranks = new Map<number, number>();
+  for (const { placeInTree = [] } of cards) for (const id of placeInTree) if (!ranks.has(id)) ranks.set(id, ranks.size);
+  return cards.toSorted(({ placeInTree: one = [] }, { placeInTree: other = [] }) => {
+    const fork = one.findIndex((id, depth) => id !== other[depth]);
+    const isOnOneWay = fork < 0 || fork >= other.length;
+    return isOnOneWay ? one.length - other.length : ranks.get(one[fork]!)! - ranks.get(other[fork]!)!;
+  });
+}
+
+const NO_CARDS: ReadonlySet<CardItem> = new Set();
+
+class CardLookup {
+  private readonly cardsById = new Map<number, Set<CardItem>>();
+
+  constructor(private readonly idsOf: (item: CardItem) => readonly number[]) {}
+
+  get(id: number): ReadonlySet<CardItem> {
+    return this.cardsById.get(id) ?? NO_CARDS;
+  }
+
+  add(item: CardItem): void {
+    for (const id of this.idsOf(item)) this.cardsById.set(id, (this.cardsById.get(id) ?? new Set()).add(item));
+  }
+
+  delete(item: CardItem): void {
+    for (const id of this.idsOf(item)) this.cardsById.get(id)?.delete(item);
   }
 }

@@ -7,7 +7,7 @@ export class InOrderCardProvider extends CardProvider {
   protected cards: CardItem[] = [];
 
   addCards(items: readonly CardItem[]): void {
-    this.cards.push(...items);
+    this.cards = this.cards.concat(items);
   }
 
   popCard(): QueueItem | undefined {

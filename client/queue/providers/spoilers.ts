@@ -1,8 +1,11 @@
+import { imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { createSetting } from "#client/settings/setting_definition.ts";
+import { afterNextPaint } from "#client/runtime/sleep.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { CardItem } from "../queue_items.ts";
 
@@ -30,9 +33,9 @@ let pendingSeenCards: readonly SeenCard[] = [];
 export async function addRecentlySeenCard({ cardType, q }: CardItem): Promise<void> {
   const seen: SeenCard = { cardIdentifierTuple: { zibId: q._id, cardType }, timestamp: currentTimeMs() };
   pendingSeenCards = [...pendingSeenCards.filter(isRecent), seen];
-  const unrecorded = { collectionMutationOptions: { dontAddToUndoRedo: true } };
+  await afterNextPaint();
   try {
-    await recentlySeenCards.set((stored) => [...stored.filter(isRecent), seen], unrecorded);
+    await recentlySeenCards.set((stored) => [...stored.filter(isRecent), seen], NOT_FOR_UNDO);
     pendingSeenCards = pendingSeenCards.filter((card) => card !== seen);
   } catch {
     // It stays among the pending ones, which is enough for as long as it matters.
@@ -61,18 +64,18 @@ export function spoilerPatternsOf({ cardType, q }: Pick<CardItem, "cardType" | "
     const parentId = q.getType() === ZibType.DESCRIPTOR ? q.parent : undefined;
     return parentId ? [{ zibId: parentId, cardType }, others] : [others];
   }
-  if (isDrawing(q)) return [];
+  if (isOcclusionCard(q, cardType)) return [];
   if (!q.hide_all_test_one) return [others];
   return [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE].map((type) => ({ zibId: q._id, cardType: type }));
 }
 
 /** What an area of a picture hides says nothing about the others. */
-function isDrawing(zib: CardItem["q"]): boolean {
+export function isOcclusionCard(zib: CardItem["q"], cardType: CardType): boolean {
   const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
-  const hasAreas = [...(zib.key ?? []), ...(zib.value ?? [])].some(
-    (item) => typeof item === "object" && (item.i === "i" || item.i === "r") && !!item.clozeOrder?.length,
-  );
-  return hasAreas || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
+  if (cardType === FORWARD_CARD_TYPE || cardType === BACKWARD_CARD_TYPE) return false;
+  const images = [...(zib.key ?? []), ...(zib.value ?? [])].filter(isRichTextImageItem);
+  const isArea = images.some((image) => imageElementHasClozeIdentifier(image, cardType));
+  return isArea || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
 }
 
 const isRecent = ({ timestamp }: SeenCard) => currentTimeMs() - timestamp < RECENT_MS;

@@ -5,6 +5,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { ancestorsOf } from "../card/card_hierarchy.ts";
+import { nameOf } from "../faces/card_context.tsx";
 
 /** What the card's note stands in, with a switch each for the cards below. Resolves when the user has looked. */
 export function viewOrDisableAncestors(zib: ZibObject): Promise<void> {
@@ -18,13 +20,18 @@ export function viewOrDisableAncestors(zib: ZibObject): Promise<void> {
 }
 
 function Ancestors({ zib }: { zib: ZibObject }): ReactElement {
-  const ancestors = useReactive(() => placesAbove(zib), [zib], "ancestors");
+  const ancestors = useReactive(() => ancestorsOf(zib), [zib], "ancestors");
   return (
-    <ul className="flex flex-col">
-      {ancestors.map((ancestor) => (
-        <Ancestor key={ancestor._id} ancestor={ancestor} />
-      ))}
-    </ul>
+    <>
+      <p className="mb-1 text-ui zq-clr-content-secondary">
+        {translate("What is switched off is not practised, with all below it.")}
+      </p>
+      <ul className="flex flex-col">
+        {ancestors.map((ancestor) => (
+          <Ancestor key={ancestor._id} ancestor={ancestor} />
+        ))}
+      </ul>
+    </>
   );
 }
 
@@ -54,14 +61,3 @@ function Ancestor({ ancestor }: { ancestor: ZibObject }): ReactElement {
     </li>
   );
 }
-
-/** From the document down to the line above the note. Reactive. */
-export function placesAbove(zib: ZibObject): ZibObject[] {
-  return zib
-    .getAncestorsAsyncReactive()
-    .slice(0, -1)
-    .filter((place) => !place.isPowerup());
-}
-
-/** Reactive. */
-export const nameOf = (zib: ZibObject): string => zib.getKeyAsStringAsyncReactive() || translate("Untitled");

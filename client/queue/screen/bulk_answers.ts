@@ -3,10 +3,10 @@ import type { Grade } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { loadCardsOfScope } from "../controller/due_cards.ts";
+import { loadCardsOfQueue } from "../controller/card_sources.ts";
 import { getRemainingTowardCurrentGoal } from "../goal/goal_display.ts";
-import { grades } from "./grading_buttons.tsx";
-import { openPractices } from "./practice.ts";
+import { gradeOf } from "../grades.ts";
+import { openPractices } from "../open_practices.ts";
 
 interface BulkAnswer {
   score: Grade;
@@ -21,16 +21,16 @@ export async function answerDueCardsInOpenQueue({ limitToCurrentGoalRemaining, s
     toast.info(translate("Open a queue first."));
     return;
   }
-  const { scope } = practice;
-  const { cards } = await loadCardsOfScope(scope, []);
+  const { props } = practice;
+  const { cards } = await loadCardsOfQueue(props, []);
   const due = cards.filter(({ card }) => card.isDue());
   const wanted = limitToCurrentGoalRemaining
     ? due.slice(0, getRemainingTowardCurrentGoal(Tracker.nonreactive(() => practice.goal)))
     : due;
   for (const item of wanted) {
-    await answerCard(item, { score, responseTime: 0, revealTime: 0, subQueueId: scope.subQueueId });
+    await answerCard(item, { score, responseTime: 0, revealTime: 0, subQueueId: props.subQueueId });
   }
-  const values = { count: wanted.length, scoreLabel: translate(grades.find((grade) => grade.score === score)!.label) };
+  const values = { count: wanted.length, scoreLabel: translate(gradeOf(score).label) };
   toast.info(
     limitToCurrentGoalRemaining
       ? translate("Answered {{count, number}} due cards toward the current goal with {{scoreLabel}}.", values)

@@ -1,18 +1,18 @@
 import { type ReactElement, useLayoutEffect, useRef } from "react";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
-import { getZibNotes } from "#client/editor/outline/zib_notes.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
-import type { QueueCard } from "../card/queue_card.ts";
 
 const focusId = [{ type: FocusContext.Queue }, { type: FocusContext.HierarchyEditorTree }];
 
 /** The line of the card with what is below it, to be written in place. */
-export function CardEditor({ card, onDone }: { card: QueueCard; onDone(): void }): ReactElement {
-  const { _id: zibId, owner } = card.item.q;
+export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }): ReactElement {
+  const { _id: zibId, owner } = zib;
   const scroller = useRef<HTMLElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);

@@ -1,93 +1,77 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { previewAnswers } from "#client/cards/practice.ts";
-import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import type { Grade } from "#client/records/repetition_scores.ts";
+import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import type { CardAnswer, QueueCard } from "../card/queue_card.ts";
-import type { PracticeScope } from "../controller/due_cards.ts";
+import type { CardAnswer, SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import type { QueueProps } from "../controller/queue_props.ts";
+import { gradeOf, grades } from "../grades.ts";
+import type { CardItem } from "../queue_items.ts";
+import type { Practice } from "./practice.ts";
 
-const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+type Intervals = Partial<Record<Grade, string>>;
 
-/** The grades in the order of their keys. */
-export const grades = [
-  {
-    score: AGAIN,
-    name: "AGAIN",
-    label: "Again",
-    look: "zq-clr-content-danger",
-    chosen: "border-(--danger) bg-(--danger-soft)",
-  },
-  {
-    score: HARD,
-    name: "HARD",
-    label: "Hard",
-    look: "zq-clr-content-warning",
-    chosen: "border-(--warning) bg-(--warning-soft)",
-  },
-  {
-    score: GOOD,
-    name: "GOOD",
-    label: "Good",
-    look: "zq-clr-content-success",
-    chosen: "border-(--success) bg-(--success-soft)",
-  },
-  {
-    score: EASY,
-    name: "EASY",
-    label: "Easy",
-    look: "zq-clr-content-accent",
-    chosen: "zq-clr-border-accent bg-(--background-accent)",
-  },
-] as const;
-
-const twoGrades = grades.filter(({ score }) => score === AGAIN || score === GOOD);
+const looks = {
+  AGAIN: { color: "zq-clr-content-danger", proposed: "border-(--danger) bg-(--danger-soft)" },
+  HARD: { color: "zq-clr-content-warning", proposed: "border-(--warning) bg-(--warning-soft)" },
+  GOOD: { color: "zq-clr-content-success", proposed: "border-(--success) bg-(--success-soft)" },
+  EASY: { color: "zq-clr-content-accent", proposed: "zq-clr-border-accent bg-(--background-accent)" },
+};
+const plain = "zq-clr-border-strong zq-clr-background-elevated enabled:hover:zq-clr-background-tertiary";
 
 interface GradingButtonsProps {
-  card: QueueCard;
-  scope: PracticeScope;
+  card: SpacedRepetitionBase;
+  practice: Practice;
+  intervals: Intervals;
 }
 
 /** Each says when the card would come back. The one that Space would take stands out. */
-export function GradingButtons({ card, scope }: GradingButtonsProps): ReactElement {
-  const { offered, proposed } = useReactive(
-    () => ({
-      offered: shouldShowFourGradeButtons({ subQueueAllMode: !!scope.subQueueAllMode }) ? grades : twoGrades,
-      proposed: card.proposedGrade,
-    }),
-    [card, scope],
+export function GradingButtons({ card, intervals, practice }: GradingButtonsProps): ReactElement {
+  const buttons = useReactive(
+    () =>
+      practice.offeredGrades.map((grade) => ({
+        ...grade,
+        isDisabled: card.isAnswerButtonDisabled(grade.score),
+        isProposed: grade.score === card.proposedGrade,
+      })),
+    [card, practice],
     "gradingButtons",
   );
-  const intervals = useIntervals(card, scope);
   return (
-    <div className="grid auto-cols-fr grid-flow-col gap-2.5">
-      {offered.map(({ chosen, label, look, name, score }) => (
-        <button
-          key={name}
-          type="button"
-          className={`rounded-md border pt-[9px] pb-2 text-center font-semibold text-md transition-colors ${look} ${
-            score === proposed
-              ? chosen
-              : "zq-clr-border-strong zq-clr-background-elevated hover:zq-clr-background-tertiary"
-          }`}
-          onClick={() => card.grade(score)}
-        >
-          {translate(label)}
-          <small className="block h-4 font-normal text-sm leading-4 zq-clr-content-tertiary">{intervals[score]}</small>
-        </button>
+    <>
+      {buttons.map(({ isDisabled, isProposed, keys, label, name, score }) => (
+        <Tooltip key={name} label={translate(label)} shortcut={keyHintOf(keys[0])} placement="top" openDelay={900}>
+          <button
+            type="button"
+            disabled={isDisabled}
+            className={`h-[55px] min-w-0 flex-1 rounded-md border text-center font-semibold text-md transition-colors disabled:opacity-40 ${looks[name].color} ${isProposed ? looks[name].proposed : plain}`}
+            // The second half of a double click on what stood here before is no grade.
+            onClick={({ detail }) => detail < 2 && card.answerCard(score)}
+          >
+            {translate(label)}
+            <small className="block font-normal text-sm leading-4 zq-clr-content-tertiary">
+              {!isDisabled && intervals[score]}
+            </small>
+          </button>
+        </Tooltip>
       ))}
-    </div>
+    </>
   );
 }
 
 /** None where answers change nothing, and while a card has more to ask. */
-function useIntervals(card: QueueCard, { noSRS }: PracticeScope): Partial<Record<Grade, string>> {
-  const [intervals, setIntervals] = useState<Partial<Record<Grade, string>>>({});
-  const answers = useReactive(() => grades.map(({ score }) => card.answerFor(score)), [card], "answers");
+export function useIntervals(card: SpacedRepetitionBase, { noSRS }: QueueProps): Intervals {
+  const [intervals, setIntervals] = useState<Intervals>({});
+  const answers = useReactive(() => grades.map(({ score }) => card.finalRepetitionData(score)), [card], "answers");
   useEffect(() => {
+    if (noSRS) return;
     let isOver = false;
-    setIntervals({});
-    if (!noSRS) void intervalsOf(card, answers).then((next) => !isOver && setIntervals(next));
+    // Without a usable scheduler the buttons say nothing; the answer tells what is wrong.
+    const found = intervalsOf(card.item, answers).catch(() => ({}));
+    void found.then((next) => !isOver && setIntervals(next));
     return () => {
       isOver = true;
     };
@@ -95,21 +79,18 @@ function useIntervals(card: QueueCard, { noSRS }: PracticeScope): Partial<Record
   return intervals;
 }
 
-async function intervalsOf(
-  card: QueueCard,
-  answers: readonly (CardAnswer | undefined)[],
-): Promise<Partial<Record<Grade, string>>> {
+async function intervalsOf(item: CardItem, answers: readonly (CardAnswer | undefined)[]): Promise<Intervals> {
+  await afterNextPaint();
   // What was answered before may still be on its way.
-  const replaceLast = !!card.item.inLookbackMode && !!(await card.item.extraBackData?.answer);
-  const entries = answers.map(async (answer, i) => {
-    if (!answer) return undefined;
+  const replaceLast = !!item.inLookbackMode && !!(await item.extraBackData?.answer);
+  const intervals: Intervals = {};
+  let previews: Awaited<ReturnType<typeof previewAnswers>> | undefined;
+  for (const [i, answer] of answers.entries()) {
+    if (!answer) continue;
     const { isFullMultiLineRep, score, subCardScores } = answer;
-    const previews = await previewAnswers(card.item, { replaceLast, isFullMultiLineRep, subCardScores });
-    return [grades[i]!.score, previews[grades.find((grade) => grade.score === score)!.name].interval] as const;
-  });
-  // Without a usable scheduler the buttons say nothing; the answer tells what is wrong.
-  const settled = await Promise.allSettled(entries);
-  return Object.fromEntries(
-    settled.flatMap((entry) => (entry.status === "fulfilled" && entry.value ? [entry.value] : [])),
-  );
+    if (!previews || subCardScores)
+      previews = await previewAnswers(item, { replaceLast, isFullMultiLineRep, subCardScores });
+    intervals[grades[i]!.score] = previews[gradeOf(score as Grade).name].interval;
+  }
+  return intervals;
 }

@@ -1,79 +1,99 @@
-import type { ReactElement, ReactNode } from "react";
-import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import type { ReactElement } from "react";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { OutlineQueueCard } from "../card/outline_queue_card.ts";
-import type { QueueCard } from "../card/queue_card.ts";
-import { grades } from "./grading_buttons.tsx";
+import { ListCard } from "../card/list_card.ts";
+import { SetCard } from "../card/set_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { gradeOf } from "../grades.ts";
 import type { Practice } from "./practice.ts";
 
-interface KeyLineProps {
-  card: QueueCard;
-  practice: Practice;
-  isRevealed: boolean;
+interface Hint {
+  keys: string | undefined;
+  /** The last of a row of keys. */
+  toKeys?: string;
+  text: string;
+  run?(): void;
 }
 
 /** The keys that help now. */
-export function KeyLine({ card, isRevealed, practice }: KeyLineProps): ReactElement {
-  const { canForgetAll, canGoBack, keys, proposed } = useReactive(
-    () => ({
-      canForgetAll: card instanceof OutlineQueueCard && card.canForgetAll,
-      canGoBack: practice.queue.canGoBack.get(),
-      proposed: grades.find(({ score }) => score === card.proposedGrade)!.label,
-      keys: (action: ShortcutActionId) => keyHintOf(action) ?? "",
-    }),
-    [card, practice],
-    "keyLine",
-  );
-  const isLookingBack = card.item.inLookbackMode;
+export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practice: Practice }): ReactElement {
+  const hints = useReactive(() => hintsFor(card, practice), [card, practice], "keyLine");
   return (
     <div className="mt-4 flex flex-wrap justify-center gap-x-3 gap-y-1 text-sm zq-clr-content-tertiary">
-      {isRevealed && (
-        <>
-          <span className="flex items-center gap-1">
-            <KeyHint keys={keys("QueueDontKnowIt")} /> {translate("to")} <KeyHint keys={keys("QueueKnowIt")} />{" "}
-            {translate("grade")}
+      {hints.map(({ keys = "", run, text, toKeys }) => {
+        const content = (
+          <>
+            <KeyHint keys={keys} /> {toKeys && translate("to")} {toKeys && <KeyHint keys={toKeys} />} {text}
+          </>
+        );
+        return run ? (
+          <button
+            key={text}
+            type="button"
+            tabIndex={-1}
+            className="flex items-center gap-1 hover:zq-clr-content-primary"
+            onClick={run}
+          >
+            {content}
+          </button>
+        ) : (
+          <span key={text} className="flex items-center gap-1">
+            {content}
           </span>
-          <Key keys="Space" onClick={() => card.goOn()}>
-            {isLookingBack ? translate("leave it so") : translate(proposed).toLocaleLowerCase()}
-          </Key>
-        </>
-      )}
-      {card instanceof OutlineQueueCard && canForgetAll && (
-        <Key keys={keys("QueueListCardForgotAll")} onClick={() => card.forgetAll()}>
-          {translate("forgot them all")}
-        </Key>
-      )}
-      {!isRevealed && (
-        <Key keys={keys("QueueSkip")} onClick={practice.skip}>
-          {translate("skip")}
-        </Key>
-      )}
-      <Key keys={keys("QueueEditNow")} onClick={practice.edit}>
-        {translate("edit")}
-      </Key>
-      {canGoBack && (
-        <Key keys={keys("QueueGoBackCard")} onClick={() => card.back() || practice.queue.back()}>
-          {translate("go back")}
-        </Key>
-      )}
+        );
+      })}
     </div>
   );
 }
 
-interface KeyProps {
-  keys: string;
-  children: ReactNode;
-  onClick(): void;
+function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
+  const hard = gradeOf(RepetitionScore.HARD);
+  const hints: (Hint | false)[] = [
+    ...(card.revealedAnswer
+      ? gradingHints(card, practice)
+      : [{ keys: keyHintOf("QueueSkip"), text: translate("skip"), run: () => card.skip() }]),
+    card instanceof SetCard &&
+      card.canMarkLines && {
+        keys: "Shift+1",
+        toKeys: String(Math.min(9, card.askedLines.length)),
+        text: translate("mark"),
+      },
+    card instanceof SetCard &&
+      card.numMarkedLines > 0 &&
+      !card.pressedHardOnce &&
+      practice.offeredGrades.includes(hard) && {
+        keys: keyHintOf(hard.keys[0]),
+        text: translate("those were only hard"),
+      },
+    card instanceof ListCard &&
+      card.canForgetAll && {
+        keys: keyHintOf("QueueListCardForgotAll"),
+        text: translate("forgot the rest"),
+        run: () => card.forgetAll(),
+      },
+    { keys: keyHintOf("QueueEditNow"), text: translate("edit"), run: () => practice.editNow() },
+    practice.canGoBack && {
+      keys: keyHintOf("QueueGoBackCard"),
+      text: translate("go back"),
+      run: () => practice.back(),
+    },
+  ];
+  return hints.filter((hint): hint is Hint => hint && !!hint.keys);
 }
 
-function Key({ children, keys, onClick }: KeyProps): ReactElement | null {
-  if (!keys) return null;
-  return (
-    <button type="button" className="flex items-center gap-1 hover:zq-clr-content-primary" onClick={onClick}>
-      <KeyHint keys={keys} /> {children}
-    </button>
-  );
+function gradingHints(card: SpacedRepetitionBase, { offeredGrades }: Practice): Hint[] {
+  const nameOf = (label: string) => translate(label).toLocaleLowerCase();
+  const keys = offeredGrades.map((grade) => keyHintOf(grade.keys[0]));
+  const byKeys: Hint[] =
+    keys.length > 2
+      ? [{ keys: keys[0], toKeys: keys.at(-1), text: translate("grade") }]
+      : offeredGrades
+          .map(({ label }, i) => ({ keys: keys[i], text: nameOf(label) }))
+          .filter((_, i) => offeredGrades[i]!.score !== card.proposedGrade);
+  if (card.inForgotModeScreen) return byKeys;
+  const text = card.keepsEarlierAnswer ? translate("leave it so") : nameOf(gradeOf(card.proposedGrade).label);
+  return [...byKeys, { keys: "Space", text, run: () => card.goOn() }];
 }

@@ -1,81 +1,179 @@
+import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { answerShapeOf } from "../card/answer_lines.ts";
 import { createQueueCard } from "../card/create_queue_card.ts";
-import type { QueueCard } from "../card/queue_card.ts";
-import type { PracticeScope } from "../controller/due_cards.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
-import { openStoredQueue } from "../controller/stored_queue.ts";
+import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
+import { isCardGone } from "../controller/stored_ports.ts";
+import { openStoredQueue, type StoredQueue } from "../controller/stored_queue.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
+import { type GradeDescription, grades } from "../grades.ts";
+import { examProgress, queueEvents } from "../needs.ts";
+import { openPractices } from "../open_practices.ts";
 import { tellCardsInOpenQueue } from "../queue_count.ts";
-import { isCardItem, type QueueItem } from "../queue_items.ts";
-import { queueSettings } from "../queue_settings.ts";
-import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
-import { askForNote } from "./ask_for_note.tsx";
+import { type CardItem, isCardItem } from "../queue_items.ts";
+import type { CheckpointRef } from "../slides/queue_slide.tsx";
 
 /** Neither a goal of a card or two is worth a pause, nor one right before the end. */
 const A_HANDFUL = 5;
 
-/** What one queue on screen has in common with the bar above it. */
+const twoGrades = grades.filter(({ score }) => score === RepetitionScore.AGAIN || score === RepetitionScore.GOOD);
+
+/** One queue on screen: what its page, its keys and the bar above it have in common. */
 export class Practice {
   readonly queue: QueueController;
-  readonly askForNote = askForNote;
-  readonly skip = (): void => this.card?.skip();
-  readonly viewAncestors = viewOrDisableAncestors;
-  private readonly closeQueue: () => void;
+  readonly checkpointRef: CheckpointRef = {};
+  /** Cards that an earlier run, which this one takes up, was done with. */
+  readonly numResumed: number;
+  private readonly stored: StoredQueue;
   private readonly computations: Computation[];
-  private readonly edited = new ReactiveVar<QueueCard | undefined>(undefined, Object.is, "editedCard");
-  private shown?: { item: QueueItem | undefined; isTyping: boolean; card: QueueCard | undefined };
+  private readonly editedItem = new ReactiveVar<CardItem | undefined>(undefined, Object.is, "editedItem");
+  private shown?: { card: SpacedRepetitionBase; answerShape: string };
 
-  constructor(readonly scope: PracticeScope) {
-    const { close, queue } = openStoredQueue(scope);
-    this.queue = queue;
-    this.closeQueue = close;
-    this.computations = [this.watchGoal()];
-    if (!scope.subQueueId && !scope.cardIds) this.computations.push(this.tellCount());
+  constructor(
+    readonly props: QueueProps,
+    /** Puts a new run in the place of this one. */
+    private readonly reopen: () => void,
+  ) {
+    this.stored = openStoredQueue(props);
+    this.queue = this.stored.queue;
+    this.numResumed = this.stored.finishedCards?.cardIds.length ?? 0;
+    this.computations = [
+      this.watchGoal(),
+      this.watchCardOnScreen(),
+      ...(isGlobalQueue(props) ? [this.tellCount()] : []),
+    ];
+    openPractices.set([...openPractices.getNonReactive(), this]);
   }
 
   close(): void {
+    openPractices.set(openPractices.getNonReactive().filter((each) => each !== this));
     for (const computation of this.computations) computation.stop("closed");
-    tellCardsInOpenQueue(undefined);
-    this.closeQueue();
+    if (isGlobalQueue(this.props)) tellCardsInOpenQueue(undefined);
+    this.stored.close();
+    examProgress().checkIfBehindOnExams();
+    queueEvents().emit("QueueExit", {});
   }
 
   /** The card on screen, as soon as the queue has come to it: keys don't wait for the next paint. Reactive. */
-  get card(): QueueCard | undefined {
-    const item = this.queue.currentCard;
-    const isTyping = queueSettings.queueTypeAnswer.get();
-    if (item !== this.shown?.item || isTyping !== this.shown?.isTyping) {
-      const card = isCardItem(item) ? Tracker.nonreactive(() => createQueueCard(item, this.queue)) : undefined;
-      this.shown = { item, isTyping, card };
-    }
-    return this.shown?.card;
+  get card(): SpacedRepetitionBase | undefined {
+    const { props, queue, shown } = this;
+    const item = queue.currentCard;
+    if (!isCardItem(item)) return undefined;
+    const answerShape = item.cardType === FORWARD_CARD_TYPE ? answerShapeOf(item.q) : "";
+    if (shown?.card.item === item && shown.answerShape === answerShape) return shown.card;
+    const card = Tracker.nonreactive(() => createQueueCard({ item, props, queue }));
+    this.shown = { card, answerShape };
+    return card;
   }
 
   /** Reactive. */
   get goal(): GoalDisplayInfo {
-    const { knowledgeBaseId, subQueueId } = this.scope;
+    const { cardIds, knowledgeBaseId, subQueueAllMode, subQueueId } = this.props;
     return getQueueGoalDisplay({
       knowledgeBaseId,
       subQueueId,
+      isOfItsOwn: !!(cardIds || subQueueAllMode),
       numberOfCards: this.queue.numRemaining.get(),
-      studiedInSession: this.queue.numDone.get(),
+      studiedInSession: this.numResumed + this.queue.numDone.get(),
     });
   }
 
-  /** One pause on the day: when the goal is reached and cards are left. */
+  /** Reactive. */
+  get offeredGrades(): readonly GradeDescription[] {
+    return shouldShowFourGradeButtons({ subQueueAllMode: !!this.props.subQueueAllMode }) ? grades : twoGrades;
+  }
+
+  /** Reactive. */
+  get canGoBack(): boolean {
+    return this.queue.backHistory.canGoBack || !!this.card?.canGoBackWithin;
+  }
+
+  /** Within the card, or else to the one before. */
+  back(): void {
+    if (!this.isEditing && !this.card?.overrideDefaultBackAction()) this.queue.backHistory.back();
+  }
+
+  /** Reactive. */
+  get isEditing(): boolean {
+    return this.editedItem.get() !== undefined && this.editedItem.get() === this.queue.currentCard;
+  }
+
+  /** A whole document is opened, a line is written in place. */
+  editNow(): void {
+    const item = this.card?.item;
+    if (item && isOpenedAsPage(item.q)) void item.q.zoomIntoZib();
+    else {
+      this.editedItem.set(item);
+      this.queue.isCurrentCardHeld = true;
+    }
+  }
+
+  endEditing(): void {
+    this.editedItem.set(undefined);
+    this.queue.isCurrentCardHeld = false;
+  }
+
+  /** Shows some documents and concepts that cards are left of. Answers false when there is nothing to choose. */
+  async offerTopics(): Promise<boolean> {
+    const { props, queue } = this;
+    const clusterIds = new Set(queue.allCardsInQueue().flatMap((item) => item.clusterIds ?? []));
+    const zibs = await getZibCollection(props.knowledgeBaseId).findManyFromNumberIdsAsync([...clusterIds]);
+    const zibsById = new Map(zibs.filter(isTopic).map((zib) => [zib[X_NUMBER_ID], zib]));
+    const sampled = queue.chain.clusterer?.randomlySampleClusters((id) => zibsById.has(id)) ?? [];
+    const topics = sampled.map((topic) => ({ ...topic, zib: zibsById.get(topic.clusterId)! }));
+    if (topics.length > 0) queue.setCurrentCardAndPushPriorToFront({ QueueType: "SelectTopic", topics });
+    return topics.length > 0;
+  }
+
+  async startOver(): Promise<void> {
+    await this.stored.finishedCards?.clear();
+    this.reopen();
+  }
+
+  /** To the deck that was practised, or else to where the user was before. */
+  handleExitQueue(): void {
+    const { knowledgeBaseId, subQueueId } = this.props;
+    const deck = subQueueId && getZibCollection(knowledgeBaseId).findOne(subQueueId, { reactive: false });
+    if (deck) void deck.zoomIntoZib();
+    else pages().open("FlashcardsClose", {});
+  }
+
+  /** A pause when the day's goal is reached, and at each further target, if cards are left. */
   private watchGoal(): Computation {
-    let wasReached: boolean | undefined;
+    let reachedBefore: number | undefined;
     return Tracker.autorun(() => {
-      const { firstGoalTarget, isFirstGoalDone, totalDue } = this.goal;
-      const hasAnswered = this.queue.numDone.get() > 0;
-      const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && isCardItem(this.queue.currentCard);
-      if (wasReached === false && isFirstGoalDone && hasAnswered && isWorthIt) {
-        Tracker.nonreactive(() => this.queue.interrupt({ QueueType: "GoalReached", id: "slide" }));
+      const { firstGoalTarget, isFirstGoalDone, stretchTargets, studiedToday, totalDue } = this.goal;
+      const reached = isFirstGoalDone ? 1 + stretchTargets.filter((target) => target <= studiedToday).length : 0;
+      const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && this.queue.numDone.get() > 0;
+      // Another window may reach the goal while a card is half answered here.
+      const isUntouched = Tracker.nonreactive(() => this.card?.revealedAnswer === false && !this.isEditing);
+      if (reachedBefore !== undefined && reached > reachedBefore && isWorthIt && isUntouched) {
+        Tracker.nonreactive(() => this.queue.setCurrentCardAndPushPriorToFront({ QueueType: "GoalReached" }));
       }
-      wasReached = isFirstGoalDone;
+      reachedBefore = Math.max(reached, reachedBefore ?? 0);
     }, "watchGoal");
+  }
+
+  /** Its note may stop asking this at any time: it is edited, removed or disabled, here or elsewhere. */
+  private watchCardOnScreen(): Computation {
+    return Tracker.autorun(() => {
+      const item = this.queue.currentCard;
+      if (!isCardItem(item) || this.isEditing || !isCardGone(item, this.props)) return;
+      Tracker.nonreactive(() => this.queue.removeCardIfIncluded(item));
+    }, "confirmCardStillExists");
   }
 
   /** For the sidebar. */
@@ -83,28 +181,20 @@ export class Practice {
     let isFirst = true;
     return Tracker.autorun(() => {
       const count = this.queue.numRemaining.get();
-      if (!this.queue.loader.hasLoaded) return;
+      if (this.queue.queueLoader.loadedCount === 0) return;
       tellCardsInOpenQueue(count);
-      if (isFirst) renewSmallGoal(this.scope.knowledgeBaseId, count);
+      if (isFirst) renewSmallGoal(this.props.knowledgeBaseId, count);
       isFirst = false;
     }, "tellCount");
   }
-
-  /** Reactive. */
-  get isEditing(): boolean {
-    return this.edited.get() !== undefined && this.edited.get() === this.card;
-  }
-
-  readonly edit = (): void => {
-    this.edited.set(this.card);
-  };
-
-  /** The note may no longer ask what the card asks. */
-  endEditing(): void {
-    this.edited.set(undefined);
-    this.queue.leaveGoneCard();
-  }
 }
 
-/** The one that was opened last stands last. */
-export const openPractices = new ReactiveVar<readonly Practice[]>([], Object.is, "openPractices");
+function isOpenedAsPage(zib: ZibObject): boolean {
+  const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
+  return zib.isTaggedAsDocument() || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
+}
+
+function isTopic(zib: ZibObject): boolean {
+  const isFit = zib.isTaggedAsDocument() ? !zib.isExplicitFolder() : zib.getType() === ZibType.CONCEPT;
+  return isFit && !zib.getHasAncestorWithPrivatePowerup();
+}

@@ -3,14 +3,24 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, FireStreakIcon, SidebarMoreIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import {
+  CheckIcon,
+  FireStreakIcon,
+  ReplayIcon,
+  SidebarMoreIcon,
+  TargetIcon,
+  TextCursorIcon,
+  UndoIcon,
+} from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { cardActions } from "../card/card_actions.ts";
-import type { GoalDisplayInfo } from "../goal/goal_display.ts";
-import { type CardItem, isCardItem } from "../queue_items.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { getTodaysGoalSegments } from "../goal/queue_goal.ts";
+import { openPractices } from "../open_practices.ts";
 import { queueSettings } from "../queue_settings.ts";
-import { openPractices, type Practice } from "./practice.ts";
+import { cardActionGroups } from "./card_menu.ts";
+import type { Practice } from "./practice.ts";
 
 /** At the right end of the top bar: how far the user has come, the way back, and what can be done with the card. */
 export function QueueActions(): ReactElement | null {
@@ -19,62 +29,100 @@ export function QueueActions(): ReactElement | null {
 }
 
 function ActionsOfPractice({ practice }: { practice: Practice }): ReactElement {
-  const { queue } = practice;
-  const { canGoBack, goal, item } = useReactive(
-    () => ({ canGoBack: queue.canGoBack.get(), goal: practice.goal, item: queue.currentCard }),
-    [practice],
-    "queueActions",
-  );
+  const canGoBack = useReactive(() => practice.canGoBack && !practice.isEditing, [practice], "canGoBack");
   return (
-    <>
-      {item && <Progress goal={goal} />}
+    <span className="contents" data-queue-actions>
+      <Progress practice={practice} />
       <IconButton
         icon={UndoIcon}
         label={translate("Back to the last card")}
         shortcut={keyHintOf("QueueGoBackCard")}
         disabled={!canGoBack}
-        onClick={() => queue.back()}
+        onClick={() => practice.back()}
       />
-      {isCardItem(item) && (
-        <Menu placement="bottom-end" options={() => menuFor(item, practice)}>
-          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-        </Menu>
-      )}
-    </>
+      <Menu placement="bottom-end" options={() => menuOf(practice)}>
+        <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+      </Menu>
+    </span>
   );
 }
 
-function menuFor(item: CardItem, practice: Practice): MenuEntry[] {
+function menuOf(practice: Practice): MenuEntry[] {
+  const { card, isEditing, props, queue } = practice;
+  const ofCard = (card && !isEditing ? cardActionGroups(card, practice) : []).flatMap((group): MenuEntry[] => [
+    ...group.map(({ icon, key, label, run }) => {
+      return { label, artwork: icon, shortcut: key && keyHintOf(key), action: () => void run() };
+    }),
+    "divider",
+  ]);
   const { queueTypeAnswer } = queueSettings;
   const isTyping = queueTypeAnswer.getNonReactive();
-  const actions = cardActions(item, practice).map(({ icon, key, label, run }) => {
-    return { label, artwork: icon, shortcut: key && keyHintOf(key), action: () => void run() };
-  });
-  return [
-    ...actions,
-    "divider",
+  const chooseTopic = async () => {
+    if (!(await practice.offerTopics())) toast.info(translate("There are no topics to choose from."));
+  };
+  const ofQueue: (MenuEntry | false)[] = [
+    {
+      label: translate("Type my answers"),
+      artwork: TextCursorIcon,
+      isSelected: isTyping,
+      action: () => void queueTypeAnswer.set(!isTyping),
+    },
+    !!card &&
+      !!queue.chain.clusterer && {
+        label: translate("Choose the next topic…"),
+        artwork: TargetIcon,
+        action: () => void chooseTopic(),
+      },
+    !!props.subQueueAllMode && {
+      label: translate("Start over"),
+      artwork: ReplayIcon,
+      action: () => void practice.startOver(),
+    },
     {
       label: translate("Streak and practice history"),
       artwork: FireStreakIcon,
       action: () => pages().open("Flashcards.streak", {}),
     },
-    { label: translate("Type my answers"), isSelected: isTyping, action: () => void queueTypeAnswer.set(!isTyping) },
   ];
+  return [...ofCard, ...ofQueue.filter((entry) => entry !== false)];
 }
 
-function Progress({ goal }: { goal: GoalDisplayInfo }): ReactElement | null {
-  const { goalKind, goalTarget: total, isFirstGoalDone, studiedToday: done } = goal;
-  if (total === 0) return null;
-  const isOfOneDeck = goalKind === "due";
-  return (
-    <span className="mr-1 flex items-center gap-1 whitespace-nowrap tabular-nums">
-      {isFirstGoalDone && <CheckIcon size={16} className="zq-clr-content-success" />}
-      <span className="font-semibold zq-clr-content-primary">{done}</span>{" "}
-      {isFirstGoalDone
-        ? translate("today")
-        : isOfOneDeck
-          ? translate("of {{total, number}}", { total })
-          : translate("of {{total, number}} today", { total })}
-    </span>
+function Progress({ practice }: { practice: Practice }): ReactElement | null {
+  const { goal, isAtEnd } = useReactive(
+    () => ({ goal: practice.goal, isAtEnd: !practice.queue.currentCard }),
+    [practice],
+    "queueProgress",
   );
+  const { goalKind, goalTarget: total, isFirstGoalDone, studiedToday: done } = goal;
+  if (total === 0 || isAtEnd) return null;
+  const ofWhat = goalKind === "due" ? "of {{total, number}}" : "of {{total, number}} today";
+  return (
+    <Tooltip label={<ProgressDetails practice={practice} />}>
+      <span className="mr-1 flex items-center gap-1 whitespace-nowrap tabular-nums">
+        {isFirstGoalDone && <CheckIcon size={16} className="zq-clr-content-success" />}
+        <span className="font-semibold zq-clr-content-primary">{done}</span>{" "}
+        {isFirstGoalDone ? translate("today") : translate(ofWhat, { total })}
+      </span>
+    </Tooltip>
+  );
+}
+
+function ProgressDetails({ practice }: { practice: Practice }): ReactElement {
+  const lines = useReactive(
+    () => {
+      const { needToLearn, review } = practice.queue.remainingCardCounts();
+      const segments = practice.goal.goalKind === "global" ? getTodaysGoalSegments(practice.props.knowledgeBaseId) : [];
+      return [
+        // One part would only repeat the goal.
+        ...(segments.length > 1 ? segments : []).map(({ label, studied, target }) =>
+          translate("{{label}}: {{studied, number}} of {{target, number}}", { label, studied, target }),
+        ),
+        translate("Cards left: {{count, number}}", { count: review }),
+        ...(needToLearn > 0 ? [translate("Still to learn: {{count, number}}", { count: needToLearn })] : []),
+      ];
+    },
+    [practice],
+    "progressDetails",
+  );
+  return <span className="whitespace-pre-line">{lines.join("\n")}</span>;
 }

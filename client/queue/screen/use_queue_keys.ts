@@ -1,100 +1,156 @@
 import { type RefObject, useEffect } from "react";
-import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
-import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
-import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { actionsForKey, matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { cardActions } from "../card/card_actions.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
+import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
-import { OutlineQueueCard } from "../card/outline_queue_card.ts";
-import type { QueueCard } from "../card/queue_card.ts";
+import { SetCard } from "../card/set_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { grades } from "../grades.ts";
+import type { QueueItem } from "../queue_items.ts";
+import type { CheckpointHandle } from "../slides/queue_slide.tsx";
+import { cardActionGroups } from "./card_menu.ts";
 import type { Practice } from "./practice.ts";
 
-const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+const FIELDS = "input, textarea, select, [contenteditable=true]";
+/** They may not have the focus yet. */
+const OPEN_LAYERS = "[aria-modal=true], [role=menu]";
+const LAYERS = "[role=dialog], [role=menu], [role=listbox]";
 
-const gradeKeys: readonly [ShortcutActionId, Grade][] = [
-  ["QueueDontKnowIt", AGAIN],
-  ["QueueHard", HARD],
-  ["QueueMediumKnowIt", GOOD],
-  ["QueueKnowIt", EASY],
-  ["QueueDontKnowIt2", AGAIN],
-  ["QueueHard2", HARD],
-  ["QueueMediumKnowIt2", GOOD],
-  ["QueueKnowIt2", EASY],
-];
-
-/** The keys of the queue, while the focus is in its page or nowhere. Fields and popups keep theirs. */
+/** The keys of the queue, while the focus is in its page, in its part of the top bar, or nowhere. */
 export function useQueueKeys(
   page: RefObject<HTMLElement | null>,
   practice: Practice,
-  card: QueueCard | undefined,
+  item: QueueItem | undefined,
 ): void {
   useEffect(() => {
+    // A button that was clicked keeps the focus, and must not keep Space too.
+    let isTabbing = false;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.repeat || !isForQueue(event, page.current)) return;
-      if (Tracker.nonreactive(() => run(event, practice))) event.preventDefault();
+      isTabbing ||= event.key === "Tab";
+      if (event.defaultPrevented || event.isComposing || !isForQueue(event, page.current)) return;
+      if (isTabbing && isGoOnKey(event) && event.target instanceof HTMLButtonElement) return;
+      if (event.repeat) {
+        // One that is held must neither run through the cards nor scroll.
+        if (isGoOnKey(event)) event.preventDefault();
+      } else if (Tracker.nonreactive(() => run(event, practice))) {
+        event.preventDefault();
+        isTabbing = false;
+        takeFocus(page.current);
+        // What the key has changed is in the very next frame.
+        Tracker.flush();
+      }
     };
+    const closed = new AbortController();
     // Before the keys of the whole window.
-    document.addEventListener("keydown", onKeyDown);
-    return () => document.removeEventListener("keydown", onKeyDown);
+    document.addEventListener("keydown", onKeyDown, { signal: closed.signal });
+    document.addEventListener("pointerdown", () => (isTabbing = false), { signal: closed.signal });
+    return () => closed.abort();
   }, [page, practice]);
 
-  // The next Space must not press the button that led here.
-  useEffect(() => takeFocus(page.current), [page]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each card
-  useEffect(() => {
-    if (page.current?.contains(document.activeElement)) takeFocus(page.current);
-  }, [card, page]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each item
+  useEffect(() => takeFocus(page.current), [item, page]);
 }
 
-/** Unless the user writes an answer there. */
+/** Unless the user writes, or has a menu or dialog open. */
 function takeFocus(page: HTMLElement | null): void {
-  const isWriting = page?.contains(document.activeElement) && document.activeElement?.matches(FIELDS);
-  if (!isWriting) page?.focus({ preventScroll: true });
+  if (!document.activeElement?.closest(`${FIELDS}, ${LAYERS}`)) page?.focus({ preventScroll: true });
 }
-
-const FIELDS = "input, textarea, select, [contenteditable=true]";
 
 function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolean {
-  if (!(target instanceof HTMLElement) || target.closest(FIELDS)) return false;
-  return target === document.body || !!page?.contains(target);
+  if (!(target instanceof HTMLElement) || target.closest(FIELDS) || document.querySelector(OPEN_LAYERS)) return false;
+  return target === document.body || !!page?.contains(target) || !!target.closest("[data-queue-actions]");
 }
 
+/** Answers whether the key was one of the queue. */
 function run(event: KeyboardEvent, practice: Practice): boolean {
-  const { card } = practice;
-  if (isUndo(event) || matchesShortcutAction(event, "QueueGoBackCard")) return card?.back() || practice.queue.back();
-  if (!card || practice.isEditing) return false;
-  const isRevealed = card.isRevealed;
-  const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
-  if (isPlain && (event.key === " " || event.key === "Enter")) {
-    // The browser presses a focused button itself.
-    if (event.target instanceof HTMLButtonElement) return false;
-    card.goOn();
+  const { card, checkpointRef, isEditing } = practice;
+  if (isEditing) {
+    if (event.key === "Escape") practice.endEditing();
+    return event.key === "Escape";
+  }
+  if (isUndo(event) || matchesShortcutAction(event, "QueueGoBackCard")) {
+    practice.back();
     return true;
   }
-  if (card instanceof MultipleChoiceCard && !isRevealed) {
-    const option = isPlain ? card.options[Number(event.key) - 1] : undefined;
+  if (!card) return !!checkpointRef.current && runOnSlide(event, checkpointRef.current);
+  return runForKind(event, card) || runOnCard(event, card, practice);
+}
+
+function runOnSlide(event: KeyboardEvent, slide: CheckpointHandle): boolean {
+  const isStop = event.key === "Escape" && slide.escapeStopsLearning;
+  if (!isStop && !isGoOnKey(event)) return false;
+  if (slide.canRunShortcut()) (isStop ? slide.onStopLearning : slide.onContinueLearning)();
+  return true;
+}
+
+/** Digits by their place on the keyboard: with Shift, and on some layouts without, they give other characters. */
+function runForKind(event: KeyboardEvent, card: SpacedRepetitionBase): boolean {
+  const digit = hasCommandKey(event) ? undefined : /^(?:Digit|Numpad)([1-9])$/.exec(event.code)?.[1];
+  if (card instanceof MultipleChoiceCard && !card.revealedAnswer) {
+    const option = card.options[Number(digit) - 1];
     if (option) card.choose(option);
-    else if (matchesShortcutAction(event, "QueueCheckMultipleChoiceAnswer")) card.reveal();
-    else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.giveUp();
-    if (option || card.isRevealed) return true;
+    else if (matchesShortcutAction(event, "QueueCheckMultipleChoiceAnswer")) card.handleRevealAnswer();
+    else if (matchesShortcutAction(event, "QueueRevealMultipleChoiceAnswer")) card.answerCard(RepetitionScore.AGAIN);
+    else return !!digit;
+    return true;
   }
-  if (card instanceof OutlineQueueCard && card.canForgetAll && matchesShortcutAction(event, "QueueListCardForgotAll")) {
+  if (card instanceof SetCard && card.canMarkLines && digit && event.shiftKey && event.key !== digit) {
+    card.toggleWrongSubId(card.askedLines[Number(digit) - 1]?.zib._id ?? "");
+    return true;
+  }
+  if (card instanceof ListCard && card.canForgetAll && matchesShortcutAction(event, "QueueListCardForgotAll")) {
     card.forgetAll();
     return true;
   }
-  const grade = gradeKeys.find(([action]) => matchesShortcutAction(event, action));
-  if (grade) {
-    if (isRevealed) card.grade(grade[1]);
-    else card.reveal();
-    return true;
+  return false;
+}
+
+function runOnCard(event: KeyboardEvent, card: SpacedRepetitionBase, practice: Practice): boolean {
+  const actions = actionsForKey(event);
+  const grade = grades.find(({ keys }) => keys.some((key) => actions.includes(key)));
+  if (isGoOnKey(event)) card.goOn();
+  // With two buttons there are two answers, whichever key gives them.
+  else if (grade) card.answerCard(practice.offeredGrades.includes(grade) ? grade.score : RepetitionScore.GOOD);
+  else if (actions.includes("QueueTooEarly") || actions.includes("QueueTooEarly2")) card.skip();
+  else if (event.key === "Escape" && card.revealedAnswer) card.unrevealAnswer();
+  else if (actions.length === 0) return !card.revealedAnswer && tellHowToReveal(event);
+  else {
+    const offered = cardActionGroups(card, practice).flat();
+    const action = offered.find(({ key }) => key && actions.includes(key));
+    action?.run();
+    return !!action;
   }
-  if (matchesShortcutAction(event, "QueueTooEarly") || matchesShortcutAction(event, "QueueTooEarly2")) {
-    card.skip();
-    return true;
-  }
-  const action = cardActions(card.item, practice).find(({ key }) => key && matchesShortcutAction(event, key));
-  action?.run();
-  return !!action;
+  return true;
+}
+
+/** Until then any letter showed the answer. */
+const ANY_LETTER_REVEALED_UNTIL = new Date("2025-04-22");
+
+function tellHowToReveal(event: KeyboardEvent): boolean {
+  const isUsedToIt = (Accounts.user()?.createdAt ?? ANY_LETTER_REVEALED_UNTIL) < ANY_LETTER_REVEALED_UNTIL;
+  if (!isUsedToIt || hasCommandKey(event) || !/^[a-z]$/i.test(event.key)) return false;
+  const paragraphs = [
+    translate("To reveal the answer, press any answer button key, {{key}}, or Space.", {
+      key: Env.os.isMac ? "Return" : "Enter",
+    }),
+    translate(
+      "(All flashcard shortcuts now work on the front side as well as the back, so pressing unused keys no longer flips cards.)",
+    ),
+  ];
+  toast.info(paragraphs.join("\n"), { id: "how-to-reveal", autoClose: 5000 });
+  return true;
+}
+
+const hasCommandKey = ({ altKey, ctrlKey, metaKey }: KeyboardEvent): boolean => altKey || ctrlKey || metaKey;
+
+function isGoOnKey(event: KeyboardEvent): boolean {
+  const isKey = event.key === " " || event.key === "Enter" || event.code === "Space" || event.code === "Enter";
+  return isKey && !hasCommandKey(event) && !event.shiftKey;
 }
 
 /** After a wrong grade many reach for it. */

@@ -1,25 +1,36 @@
 import dayjs from "dayjs";
 import type { ReactElement } from "react";
+import { getActionsInQueueCounter } from "#client/cards/goals/daily_goal.ts";
+import { getDeviceLabel } from "#client/cards/goals/device_names.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
 import { buildLearningHistoryDays, type LearningHistoryDay } from "#client/cards/streaks/learning_history.ts";
+import { nextStreakRewardMilestone } from "#client/cards/streaks/milestones.ts";
 import {
+  countDaysDailyGoalMet,
   getCurrentStreakDays,
   getCurrentStreakState,
   getStreakChainInfo,
 } from "#client/cards/streaks/streak_credit.ts";
-import { DAYS_PER_FREEZE, MAX_FREEZES, nextStreakRewardMilestone } from "#client/cards/streaks/streak_state.ts";
+import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
 
 const SHOWN_DAYS = 60;
+/** Mixed from the theme's colours, so that the strongest bar stands out on dark ground too. */
+const GoalBarColors = {
+  streak: "bg-(--content-accent)/45",
+  daily: "bg-(--content-accent)",
+  stretch: "bg-[color-mix(in_oklab,var(--content-accent)_55%,var(--content-primary))]",
+};
 
 /** The days of practice, the last one first. */
 export function StreakHistoryPage(): ReactElement {
-  const { days, longest, streakDays } = useReactive(
+  const { days, daysHitGoal, longest, streakDays } = useReactive(
     () => {
       const today = getDateBucket();
       const maxDailyTarget = coreUserSettings.maxDailyTarget.get();
@@ -27,6 +38,7 @@ export function StreakHistoryPage(): ReactElement {
       const shown = { endDateString: today, days: SHOWN_DAYS, chainInfo, maxDailyTarget, today };
       return {
         days: sinceFirstPractice(buildLearningHistoryDays(shown)).reverse(),
+        daysHitGoal: countDaysDailyGoalMet(),
         longest: getCurrentStreakState().longestStreakDays,
         streakDays: getCurrentStreakDays(),
       };
@@ -47,9 +59,10 @@ export function StreakHistoryPage(): ReactElement {
               longest,
               next: nextStreakRewardMilestone(streakDays),
             },
-          )}
+          )}{" "}
+          {translate("Days on which you reached your goal: {{days, number}}.", { days: daysHitGoal })}
         </p>
-        <StreakFreezes />
+        <StreakFreezesStatistics />
         <table className="mt-6 w-full text-ui">
           <tbody>
             {days.map((day) => (
@@ -65,7 +78,7 @@ export function StreakHistoryPage(): ReactElement {
   );
 }
 
-function StreakFreezes(): ReactElement {
+function StreakFreezesStatistics(): ReactElement {
   const count = useReactive(() => getCurrentStreakState().remaining, [], "streakFreezes");
   return (
     <section className="flex items-center gap-4 rounded-md border px-3.5 py-3">
@@ -99,7 +112,7 @@ function StreakFreezes(): ReactElement {
 
 function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactElement {
   return (
-    <tr className="border-t first:border-t-0">
+    <tr className="border-t first:border-t-0" title={detailsOf(day)}>
       <th scope="row" className="w-[110px] py-2 text-left font-medium">
         {dayjs(new Date(day.date)).format("ddd, D MMM")}
       </th>
@@ -107,7 +120,7 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
         <div className={`h-2 rounded-full ${lookOf(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
       </td>
       <td className="w-[90px] py-2 pl-4 text-right tabular-nums zq-clr-content-secondary">
-        {day.count > 0 && translate("{{count, number}} cards", { count: day.count })}
+        {day.count > 0 && formatCardCount(day.count)}
       </td>
       <td className="w-[150px] py-2 pl-4 text-right text-sm zq-clr-content-tertiary">{remarkOn(day)}</td>
     </tr>
@@ -115,9 +128,22 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
 }
 
 /** The more was done, the stronger. */
-function lookOf({ metDailyGoal, metStreakGoal }: LearningHistoryDay): string {
-  if (metDailyGoal) return "bg-(--success)";
-  return metStreakGoal ? "bg-(--content-accent)" : "bg-(--border-strong)";
+function lookOf({ metDailyGoal, metStreakGoal, stretchMultiplier }: LearningHistoryDay): string {
+  if (metDailyGoal) return stretchMultiplier >= 2 ? GoalBarColors.stretch : GoalBarColors.daily;
+  return metStreakGoal ? GoalBarColors.streak : "bg-(--border-strong)";
+}
+
+function formatCardCount(count: number): string {
+  return count === 1 ? translate("1 card") : translate("{{count, number}} cards", { count });
+}
+
+function detailsOf({ dailyGoal, date, streakGoal }: LearningHistoryDay): string {
+  const goals = translate("Daily goal: {{dailyGoal, number}}. For the streak: {{streakGoal, number}}.", {
+    dailyGoal,
+    streakGoal,
+  });
+  const byDevice = getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE).getByDevice(date);
+  return [goals, ...byDevice.map(([id, count]) => `${getDeviceLabel(id)}: ${formatCardCount(count)}`)].join("\n");
 }
 
 function remarkOn(day: LearningHistoryDay): string {

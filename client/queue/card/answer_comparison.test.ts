@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { compareAnswers, diffAnswers, type Fuzziness, type Verdict } from "./typed_answer.ts";
+import { compareAnswers, diffAnswers, type Fuzziness, type Verdict } from "./answer_comparison.ts";
+import { gradeTypedAnswer } from "./typed_answer.ts";
 
 test.each<[string, string, Fuzziness, Verdict]>([
   ["Paris", " Paris ", "none", "match"],
@@ -12,6 +13,9 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["DNA", "RNA", "fuzzy_match", "mismatch"],
   ["-3", "3", "fuzzy_match", "mismatch"],
   ["1.5", "15", "fuzzy_match", "mismatch"],
+  ["in 1788", "in 1789", "fuzzy_match", "mismatch"],
+  ["", "∞", "fuzzy_match", "mismatch"],
+  ["paris", "Paris", "ai", "mismatch"],
   ["", "Paris", "fuzzy_match", "mismatch"],
 ])("typed %j for %j, %s: %s", (typed, correct, fuzziness, verdict) => {
   expect(compareAnswers(typed, correct, fuzziness)).toBe(verdict);
@@ -27,4 +31,22 @@ test.each([
   const signs = { extra: "-", missing: "+" };
   const text = diffAnswers(typed, correct).map(({ kind, text }) => (kind ? signs[kind] + text + signs[kind] : text));
   expect(text.join("")).toBe(expected);
+});
+
+test("of several answers each may be typed in any place, and counts once", () => {
+  const { lines } = gradeTypedAnswer(
+    ["vacuol", "wall", "nucleus", "nucleus"],
+    ["nucleus", "ribosome", "vacuole"],
+    "fuzzy_match",
+  );
+  expect(lines.map(({ typed, verdict }) => `${typed} ${verdict}`)).toEqual([
+    "nucleus match",
+    "wall mismatch",
+    "vacuol match-typos",
+  ]);
+});
+
+test("an AI is missed only for what was typed and differs", () => {
+  const isMissed = (typed: string) => gradeTypedAnswer([typed], ["Paris"], "ai").aiGradeUnavailable;
+  expect(["Paris", "", "paris"].map(isMissed)).toEqual([false, false, true]);
 });

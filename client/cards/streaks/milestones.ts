@@ -1,0 +1,24 @@
+/** The next length of a streak that is celebrated: 7, 30, 100, 365, 1000, then every further year. */
+export function nextStreakRewardMilestone(streakDays: number): number {
+  const milestone = [7, 30, 100, 365, 1000].find((days) => days > streakDays);
+  return milestone ?? 365 * Math.ceil((streakDays + 1) / 365);
+}
+
+/** Of right answers in a row: 5, 15, 30, 50, 75, each step longer by five. 0 before the first. */
+export function runMilestoneAtOrBelow(length: number): number {
+  let milestone = 0;
+  for (let step = 5; milestone + step <= length; step += 5) milestone += step;
+  return milestone;
+}
+
+/** A run of right answers after one more answer, and the milestone that it has just reached. */
+export function advanceRunStreak(
+  previous: number,
+  isSuccess: boolean,
+  step = 1,
+): { streak: number; milestone?: number } {
+  if (!isSuccess) return { streak: 0 };
+  const streak = previous + step;
+  const milestone = runMilestoneAtOrBelow(streak);
+  return milestone > runMilestoneAtOrBelow(previous) ? { streak, milestone } : { streak };
+}

@@ -1,0 +1,136 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import { Env } from "#libs/shared/env.ts";
+import { Cards } from "./card/card_collection.ts";
+import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
+import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
+import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
+import { getUpcomingExamDecks } from "./decks/exam_decks.ts";
+import { getExamIdsSatisfiedToday, getPracticedByScopeForToday, getTodaysDailyGoalInfo } from "./goals/daily_goal.ts";
+
+export interface TodaysCardsOptions {
+  /** Cards that the queue has already. */
+  idsToIgnore?: readonly string[];
+  /** Any of the due cards, not those that have waited longest. */
+  shuffleOrder?: boolean;
+  declinedExtraNewCards?: boolean;
+  declinedExtraStaleCards?: boolean;
+  skippedPriorities?: readonly DeckActiveStatus[];
+  skippedExamIds?: readonly string[];
+}
+
+export interface TodaysCards {
+  cards: QueueCardData[];
+  /** Due cards that are not among these. 0 when another load would bring nothing. */
+  extraExternalCardsToFetch: number;
+  /** The status of the decks whose turn it is. Nothing without cards. */
+  cardPhase?: DeckActiveStatus;
+}
+
+const { InAnyActive, InAnyExam } = DeckActiveStatus;
+const BATCH_SIZE = Env.mobile.isPhoneOrTablet ? 100 : 250;
+
+/** The cards to practise next: those of one exam, else those of the decks that are being studied, else any. */
+export async function todaysCards(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  options: TodaysCardsOptions = {},
+): Promise<TodaysCards> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
+  await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const ofExam = options.skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(owner, options);
+  const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getCardsOfDay(owner, options);
+  const numDue = isAll ? 0 : await countTodaysCards(owner, options);
+  return {
+    cards,
+    // At least one more look: the count knows nothing of what is ignored or skipped.
+    extraExternalCardsToFetch: isAll ? 0 : Math.max(ofExam.length > 0 ? 0 : 1, numDue - cards.length),
+    cardPhase: ofExam.length > 0 ? InAnyExam : cards[0] && statusOf(cards[0]),
+  };
+}
+
+/** How many cards could be practised now. */
+export async function countTodaysCards(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  options: Pick<TodaysCardsOptions, "declinedExtraNewCards"> = {},
+): Promise<number> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const newCardLimit = modesFor(options).newCards === "excluded" ? 0 : Number.POSITIVE_INFINITY;
+  return graph.todaysCardsCount(currentTimeMs(), newCardLimit);
+}
+
+/** The notes of today's cards that cannot be shown without the network. */
+export async function getZibsForTodaysCardsThatNeedInternet(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<ZibObject[]> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const { newCards, staleCards } = modesFor({});
+  const limit = Env.mobile.isPhoneOrTablet ? 50 : 250;
+  const zibIds = await graph.todaysCardsThatNeedInternetZibIds(limit, newCards, staleCards);
+  return getZibCollection(knowledgeBaseId).findManyAsync(zibIds);
+}
+
+/** The cards of a deck that were made to be learnt first and are not yet. */
+export async function getNotYetLearnedQueueCards(deck: ZibObject): Promise<QueueCardData[]> {
+  return loadQueueCards(await deck.notYetLearnedCardIdsInDeck(), deck.owner);
+}
+
+/** Those of the earliest exam that has cards for today and has not had enough of them. */
+async function getExamCards(owner: string, options: TodaysCardsOptions): Promise<QueueCardData[]> {
+  const ignored = new Set(options.idsToIgnore);
+  for (const examDeck of await getUpcomingExamDecks(owner)) {
+    if (options.skippedExamIds?.includes(examDeck._id) || isExamDoneForToday(examDeck)) continue;
+    const cards = (await examDeck.allCramItems()).filter(({ cardId }) => !ignored.has(cardId));
+    if (cards.length > 0) return cards.map((card) => ({ ...card, examDeck }));
+  }
+  return [];
+}
+
+/** Its part of today's goal is reached, or counts as reached. */
+export function isExamDoneForToday({ _id, owner }: ZibObject): boolean {
+  return Tracker.nonreactive(() => {
+    const goal = getTodaysDailyGoalInfo(owner)?.examGoalsByExamId?.[_id];
+    const practised = getPracticedByScopeForToday(owner)[_id] ?? 0;
+    return getExamIdsSatisfiedToday(owner).has(_id) || (goal !== undefined && practised >= Math.ceil(goal));
+  });
+}
+
+async function getCardsOfDay(
+  owner: string,
+  options: TodaysCardsOptions,
+): Promise<{ cards: QueueCardData[]; isAll: boolean }> {
+  const { idsToIgnore = [], shuffleOrder = false, skippedExamIds = [], skippedPriorities } = options;
+  const graph = await getTinyGraphAsync(owner);
+  const skippedExams = await getZibCollection(owner).findManyAsync([...skippedExamIds]);
+  const ignored = [idsToIgnore, ...(await Promise.all(skippedExams.map((deck) => deck.allCardIdsInDeck())))].flat();
+  const { newCards, staleCards } = modesFor(options);
+  const cardIds = await graph.todaysCards(BATCH_SIZE, newCards, staleCards, shuffleOrder, ignored, skippedPriorities);
+  const valid = await withoutOutdatedCards(await loadQueueCards(cardIds, owner));
+  const phase = valid[0] && statusOf(valid[0]);
+  // A queue mixes what it is given, and what goes first must stay first.
+  const cards = phase === InAnyExam || phase === InAnyActive ? valid.filter((card) => statusOf(card) === phase) : valid;
+  return { cards, isAll: cardIds.length < BATCH_SIZE && cards.length === valid.length };
+}
+
+/** A note that was changed a moment ago may have cards that it no longer makes. They are put right on the way. */
+async function withoutOutdatedCards(cards: readonly QueueCardData[]): Promise<QueueCardData[]> {
+  const outdated = new Set(cards.filter(({ q, cardType }) => !cardTypesInZibForActiveNextTime(q).includes(cardType)));
+  await Promise.all([...outdated].map(({ q }) => ensureCardsExistForZib(q)));
+  return cards.filter((card) => !outdated.has(card));
+}
+
+const statusOf = ({ q }: QueueCardData): DeckActiveStatus => q.getDeckActiveStatusRecursiveSlow();
+
+/** Where new cards, and cards that waited too long, come among the others. */
+function modesFor({ declinedExtraNewCards, declinedExtraStaleCards }: TodaysCardsOptions) {
+  return {
+    newCards: declinedExtraNewCards ? "excluded" : coreUserSettings.newCardsMode.getNonReactive(),
+    staleCards: declinedExtraStaleCards ? "excluded" : coreUserSettings.staleCardsMode.getNonReactive(),
+  };
+}

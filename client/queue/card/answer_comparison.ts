@@ -1,0 +1,114 @@
+import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+
+/** How a typed answer compares. With "typos" it still counts as remembered. */
+export type Verdict = "match" | "match-typos" | "mismatch";
+
+/** The user may want every letter to count, or an AI to judge what differs. */
+export type Fuzziness = "none" | "fuzzy_match" | "ai";
+
+export function compareAnswers(typed: string, correct: string, fuzziness: Fuzziness): Verdict {
+  if (typed.trim() === correct.trim()) return "match";
+  if (fuzziness !== "fuzzy_match") return "mismatch";
+  const [a, b] = [comparable(typed), comparable(correct)];
+  if (a === "") return "mismatch";
+  if (a === b) return "match";
+  // One digit is no typo.
+  return numbersIn(a) === numbersIn(b) && editDistance(a, b) <= toleratedTypos(b) ? "match-typos" : "mismatch";
+}
+
+/** Few enough that another word ("meiosis" for "mitosis") is no typo. */
+const toleratedTypos = (text: string): number => (text.length < 5 ? 0 : Math.round(text.length / 8));
+
+const numbersIn = (text: string): string | undefined => text.match(/-?\p{N}+/gu)?.join();
+
+function comparable(text: string): string {
+  return removeDiacritics(text.toLowerCase())
+    .replace(/[^\p{L}\p{N}+\-/*=<>%.,\s]/gu, "")
+    .replace(/[.,]+(?=\s|$)/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+export interface DiffPart {
+  text: string;
+  /** Typed but wrong, or missing. Nothing for what is right. */
+  kind?: "extra" | "missing";
+}
+
+/** From the typed answer to the correct one, for reading: letters that agree by chance don't break up what differs. */
+export function diffAnswers(typed: string, correct: string): DiffPart[] {
+  const [from, to] = [charactersOf(typed), charactersOf(correct)];
+  const [a, b] = [from.map(inLowerCase), to.map(inLowerCase)];
+  const common = commonLengths(a, b);
+  const parts: DiffPart[] = [];
+  const add = (text: string, kind?: DiffPart["kind"]) => {
+    const last = parts.at(-1);
+    if (last?.kind === kind && last) last.text += text;
+    else parts.push({ text, ...(kind && { kind }) });
+  };
+  for (let i = 0, j = 0; i < from.length || j < to.length; ) {
+    const isSame = i < from.length && j < to.length && a[i] === b[j];
+    if (isSame) {
+      add(to[j]!);
+      i++;
+      j++;
+    } else if (j >= to.length || (i < from.length && common[i + 1]![j]! >= common[i]![j + 1]!))
+      add(from[i++]!, "extra");
+    else add(to[j++]!, "missing");
+  }
+  return readable(parts);
+}
+
+const charactersOf = (text: string): string[] => [...text.trim().normalize().replace(/\s+/g, " ")];
+const inLowerCase = (character: string): string => character.toLowerCase();
+
+const SHORTEST_AGREEMENT = 3;
+
+/** Joins differences that only a letter or two stand between. */
+function readable(parts: readonly DiffPart[]): DiffPart[] {
+  const joined: DiffPart[] = [];
+  let extra = "";
+  let missing = "";
+  const close = () => {
+    if (extra) joined.push({ text: extra, kind: "extra" });
+    if (missing) joined.push({ text: missing, kind: "missing" });
+    extra = missing = "";
+  };
+  parts.forEach((part, i) => {
+    const isBetween = !part.kind && i > 0 && i < parts.length - 1;
+    if (part.kind === "extra") extra += part.text;
+    else if (part.kind === "missing") missing += part.text;
+    else if (isBetween && part.text.length < SHORTEST_AGREEMENT) {
+      extra += part.text;
+      missing += part.text;
+    } else {
+      close();
+      joined.push(part);
+    }
+  });
+  close();
+  return joined;
+}
+
+/** `lengths[i][j]` is the length of the longest common subsequence of what follows `i` and `j`. */
+function commonLengths(a: readonly string[], b: readonly string[]): number[][] {
+  const lengths = Array.from({ length: a.length + 1 }, () => new Array<number>(b.length + 1).fill(0));
+  for (let i = a.length - 1; i >= 0; i--) {
+    for (let j = b.length - 1; j >= 0; j--) {
+      lengths[i]![j] = a[i] === b[j] ? lengths[i + 1]![j + 1]! + 1 : Math.max(lengths[i + 1]![j]!, lengths[i]![j + 1]!);
+    }
+  }
+  return lengths;
+}
+
+function editDistance(a: string, b: string): number {
+  let row = Array.from({ length: b.length + 1 }, (_, j) => j);
+  for (let i = 1; i <= a.length; i++) {
+    const next = [i];
+    for (let j = 1; j <= b.length; j++) {
+      next.push(Math.min(row[j]! + 1, next[j - 1]! + 1, row[j - 1]! + Number(a[i - 1] !== b[j - 1])));
+    }
+    row = next;
+  }
+  return row[b.length]!;
+}

@@ -1,0 +1,195 @@
+import type { Answer } from "#client/cards/practice.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type Grade, isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import type { QueueController } from "../controller/queue_controller.ts";
+import type { QueueProps } from "../controller/queue_props.ts";
+import type { BackData, CardItem, LookbackModeInfo } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
+import { gradeTypedAnswer, isRight, type TypedAnswer } from "./typed_answer.ts";
+
+const { AGAIN, GOOD, TOO_EARLY } = RepetitionScore;
+
+/** An answer to a whole card, apart from its times. */
+export type CardAnswer = Pick<Answer, "isFullMultiLineRep" | "score" | "selectedMultiChoiceAnswers" | "subCardScores">;
+
+export interface CardInQueue {
+  item: CardItem;
+  queue: Pick<
+    QueueController,
+    "answers" | "currentCard" | "moveCurrentCardToBackOfQueue" | "removeCurrentCardFromQueue"
+  >;
+  props: Pick<QueueProps, "subQueueAllMode">;
+}
+
+/**
+ * A card on screen, from the question to its grade: all that the user does with it becomes one answer. Each way of asking
+ * extends it. What views read of it is reactive.
+ */
+export abstract class SpacedRepetitionBase {
+  readonly item: CardItem;
+  protected readonly startTime = currentTimeMs();
+  private readonly revealed: ReactiveVar<boolean>;
+  private readonly isForgotten = new ReactiveVar<boolean>(false, Object.is, "inForgotModeScreen");
+  private readonly typed = new ReactiveVar<TypedAnswer | undefined>(undefined, Object.is, "typedAnswer");
+  private revealTime: number | undefined;
+
+  constructor(private readonly inQueue: CardInQueue) {
+    this.item = inQueue.item;
+    this.revealed = new ReactiveVar<boolean>(this.earlierGrade !== undefined, Object.is, "revealedAnswer");
+  }
+
+  /** What that grade would be written as. Nothing while there is more to ask. */
+  abstract finalRepetitionData(score: Grade): CardAnswer | undefined;
+
+  /** As plain texts, for what is asked now. None where the answer cannot be typed. */
+  protected abstract get correctAnswers(): readonly string[];
+
+  // The question
+
+  get revealedAnswer(): boolean {
+    return this.revealed.get();
+  }
+
+  /** The user gave up before looking, and only has to go on. */
+  get inForgotModeScreen(): boolean {
+    return this.isForgotten.get();
+  }
+
+  /** How many fields there are to type in: 0 when the user only thinks of the answer. */
+  get numTypedAnswers(): number {
+    const { q } = this.item;
+    const isWanted =
+      queueSettings.queueTypeAnswer.get() ||
+      q.hasRecursivePowerup(BuiltInPowerupCode.TypeInAnswer) ||
+      q.getSlotThisRepresents()?.enable_type_in_answer_for_column;
+    const answers = isWanted ? this.correctAnswers : [];
+    return answers.every((text) => text !== "") ? answers.length : 0;
+  }
+
+  /** Once it was checked. */
+  get typedAnswer(): TypedAnswer | undefined {
+    return this.typed.get();
+  }
+
+  handleRevealAnswer(): void {
+    this.revealTime ??= currentTimeMs() - this.startTime;
+    this.revealed.set(true);
+  }
+
+  checkTypedAnswer(texts: readonly string[]): void {
+    this.typed.set(gradeTypedAnswer(texts, this.correctAnswers));
+    this.handleRevealAnswer();
+  }
+
+  /** For another try. */
+  unrevealAnswer(): void {
+    this.showSide("front");
+  }
+
+  // The grade
+
+  /** What the user answered before going back. */
+  get earlierGrade(): Grade | undefined {
+    const score = this.backData?.score;
+    return isGradeScore(score) ? score : undefined;
+  }
+
+  /** What most answers would be now. */
+  get proposedGrade(): Grade {
+    if (this.inForgotModeScreen) return AGAIN;
+    const lines = this.typedAnswer?.lines;
+    if (lines) return lines.filter(isRight).length * 2 > lines.length ? GOOD : AGAIN;
+    return this.earlierGrade ?? GOOD;
+  }
+
+  isAnswerButtonDisabled(_score: Grade): boolean {
+    return false;
+  }
+
+  /** Before the answer is shown, a grade shows it: nobody grades what they have not seen. */
+  answerCard(score: Grade): void {
+    if (!this.isOnScreen) return;
+    if (!this.revealedAnswer) {
+      this.isForgotten.set(score === AGAIN);
+      this.handleRevealAnswer();
+    } else if (!this.isAnswerButtonDisabled(score)) this.updateRepetitionStatus(score);
+  }
+
+  /** What Space does: reveals the answer, then takes the grade that stands out. */
+  goOn(): void {
+    if (!this.revealedAnswer) this.handleRevealAnswer();
+    else if (this.keepsEarlierAnswer) this.skip();
+    else this.answerCard(this.proposedGrade);
+  }
+
+  /** The user has gone back to the card and changed nothing. */
+  get keepsEarlierAnswer(): boolean {
+    return this.proposedGrade === this.earlierGrade;
+  }
+
+  /** For now. A card that the user has gone back to keeps its answer. */
+  skip(): void {
+    if (!this.isOnScreen) return;
+    const { backData } = this;
+    if (backData) this.leave(backData, { countAsPracticedCard: false });
+    else this.saveRepetitionStatusData({ score: TOO_EARLY });
+    if (!isGradeScore(backData?.score)) void recordUsage(Trackables.SkippedFlashcard);
+  }
+
+  get canGoBackWithin(): boolean {
+    return false;
+  }
+
+  /** Goes back within the card. Answers false where it begins. */
+  overrideDefaultBackAction(): boolean {
+    return false;
+  }
+
+  // For the ways of asking
+
+  protected get backData(): BackData | undefined {
+    return this.item.inLookbackMode ? this.item.extraBackData : undefined;
+  }
+
+  /** Of the step that is asked now. */
+  protected showSide(side: "front" | "back"): void {
+    this.isForgotten.set(false);
+    this.typed.set(undefined);
+    this.revealed.set(side === "back");
+  }
+
+  protected updateRepetitionStatus(score: Grade): void {
+    const answer = this.finalRepetitionData(score);
+    if (answer) this.saveRepetitionStatusData(answer);
+  }
+
+  protected saveRepetitionStatusData(answer: CardAnswer): void {
+    if (!this.isOnScreen) return;
+    const times = { responseTime: currentTimeMs() - this.startTime, revealTime: this.revealTime };
+    const written = this.inQueue.queue.answers.submit(this.item, { ...times, ...answer });
+    const forgottenSubIds = answer.subCardScores?.filter(({ score }) => score === AGAIN).map(({ zibId }) => zibId);
+    const lookbackModeInfo = this.lookbackModeInfoFor(answer);
+    this.leave({ score: answer.score, answer: written, forgottenSubIds, lookbackModeInfo });
+  }
+
+  protected lookbackModeInfoFor(_answer: CardAnswer): LookbackModeInfo | undefined {
+    return undefined;
+  }
+
+  /** A second press of a key or button must not answer the next card. */
+  private get isOnScreen(): boolean {
+    return this.inQueue.queue.currentCard === this.item;
+  }
+
+  private leave(backData: BackData, options?: { countAsPracticedCard: boolean }): void {
+    const { props, queue } = this.inQueue;
+    const { forgottenSubIds, score } = backData;
+    const comesBack = score === TOO_EARLY ? props.subQueueAllMode : score === AGAIN || forgottenSubIds?.length;
+    if (comesBack) queue.moveCurrentCardToBackOfQueue(backData, options);
+    else queue.removeCurrentCardFromQueue(backData, options);
+  }
+}

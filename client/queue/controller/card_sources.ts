@@ -1,0 +1,73 @@
+import { loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/practice.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import type { CardItem } from "../queue_items.ts";
+import { allClustersDisabled, queueSettings } from "../queue_settings.ts";
+import type { LoadResult } from "./queue_ports.ts";
+import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
+
+/** One load of a queue: some of today's cards, or all of a deck or of a list. */
+export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly string[]): Promise<LoadResult> {
+  const { knowledgeBaseId, showInOrder } = props;
+  const ignored = new Set(idsToIgnore);
+  const loaded = isGlobalQueue(props)
+    ? await todaysCards(knowledgeBaseId, { idsToIgnore, shuffleOrder: allClustersDisabled() })
+    : { cards: await getCramItems(props), extraExternalCardsToFetch: 0 };
+  const cards = loaded.cards.filter(({ cardId }) => !ignored.has(cardId));
+  if (showInOrder || allClustersDisabled()) return { ...loaded, cards };
+
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const related = withRelations(cards, graph);
+  if (loaded.extraExternalCardsToFetch === 0) return { ...loaded, cards: related };
+  for (const { cardId } of cards) ignored.add(cardId);
+  const dependencyIds = (await dueDependenciesOf(related, graph)).filter((id) => !ignored.has(id));
+  const dependencies = withRelations(await loadQueueCards(dependencyIds, knowledgeBaseId), graph);
+  const extraExternalCardsToFetch = Math.max(1, loaded.extraExternalCardsToFetch - dependencies.length);
+  return { ...loaded, cards: [...related, ...dependencies], extraExternalCardsToFetch };
+}
+
+async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {
+  const { cardIds, knowledgeBaseId, showInOrder, subQueueAllMode, subQueueId } = props;
+  if (cardIds) {
+    return (await loadQueueCards(cardIds, knowledgeBaseId)).filter(({ card }) => subQueueAllMode || card.isDue());
+  }
+  const deck = await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId!);
+  if (!deck) return [];
+  await deck.getTinyGraphAsync();
+  const onlyDueCards = !subQueueAllMode;
+  // Only for a paused deck all of its cards must be read to find those that are due.
+  const includePaused = deck.getDeckActiveStatusRecursiveSlow() === DeckActiveStatus.OnlyInPaused;
+  if (showInOrder) return deck.allCramItemsInOrder({ filterByIsDue: onlyDueCards, includePaused });
+  return deck.allCramItems({ onlyDueCards, includePaused: includePaused || subQueueAllMode });
+}
+
+/** With what the clusterer goes by, as far as the user wants it to. */
+function withRelations(cards: readonly QueueCardData[], graph: TinyGraph): CardItem[] {
+  const byReferences = queueSettings.clusterReferences.getNonReactive();
+  const byTags = queueSettings.clusterTypeParents.getNonReactive();
+  const byDocuments = queueSettings.clusterDocuments.getNonReactive();
+  const dependenciesFirst = queueSettings.injectDependenciesFirstInQueue.getNonReactive();
+  return cards.map((card) => {
+    const numberId = card.q[X_NUMBER_ID];
+    if (!numberId) return card;
+    const { contexts, dependencies, path, referenced, tags } = graph.cardRelationsOf(numberId);
+    // A property names its slot, which says nothing of what it is about.
+    const named = byReferences && !card.q.getSlotThisRepresentsId() ? referenced : [];
+    return {
+      ...card,
+      clusterIds: [...new Set([...named, ...(byTags ? tags : []), ...(byDocuments ? contexts : [])])],
+      dependencyIds: dependenciesFirst ? dependencies : [],
+      placeInTree: byDocuments ? path : [],
+    };
+  });
+}
+
+/** What a card builds on is asked before it, also where its own turn would come in a later load. */
+function dueDependenciesOf(cards: readonly CardItem[], graph: TinyGraph): Promise<string[]> {
+  const zibs = new Set(cards.flatMap(({ dependencyIds = [] }) => dependencyIds));
+  for (const { q } of cards) zibs.delete(q[X_NUMBER_ID]!);
+  return graph.dueCardsForZibIds([...zibs].slice(0, cards.length));
+}

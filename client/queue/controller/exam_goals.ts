@@ -1,0 +1,31 @@
+import { getTodaysDailyGoalInfo, markExamGoalSatisfied } from "#client/cards/goals/daily_goal.ts";
+import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
+import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import type { CardItem } from "../queue_items.ts";
+
+export function isForExamTomorrow({ examDeck }: CardItem): boolean {
+  const examDate = examDeck?.getExamDate();
+  return !!examDate && getDaysFromToday(examDate) <= 1;
+}
+
+/** An exam has had its part of the day when all that is left of it should not be asked today. */
+export async function markExamsDoneWhenOnlyBuriedCardsLeft(
+  buriedCards: readonly CardItem[],
+  knowledgeBaseId: string,
+): Promise<void> {
+  const ofExams = buriedCards.filter((item) => item.examDeck && !isForExamTomorrow(item));
+  const doneIds: string[] = [];
+  for (const examDeck of new Set(ofExams.map((item) => item.examDeck!))) {
+    const goal = getTodaysDailyGoalInfo(knowledgeBaseId)?.examGoalsByExamId?.[examDeck._id] ?? 0;
+    if (goal <= 0 || isExamDoneForToday(examDeck)) continue;
+    const numBuried = ofExams.filter((item) => item.examDeck === examDeck).length;
+    if ((await examDeck.allCramItemsCount()) <= numBuried) doneIds.push(examDeck._id);
+  }
+  if (doneIds.length === 0) return;
+  await writeGuarantee("markExamGoalsSatisfiedByBuriedCards", { pauseUndoRedo: true }, async () => {
+    for (const examId of doneIds) await markExamGoalSatisfied(examId, "buried", knowledgeBaseId);
+  });
+  await maybeRecordStreakCredit(knowledgeBaseId);
+}

@@ -1,0 +1,15 @@
+/** What is practised, and how. Without a deck or a list of cards, everything that is due. */
+export interface QueueProps {
+  knowledgeBaseId: string;
+  /** Any note with what belongs to it. */
+  subQueueId?: string;
+  cardIds?: readonly string[];
+  /** Also what is not due. */
+  subQueueAllMode?: boolean;
+  /** In the order of the notes. */
+  showInOrder?: boolean;
+  /** Answers change nothing. */
+  noSRS?: boolean;
+}
+
+export const isGlobalQueue = ({ cardIds, subQueueId }: QueueProps): boolean => !subQueueId && !cardIds;

@@ -1,0 +1,74 @@
+import type { ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
+import { plainLine } from "../card/card_text.ts";
+import { indentationStepFor } from "./card_layout.ts";
+import { CardText } from "./card_text_view.tsx";
+
+const SHOWN_PLACES = 4;
+const LONGEST_LINE_ABOVE = 240;
+
+/** Reactive. */
+export const nameOf = (zib: ZibObject): string => zib.getKeyAsStringAsyncReactive() || translate("Untitled");
+
+/** Folders, document and headings. Of a long way only its beginning and its end. */
+export function Places({ places }: { places: readonly ZibObject[] }): ReactElement {
+  const names = useReactive(() => places.map(nameOf), [places], "placesOfCard");
+  const shown = names.length <= SHOWN_PLACES ? names : [names[0]!, "…", ...names.slice(2 - SHOWN_PLACES)];
+  return (
+    <nav aria-label={translate("Where it stands")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">
+      {shown.map((name, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the steps of one way
+        <span key={i} className="flex min-w-0 items-center gap-[5px]">
+          <span className="truncate">{name}</span>
+          {i < shown.length - 1 && <ChevronRightIcon size={12} className="shrink-0" />}
+        </span>
+      ))}
+    </nav>
+  );
+}
+
+interface LinesAboveProps {
+  lines: readonly ZibObject[];
+  /** The one among them that the card asks for. */
+  hidden?: ZibObject;
+  hint?: string;
+  revealed: boolean;
+  dir: "ltr" | "rtl";
+}
+
+/** The lines that the question stands below, as in the document. */
+export function LinesAbove({ dir, hidden, hint, lines, revealed }: LinesAboveProps): ReactElement | null {
+  const texts = useReactive(() => lines.map((line) => textAbove(line, line === hidden)), [hidden, lines], "linesAbove");
+  if (lines.length === 0) return null;
+  const step = indentationStepFor(lines.length + 1);
+  return (
+    <div dir={dir} className="queue-lines-above mt-3">
+      {lines.map((line, i) => (
+        <div key={line._id} className="flex" style={{ marginInlineStart: `calc(${i} * ${step})` }}>
+          {lines.length > 1 && <StaticBullet />}
+          <CardText
+            zib={line}
+            text={line === hidden ? [{ kind: "blank", text: texts[i]!, clozeId: line._id, hint }] : texts[i]!}
+            revealed={revealed}
+            maxLength={LONGEST_LINE_ABOVE}
+            className={line === hidden ? "queue-answer min-w-0" : "min-w-0"}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** A concept is only named: what it means is the answer of its own card. */
+function textAbove(line: ZibObject, isAsked: boolean) {
+  const { key, value } = line.reactOnUpdates() ?? line;
+  return plainLine(key, isAsked || line.getType() === ZibType.CONCEPT ? undefined : value);
+}
+
+export function StaticBullet(): ReactElement {
+  return <span className="queue-bullet" aria-hidden />;
+}

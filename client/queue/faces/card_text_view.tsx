@@ -1,0 +1,76 @@
+import type { MouseEvent, ReactElement } from "react";
+import { dragImageWidth } from "#client/editor/images/image_actions.ts";
+import { addressOfImage } from "#client/editor/images/stored_images.ts";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { openLines } from "#client/model/lines/needs.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { substring } from "#client/model/rich_text/positions.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { type QuestionPart, textDirectionOf } from "../card/card_text.ts";
+import { FillInTheBlank, HiddenCloze } from "./fill_in_the_blank.tsx";
+
+interface CardTextProps {
+  /** Whose text it is: an image that is resized here keeps its size there. */
+  zib: ZibObject;
+  /** A whole text, or one with blanks. */
+  text: RichText | readonly QuestionPart[];
+  /** Of its blanks. */
+  revealed?: boolean;
+  maxLength?: number;
+  className?: string;
+}
+
+/** One line of a card. */
+export function CardText({ className = "", maxLength, revealed = false, text, zib }: CardTextProps): ReactElement {
+  const isCode = useReactive(() => zib.getIsCode(), [zib], "isCode");
+  const parts: readonly QuestionPart[] = isInParts(text) ? text : [{ kind: "text", text: cut(text, maxLength) }];
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: for the grips of its images
+    <div
+      dir={isCode ? "ltr" : textDirectionOf(parts.flatMap((part) => part.text))}
+      className={`queue-text ${isCode ? "queue-code" : ""} ${className}`}
+      onMouseDown={(event) => resizeImage(event, zib)}
+    >
+      {parts.map((part, i) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the stretches of one text
+        <Part key={i} part={part} revealed={revealed} />
+      ))}
+    </div>
+  );
+}
+
+function Part({ part, revealed }: { part: QuestionPart; revealed: boolean }): ReactElement {
+  if (part.kind === "hiddenCloze") return <HiddenCloze />;
+  const className = part.kind === "otherCloze" ? "queue-stretch queue-beautiful-non-tested-cloze" : "queue-stretch";
+  const text = <RichTextViewer richText={part.text} className={className} />;
+  if (part.kind !== "blank") return text;
+  return (
+    <FillInTheBlank revealed={revealed} cId={part.clozeId} hint={part.hint}>
+      {text}
+    </FillInTheBlank>
+  );
+}
+
+function isInParts(text: CardTextProps["text"]): text is readonly QuestionPart[] {
+  return typeof text[0] === "object" && "kind" in text[0];
+}
+
+function cut(text: RichText, maxLength: number | undefined): RichText {
+  return substring(text, 0, maxLength, { suffix: " ... ", onlyTruncateAtWordBreak: true });
+}
+
+/** What is shown is only a part of the note: the image is looked for in the whole text, and nothing else changes. */
+function resizeImage(event: MouseEvent, zib: ZibObject): void {
+  const grip = (event.target as Element).closest<HTMLElement>(".image-grip");
+  const address = grip?.parentElement?.querySelector("img")?.getAttribute("src");
+  if (!grip || !address) return;
+  dragImageWidth(event.nativeEvent, grip, event.currentTarget.clientWidth, (percent) => {
+    const resized = (text: RichText) =>
+      text.map((item) =>
+        isRichTextImageItem(item) && addressOfImage(item.url) === address ? { ...item, percent } : item,
+      );
+    void openLines().rewrite(zib, ({ key, value }) => ({ key: resized(key), ...(value && { value: resized(value) }) }));
+  });
+}

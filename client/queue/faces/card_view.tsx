@@ -1,0 +1,154 @@
+import { type MouseEvent, type ReactElement, useCallback, useEffect, useRef } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { answerLinesOf } from "../card/answer_lines.ts";
+import { hiddenAncestorOf, partitionQueueHierarchyTreeStack } from "../card/card_hierarchy.ts";
+import { type CardFace, cardFace, plainLine, textDirectionOf } from "../card/card_text.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { StandardQueueCard } from "../card/standard_queue_card.ts";
+import { getQueueContentMode } from "../display_mode.ts";
+import { gradeOf } from "../grades.ts";
+import { AnswerLines, LinesBelow } from "./answer_lines_view.tsx";
+import "./card.css";
+import { LinesAbove, Places, StaticBullet } from "./card_context.tsx";
+import { answerAreaInlineOffset, cardIndentationFor } from "./card_layout.ts";
+import { CardText } from "./card_text_view.tsx";
+import { ExtraSlots } from "./extra_slots.tsx";
+import { FillInTheBlank, QueueRevealContext, RecallChip } from "./fill_in_the_blank.tsx";
+import { MultipleChoicePrompt } from "./multiple_choice_prompt.tsx";
+import { TypedAnswerResult } from "./typed_answer_result.tsx";
+
+/** The card on screen: where it belongs, the question, and the answer once it is revealed. A click reveals it. */
+export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement {
+  const { item } = card;
+  const { q } = item;
+  const { hidden, lines, mode, places } = useReactive(
+    () => ({ ...partitionQueueHierarchyTreeStack(item), hidden: hiddenAncestorOf(item), mode: getQueueContentMode() }),
+    [item],
+    "cardHierarchy",
+  );
+  const { face, isRevealed, isTyping, typed } = useReactive(
+    () => ({
+      face: faceOf(card),
+      isRevealed: card.revealedAnswer,
+      isTyping: card.numTypedAnswers > 0,
+      typed: card.typedAnswer,
+    }),
+    [card],
+    "cardFace",
+  );
+  const article = useRef<HTMLElement>(null);
+  const reveal = useCallback(() => card.handleRevealAnswer(), [card]);
+  const isOptions = card instanceof MultipleChoiceCard;
+  useEffect(() => {
+    if (!isRevealed || isOptions) return;
+    const answer = article.current!.querySelector("[data-is-answer], .fill-in-the-blank--revealed");
+    answer?.scrollIntoView({ block: "nearest" });
+  }, [isOptions, isRevealed]);
+
+  const indentation = cardIndentationFor(mode, lines.length);
+  const direction = textDirectionOf(q.key ?? []);
+  const asksByLines = item.cardType === BACKWARD_CARD_TYPE && answerLinesOf(q).length > 0;
+  return (
+    <QueueRevealContext value={reveal}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the page do the same */}
+      <article
+        ref={article}
+        data-queue-card
+        data-queue-content-mode={mode}
+        className="queue-card rounded-lg border zq-clr-background-elevated shadow-10"
+        onClick={(event) => !isRevealed && !isOptions && !isTyping && isClickOnCard(event) && reveal()}
+      >
+        <div className="flex min-h-[18px] items-start justify-between gap-4 text-sm zq-clr-content-tertiary">
+          <Places places={places} />
+          <TypeBadge card={card} />
+        </div>
+        <LinesAbove lines={lines} hidden={hidden} hint={face.hint} revealed={isRevealed} dir={direction} />
+        <div dir={direction} style={{ marginInlineStart: answerAreaInlineOffset(indentation) }}>
+          <div
+            className={`queue-question ${face.answer || hidden ? "" : "is-sentence"} ${lines.length > 0 ? "mt-1" : "mt-3"}`}
+          >
+            {indentation?.indentationRenderMode === "complex" && <StaticBullet />}
+            {(!asksByLines || hidden) && <CardText zib={q} text={face.question} revealed={isRevealed} />}
+            {asksByLines && <LinesBelow zib={q} isShown={isCardItem} className="queue-answer font-normal" />}
+          </div>
+          <ExtraSlots zib={q} side="front" />
+          <div aria-live="polite">
+            <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
+            {typed && <TypedAnswerResult answer={typed} />}
+            {isRevealed && <ExtraSlots zib={q} side="back" />}
+            {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
+          </div>
+        </div>
+      </article>
+    </QueueRevealContext>
+  );
+}
+
+const isCardItem = (line: ZibObject) => line.getIsCardItem();
+const isExtraDetail = (line: ZibObject) => line.getIsExtraCardDetail() && !line.getIsCardItem();
+
+/** Reactive. */
+function faceOf(card: SpacedRepetitionBase): CardFace {
+  const { item } = card;
+  const zib = item.q.reactOnUpdates() ?? item.q;
+  const face = cardFace(zib, card instanceof StandardQueueCard ? card.testedType : item.cardType, card.revealedAnswer);
+  if (!hiddenAncestorOf(item)) return face;
+  return { question: [{ kind: "text", text: plainLine(zib.key, zib.value) }], hint: face.hint };
+}
+
+interface AnswerProps {
+  card: SpacedRepetitionBase;
+  face: CardFace;
+  isRevealed: boolean;
+  isRedesigned: boolean;
+}
+
+function Answer({ card, face: { answer, hint }, isRedesigned, isRevealed }: AnswerProps): ReactElement | null {
+  if (card instanceof MultipleChoiceCard) return <MultipleChoicePrompt card={card} />;
+  if (card instanceof OutlineQueueCard) {
+    return (
+      <div className="queue-answer mt-[18px] border-t pt-4">
+        <AnswerLines card={card} hint={hint} isRedesigned={isRedesigned} />
+      </div>
+    );
+  }
+  if (!answer) return null;
+  return (
+    <div className="queue-answer mt-[18px] border-t pt-[18px]" data-is-answer>
+      {isRevealed ? (
+        <CardText zib={card.item.q} text={answer} className="animate-appear" />
+      ) : (
+        <div className="queue-text">
+          {isRedesigned && !hint ? <RecallChip /> : <FillInTheBlank hint={hint} dontScrollInfoView />}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function TypeBadge({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
+  const { card: stored } = card.item;
+  const badge = (text: string, look = "") => (
+    <span className={`shrink-0 rounded-xs px-1.5 py-px font-medium text-xs ${look}`}>{text}</span>
+  );
+  if (card.earlierGrade !== undefined) {
+    return badge(translate("Your answer: {{grade}}", { grade: translate(gradeOf(card.earlierGrade).label) }));
+  }
+  if (stored.isNew()) {
+    return stored.history.length > 0
+      ? badge(translate("Relearning"), "zq-clr-background-tertiary zq-clr-content-secondary")
+      : badge(translate("New"), "zq-clr-background-success zq-clr-content-success");
+  }
+  return stored.isStale() ? badge(translate("Stale"), "zq-clr-background-warning zq-clr-content-warning") : null;
+}
+
+/** Not one that marks text, follows a link or presses something. */
+function isClickOnCard(event: MouseEvent): boolean {
+  const controls = "a, button, input, textarea, .image-grip, [data-queue-prevents-tap-reveal]";
+  return !event.defaultPrevented && !(event.target as Element).closest(controls) && !getSelection()?.toString();
+}

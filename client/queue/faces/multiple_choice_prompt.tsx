@@ -1,0 +1,73 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { plainLine } from "../card/card_text.ts";
+import type { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import { LinesBelow } from "./answer_lines_view.tsx";
+import { CardText } from "./card_text_view.tsx";
+
+/** The options of a multiple-choice card, with the keys that choose them. What stands below one explains it afterwards. */
+export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): ReactElement {
+  const { isMissing, isRevealed, options } = useReactive(
+    () => ({
+      isMissing: card.isChoiceMissing.get(),
+      isRevealed: card.revealedAnswer,
+      options: card.options.map((option) => ({
+        option,
+        text: plainLine(option.reactOnUpdates()?.key),
+        isCorrect: card.isCorrect(option),
+        isSelected: card.isSelected(option),
+      })),
+    }),
+    [card],
+    "multipleChoice",
+  );
+  return (
+    <div className="queue-answer mt-[18px]" data-queue-prevents-tap-reveal>
+      {!card.hasOneAnswer && (
+        <p className="mb-2 text-sm zq-clr-content-tertiary">{translate("Choose all that are right.")}</p>
+      )}
+      <Tooltip label={translate("Choose an answer to proceed")} placement="top" visible={isMissing}>
+        <ul className="queue-beautiful-multiple-choice-options flex flex-col gap-2">
+          {options.map(({ isCorrect, isSelected, option, text }, i) => (
+            <li key={option._id}>
+              <button
+                type="button"
+                aria-pressed={isSelected}
+                aria-disabled={isRevealed}
+                className={`flex w-full items-center gap-3 rounded-md border px-3.5 py-2 text-start transition-colors ${lookOf(isRevealed, isSelected, isCorrect)}`}
+                onClick={() => card.choose(option)}
+              >
+                {i < 9 && <KeyHint keys={String(i + 1)} />}
+                <CardText zib={option} text={text} className="min-w-0 flex-1" />
+                {isRevealed && isCorrect && !isSelected && !card.hasOneAnswer && (
+                  <span className="text-sm zq-clr-content-success">{translate("missed")}</span>
+                )}
+                {isRevealed && isCorrect && (
+                  <CheckIcon size={18} className="zq-clr-content-success" aria-label={translate("Right")} />
+                )}
+                {isRevealed && isSelected && !isCorrect && (
+                  <CloseIcon size={18} className="zq-clr-content-danger" aria-label={translate("Wrong")} />
+                )}
+              </button>
+              {isRevealed && <LinesBelow zib={option} className="queue-details ms-4 mt-1" />}
+            </li>
+          ))}
+        </ul>
+      </Tooltip>
+    </div>
+  );
+}
+
+function lookOf(isRevealed: boolean, isSelected: boolean, isCorrect: boolean): string {
+  if (!isRevealed) {
+    return isSelected
+      ? "zq-clr-border-accent zq-clr-background-accent"
+      : "zq-clr-border-strong hover:zq-clr-background-secondary";
+  }
+  if (isCorrect) return "cursor-default border-(--success) zq-clr-background-success";
+  return `cursor-default ${isSelected ? "border-(--danger) zq-clr-background-danger" : "zq-clr-border opacity-60"}`;
+}

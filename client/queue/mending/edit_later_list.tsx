@@ -1,0 +1,72 @@
+import { type KeyboardEvent, type ReactElement, useState } from "react";
+import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
+import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+
+const { EditLater } = BuiltInPowerupCode;
+/** Whoever has mended these gets the next ones. */
+const MOST_LISTED = 200;
+
+/** The lines that the user wants to come back to. Their cards rest until then. */
+export async function openEditLaterList(): Promise<void> {
+  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  const ids = await graph.getZibIdsTaggedWithPowerupAsync(EditLater);
+  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync(ids.slice(0, MOST_LISTED));
+  setPopupContent(<EditLaterList zibs={zibs} total={ids.length} />, { title: translate("Edit Later") });
+}
+
+function EditLaterList({ zibs, total }: { zibs: readonly ZibObject[]; total: number }): ReactElement {
+  const [activeIndex, setActiveIndex] = useState(0);
+  if (zibs.length === 0) {
+    return (
+      <EmptyState title={translate("Nothing is left to edit")}>
+        {translate("Bullets that you mark with “Edit Later”, while writing or practising, wait here.")}
+      </EmptyState>
+    );
+  }
+  const goTo = async (index: number) => {
+    await closePopup();
+    await zibs[index].goToZib();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const next = moveActiveIndex(event.key, activeIndex, zibs.length);
+    if (event.key === "Enter") void goTo(activeIndex);
+    else if (next === undefined) return;
+    else setActiveIndex(next);
+    event.preventDefault();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it holds the focus for the list in it
+    <div data-autofocus tabIndex={-1} onKeyDown={onKeyDown} className="-mx-3.5 text-ui outline-none">
+      <SuggestionList
+        aria-label={translate("Edit Later")}
+        suggestions={zibs.map((zib) => ({
+          id: zib._id,
+          label: <FullZibViewerWithStub zib={zib} singleLine renderSmallImages preventClickingZibReferences />,
+          description: messageOf(zib),
+        }))}
+        activeIndex={activeIndex}
+        onActivate={setActiveIndex}
+        onChoose={goTo}
+      />
+      {total > MOST_LISTED && (
+        <p className="px-3.5 zq-clr-content-tertiary">
+          {translate("{{moreCount, number}} more...", { moreCount: total - MOST_LISTED })}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** What is to be done tells of the text, so it is as private as that. */
+function messageOf(zib: ZibObject): string | undefined {
+  if (isConcealedZib(zib)) return undefined;
+  return zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message);
+}

@@ -1,0 +1,41 @@
+import type { ComponentType } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** Where the window is. */
+export const currentRoute = service<{ path(): string }>("currentRoute", { path: () => "" });
+
+/** Asks for a tag, and gives it to these notes. */
+export const tagChooser = service<{ showSetTagPopup(zibIds: readonly string[]): void }>("tagChooser");
+
+/** Plugins hear what a queue shows. */
+export const queueEvents = service<{
+  emit(event: "QueueLoadCard" | "QueueCompleteCard" | "QueueExit", payload: { cardId?: string; score?: number }): void;
+}>("queueEvents", { emit() {} });
+
+/** Whoever practises without an account is asked to make one, where there is a backend to make it on. */
+export const signUp = service<{ isOffered(): boolean; open(source: string): void }>("signUp", {
+  isOffered: () => false,
+  open() {},
+});
+
+/** Keeps the plans for exams in step with what was practised. */
+export const examProgress = service<{
+  checkIfBehindOnExams(): void;
+  removeExamDateFromDecksIfItHasPassed(): void;
+}>("examProgress", { checkIfBehindOnExams() {}, removeExamDateFromDecksIfItHasPassed() {} });
+
+export type FlashcardHomeTab = "HOME" | "CARDS" | "STATISTICS" | "EXAMS_AND_GOALS";
+
+export interface FlashcardsHomeProps {
+  tab: FlashcardHomeTab;
+  scrollTo?: string;
+  navigateBackToDocumentID?: string;
+}
+
+/** Screens around practice that other features bring. The address of one that is missing leads to the queue. */
+export const flashcardScreens = service<{
+  FlashcardsHome?: ComponentType<FlashcardsHomeProps>;
+  LearnMCQPage?: ComponentType<{ deckId: string; cardIds?: readonly string[] }>;
+  DeckExamScheduleConfig?: ComponentType<{ deck: ZibObject; onComplete(): void }>;
+}>("flashcardScreens", {});

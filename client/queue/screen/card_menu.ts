@@ -1,0 +1,92 @@
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import {
+  ArrowBothIcon,
+  DisableFlashcardIcon,
+  EditBoxIcon,
+  EyeOpenIcon,
+  FolderOneIcon,
+  InfoIcon,
+  ListIcon,
+  MarkAsEditLaterIcon,
+  MarkAsEditLaterWithMessageIcon,
+  OpenInEditorIcon,
+  PauseOutlineIcon,
+  SkipForwardOutlineIcon,
+  TagIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import {
+  disableDescendantCards,
+  practiceBackwardsToo,
+  setCurrentZibForget,
+  tagAsEditLater,
+  toggleCurrentCardPractice,
+} from "../card/card_actions.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { tagChooser } from "../needs.ts";
+import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
+import { askForNote } from "./ask_for_note.tsx";
+import type { Practice } from "./practice.ts";
+
+export interface CardAction {
+  label: string;
+  icon: Icon;
+  key?: ShortcutActionId;
+  run(): unknown;
+}
+
+/** What the menu and the keys offer for the card on screen besides answering it, in groups. */
+export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice): CardAction[][] {
+  const { item } = card;
+  const { q } = item;
+  const { queue } = practice;
+  const action = (label: string, icon: Icon, key: CardAction["key"], run: () => unknown) => ({ label, icon, key, run });
+  const editLaterWithNote = async () => {
+    const note = await askForNote();
+    if (note) await tagAsEditLater(item, queue, note);
+  };
+  const viewAncestors = async () => {
+    await viewOrDisableAncestors(q);
+    queue.queueLoader.removeDoneCards();
+  };
+  const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
+  const groups = [
+    [
+      action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => card.skip()),
+      action(translate("Edit"), EditBoxIcon, "QueueEditNow", () => practice.editNow()),
+      action(translate("Edit later"), MarkAsEditLaterIcon, "QueueEditLater", () => tagAsEditLater(item, queue)),
+      action(
+        translate("Edit later, with a note…"),
+        MarkAsEditLaterWithMessageIcon,
+        "QueueEditLaterWithMessage",
+        editLaterWithNote,
+      ),
+      action(translate("Add a tag…"), TagIcon, "QueueAddTag", () => tagChooser().showSetTagPopup([q._id])),
+      isOneWay &&
+        action(translate("Ask backwards too"), ArrowBothIcon, "QueuePracticeBackwards", () =>
+          practiceBackwardsToo(item),
+        ),
+    ],
+    [
+      action(translate("Look at its document"), EyeOpenIcon, "QueuePreview", () => q.goToZibInPopup()),
+      action(translate("Open in its document"), OpenInEditorIcon, "QueueGoToZib", () => q.goToZib()),
+      !!q.parent && action(translate("Where it stands…"), ListIcon, "QueueViewAncestors", viewAncestors),
+      action(translate("Information"), InfoIcon, "QueueViewMetadata", () => q.viewZibMetadata()),
+    ],
+    [
+      action(translate("Don't practise this card"), DisableFlashcardIcon, "QueuePractice", () =>
+        toggleCurrentCardPractice(item, queue),
+      ),
+      action(translate("Don't practise this line"), PauseOutlineIcon, undefined, () =>
+        setCurrentZibForget(item, queue),
+      ),
+      !!q.ancestorThatIsADocument() &&
+        action(translate("Don't practise this document…"), FolderOneIcon, undefined, () =>
+          disableDescendantCards(item, queue),
+        ),
+    ],
+  ];
+  return groups.map((group) => group.filter((each) => each !== false));
+}

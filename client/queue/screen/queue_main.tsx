@@ -1,0 +1,131 @@
+import { type ReactElement, useEffect, useLayoutEffect, useReducer, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { QueueProps } from "../controller/queue_props.ts";
+import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
+import { queueFontScaleFor } from "../faces/card_layout.ts";
+import { CardView } from "../faces/card_view.tsx";
+import type { GoalDisplayInfo } from "../goal/goal_display.ts";
+import { isCardItem } from "../queue_items.ts";
+import { Slide } from "../slides/checkpoints.tsx";
+import { QueueEmptyState } from "../slides/end_screens.tsx";
+import { CheckpointRefContext } from "../slides/queue_slide.tsx";
+import { AnswerControls } from "./answer_controls.tsx";
+import { CardEditor } from "./card_editor.tsx";
+import { Practice } from "./practice.ts";
+import { useQueueKeys } from "./use_queue_keys.ts";
+
+export interface QueueMainProps extends QueueProps {
+  /** Another number each time the user asks for this page: a queue that had ended goes on. */
+  visit?: number;
+}
+
+/** Practice from the first card to the end. For other cards it must be mounted anew. */
+export function QueueMain({ visit, ...given }: QueueMainProps): ReactElement | null {
+  const [props] = useState(given);
+  const [run, forceRemount] = useReducer((count: number) => count + 1, 0);
+  const [practice, setPractice] = useState<Practice>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each run
+  useEffect(() => {
+    const opened = new Practice(props, forceRemount);
+    setPractice(opened);
+    recordOpening(props);
+    const resumed = opened.numResumed > 0 ? tellResumed(opened) : undefined;
+    return () => {
+      if (resumed) toast.dismiss(resumed);
+      opened.close();
+    };
+  }, [props, run]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each visit
+  useEffect(() => void practice?.queue.goOn(), [visit]);
+  return practice ? <PracticeView practice={practice} /> : null;
+}
+
+function recordOpening({ subQueueId }: QueueProps): void {
+  const events = [
+    Trackables.FlashcardsPage,
+    !subQueueId && Trackables.PracticeGlobalQueue,
+    isBeautifulQueueDisplayMode() && Trackables.BeautifulQueueOpened,
+    isTaskCompleted(Trackables.changeZibValue) && Trackables.viewCardInQueue,
+  ];
+  for (const event of events) if (event) void recordUsage(event);
+}
+
+function tellResumed(practice: Practice): string {
+  const action = { label: translate("Start over"), run: () => void practice.startOver() };
+  return toast.info(translate("You go on where you left off."), { action });
+}
+
+function PracticeView({ practice }: { practice: Practice }): ReactElement {
+  const page = useRef<HTMLDivElement>(null);
+  const { card, isEditing, item } = useReactive(
+    () => ({ card: practice.card, isEditing: practice.isEditing, item: practice.queue.currentCard }),
+    [practice],
+    "practice",
+  );
+  useQueueKeys(page, practice, item);
+  useLayoutEffect(() => {
+    const element = page.current!;
+    const observer = new ResizeObserver(() => {
+      element.dataset.queueFontScale = queueFontScaleFor(element.clientWidth);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
+      <GoalBar practice={practice} />
+      <div key={keyOf(item)} className="min-h-0 flex-1 overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
+        <div className="mx-auto flex min-h-full max-w-[640px] flex-col pt-[clamp(20px,30vh-152px,11vh)]">
+          <CheckpointRefContext value={practice.checkpointRef}>
+            {card && isEditing ? (
+              <CardEditor zib={card.item.q} onDone={() => practice.endEditing()} />
+            ) : card ? (
+              <>
+                <CardView card={card} />
+                <AnswerControls card={card} practice={practice} />
+              </>
+            ) : item && !isCardItem(item) ? (
+              <Slide item={item} practice={practice} />
+            ) : (
+              <QueueEmptyState practice={practice} />
+            )}
+          </CheckpointRefContext>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+const keysByShown = new WeakMap<object, number>();
+let lastKey = 0;
+
+/** Each card and slide begins afresh and at its top, also one that comes twice in a row. */
+function keyOf(shown: object | undefined): number {
+  if (!shown) return 0;
+  if (!keysByShown.has(shown)) keysByShown.set(shown, ++lastKey);
+  return keysByShown.get(shown)!;
+}
+
+function GoalBar({ practice }: { practice: Practice }): ReactElement {
+  const percentage = useReactive(() => percentageOf(practice.goal, !practice.queue.currentCard), [practice], "goalBar");
+  return (
+    <ProgressBar
+      className="shrink-0 rounded-none"
+      color="success"
+      percentage={percentage}
+      aria-label={translate("Today's goal")}
+    />
+  );
+}
+
+/** A goal that was reached stays so, however many cards are left. One may ask for more than is due. */
+function percentageOf(goal: GoalDisplayInfo, isAtEnd: boolean): number {
+  const { goalTarget, isFirstGoalDone, studiedToday, totalDue } = goal;
+  if (isFirstGoalDone || (isAtEnd && totalDue === 0 && studiedToday > 0)) return 100;
+  return goalTarget > 0 ? (studiedToday / goalTarget) * 100 : 0;
+}

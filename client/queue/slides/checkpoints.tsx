@@ -1,0 +1,183 @@
+import type { ReactElement } from "react";
+import { getQueueActionsTodayIncludingPending } from "#client/cards/goals/daily_goal.ts";
+import { setShowFourGradingButtons } from "#client/cards/grading_buttons.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, LockIcon, OfflineIcon, TargetIcon } from "#client/ui/icons/icons.ts";
+import { localStorageIfAny } from "#libs/shared/local_storage.ts";
+import { nameOf } from "../faces/card_context.tsx";
+import { currentRoute, signUp } from "../needs.ts";
+import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
+import type { Practice } from "../screen/practice.ts";
+import { GoalReachedScreen } from "./end_screens.tsx";
+import { LoadingFailedSlide, QueueLoadingCardsMessage } from "./loading_slides.tsx";
+import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
+
+interface SlideProps<Item = SlideItem> {
+  item: Item;
+  practice: Practice;
+}
+
+/** What stands in place of a card while the queue waits for something, or for somebody. */
+export function Slide({ item, practice }: SlideProps): ReactElement {
+  const { queue } = practice;
+  switch (item.QueueType) {
+    case "Loading":
+      if (item.hasFailed) return <LoadingFailedSlide onRetry={() => queue.leaveSlide()} />;
+      return <QueueLoadingCardsMessage message={item.message} isInitialLoading={queue.queueLoader.loadedCount === 0} />;
+    case "GoalReached":
+      return <GoalReachedScreen practice={practice} />;
+    case "PracticeBuried":
+      return <PracticeBuriedCheckpoint item={item} practice={practice} />;
+    case "PrivateCards":
+      return <PrivateCardsCheckpoint item={item} practice={practice} />;
+    case "OfflineCards":
+      return (
+        <QueueSlide
+          picture={<SlidePicture of={OfflineIcon} />}
+          title={translate("Offline Mode")}
+          text={translate("Your cards with images will become available when you reconnect.")}
+          onContinue={leaveForLater(practice)}
+        />
+      );
+    case "EndExamPractice":
+      return <EndOfPhaseCheckpoint title={translate("Your exam cards are done for today")} practice={practice} />;
+    case "TransitionOutOfActive":
+      return <EndOfPhaseCheckpoint title={translate("What you are studying is done for today")} practice={practice} />;
+    case "SelectTopic":
+      return <SelectTopicCheckpoint item={item} practice={practice} />;
+    case "GradingButtonsChoice":
+      return <GradingButtonsChoice practice={practice} />;
+    case "SignUpToSaveProgress":
+      return <SignUpToSaveProgressCheckpoint practice={practice} />;
+  }
+}
+
+const leaveForLater = ({ queue }: Practice): SlideAction => ({
+  label: translate("Leave for later"),
+  run: () => queue.leaveSlide(),
+});
+
+function PracticeBuriedCheckpoint({
+  item: { numCards: count },
+  practice,
+}: SlideProps<WithheldCardsItem>): ReactElement {
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={count} />}
+      title={
+        count === 1
+          ? translate("One card is left whose answer you have just seen")
+          : translate("{{count, number}} cards are left whose answers you have just seen", { count })
+      }
+      text={translate("Remembering helps more after a while: later today or tomorrow.")}
+      onContinue={leaveForLater(practice)}
+      onStop={{ label: translate("Practise now"), run: () => practice.queue.practiceBuriedCards() }}
+      escapeStopsLearning={false}
+    />
+  );
+}
+
+function PrivateCardsCheckpoint({ item: { numCards: count }, practice }: SlideProps<WithheldCardsItem>): ReactElement {
+  const showPrivateContent = () => {
+    FastSession.shouldDisplayPrivateZib.set(true);
+    practice.queue.leaveSlide();
+  };
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={LockIcon} />}
+      title={
+        count === 1
+          ? translate("One private card is left")
+          : translate("{{count, number}} private cards are left", { count })
+      }
+      text={translate("To practise them, this window shows private notes until it is closed.")}
+      onContinue={leaveForLater(practice)}
+      onStop={{ label: translate("Show and practise"), run: showPrivateContent }}
+      escapeStopsLearning={false}
+    />
+  );
+}
+
+function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: string }): ReactElement {
+  const done = useCardsToday(practice);
+  const left = useReactive(() => practice.queue.numRemaining.get(), [practice], "cardsLeft");
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={CheckIcon} isSuccess />}
+      title={title}
+      text={translate("Practised today: {{done, number}}. Other cards that are due: {{left, number}}.", { done, left })}
+      onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
+      onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
+    />
+  );
+}
+
+function SelectTopicCheckpoint({ item: { topics }, practice }: SlideProps<SelectTopicItem>): ReactElement {
+  const { queue } = practice;
+  const names = useReactive(() => topics.map(({ zib }) => nameOf(zib)), [topics], "topics");
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={TargetIcon} />}
+      title={translate("What would you like to practise next?")}
+      onStop={{ label: translate("Anything"), run: () => queue.leaveSlide() }}
+    >
+      <div className="mt-6 grid w-full grid-cols-2 gap-2.5">
+        {topics.map(({ clusterId, numCards }, i) => (
+          <button
+            key={clusterId}
+            type="button"
+            className="flex items-center gap-3 rounded-md border px-3.5 py-2.5 text-start font-medium text-md zq-clr-background-elevated hover:zq-clr-border-accent"
+            onClick={() => queue.selectTopic(clusterId)}
+          >
+            <span className="min-w-0 flex-1 truncate">{names[i]}</span>{" "}
+            <span className="font-normal tabular-nums zq-clr-content-tertiary">{numCards}</span>
+          </button>
+        ))}
+      </div>
+    </QueueSlide>
+  );
+}
+
+function GradingButtonsChoice({ practice }: { practice: Practice }): ReactElement {
+  const choice = (label: string, isFour: boolean): SlideAction => ({
+    label,
+    run() {
+      void setShowFourGradingButtons(isFour);
+      void queueSettings.hasChosenBeautifulQueueGradingButtons.set(true);
+      practice.queue.leaveSlide();
+    },
+  });
+  return (
+    <QueueSlide
+      title={translate("Grading buttons")}
+      text={translate(
+        "The grade you click determines when you'll see a card next. The spaced-repetition algorithm works well with two buttons, but four gives you more control over your schedule.",
+      )}
+      onContinue={choice(translate("Four buttons"), true)}
+      others={[choice(translate("Two buttons"), false)]}
+    />
+  );
+}
+
+function SignUpToSaveProgressCheckpoint({ practice }: { practice: Practice }): ReactElement {
+  const openSignUp = () => {
+    localStorageIfAny()?.setItem("redirectPathAfterSignUp", currentRoute().path() || "/");
+    signUp().open("SignUpToSaveFlashcardProgress");
+  };
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={useCardsToday(practice)} isSuccess />}
+      title={translate("Keep what you have practised")}
+      text={translate("With an account your cards come back on the right day, on all your devices.")}
+      onContinue={{ label: translate("Sign up"), run: openSignUp }}
+      onStop={{ label: translate("Ask me later"), run: () => practice.queue.leaveSlide() }}
+    />
+  );
+}
+
+function useCardsToday({ props: { knowledgeBaseId } }: Practice): number {
+  return useReactive(() => getQueueActionsTodayIncludingPending(knowledgeBaseId), [knowledgeBaseId], "cardsToday");
+}

@@ -1,0 +1,233 @@
+import { type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { getQueueActionsTodayIncludingPending, getTimeInQueueCounter } from "#client/cards/goals/daily_goal.ts";
+import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
+import { getCurrentStreakDays } from "#client/cards/practice.ts";
+import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
+import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { featureCommands } from "#client/editor/commands/needs.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { openFilteredQueue } from "#client/model/decks/practice.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckIcon, LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
+import { isGlobalQueue, type QueueProps } from "../controller/queue_props.ts";
+import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../filtered_queue.ts";
+import type { Practice } from "../screen/practice.ts";
+import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
+import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
+
+/** Enough for today, with cards left for who wants more. */
+export function GoalReachedScreen({ practice }: { practice: Practice }): ReactElement {
+  const goal = useReactive(() => practice.goal, [practice], "goalReached");
+  const { firstGoalTarget, stretchTargets, studiedToday, totalDue: count } = goal;
+  const stretch = stretchTargets.findLast((target) => target <= studiedToday);
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={TrophyIcon} isSuccess />}
+      title={
+        stretch
+          ? translate("{{count, number}} cards: far beyond today's goal", { count: stretch })
+          : translate("Today's goal is reached: {{count, number}} cards", { count: firstGoalTarget })
+      }
+      text={translate("{{count, number}} more are due, if you feel like it.", { count })}
+      onContinue={{ label: translate("Go on"), run: () => practice.queue.leaveSlide() }}
+      onStop={{ label: translate("Enough for today"), run: () => practice.handleExitQueue() }}
+    >
+      <TodaysFigures knowledgeBaseId={practice.props.knowledgeBaseId} />
+    </QueueSlide>
+  );
+}
+
+/** The queue has no item: what was done and when it goes on, or how to make a first card. */
+export function QueueEmptyState({ practice }: { practice: Practice }): ReactElement {
+  const outlook = useOutlook(practice);
+  if (!outlook) return <QueueLoadingCardsMessage message={translate("Checking for cards to practice...")} />;
+  if (outlook.hasCards) return <QueueEndScreen practice={practice} outlook={outlook} />;
+  return <QueueNoCardsMessage practice={practice} />;
+}
+
+function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Practice }): ReactElement {
+  const { props, queue } = practice;
+  const { numDone, numLeft } = useReactive(
+    () => ({ numDone: queue.numDone.get(), numLeft: queue.numRemaining.get() }),
+    [queue],
+    "endOfQueue",
+  );
+  const [followUp] = useState(getFilteredQueueFollowUp);
+  useEffect(() => {
+    void recordUsage(Trackables.FlashcardsClearedQueue);
+    if (isGlobalQueue(props)) void checkFreeStreakDay(props.knowledgeBaseId);
+  }, [props]);
+
+  const next = props.subQueueAllMode ? 0 : (outlook.nextPracticeTime ?? 0) - currentTimeMs();
+  const sentences = [
+    numLeft > 0 && translate("Left for later: {{count, number}}.", { count: numLeft }),
+    !numLeft && next > 0 && translate("The next card comes in {{time}}.", { time: formatIntervalDuration(next) }),
+    props.noSRS && translate("Your answers were not recorded."),
+    followUp?.description,
+  ];
+  const runFollowUp = () => {
+    clearFilteredQueueFollowUp();
+    followUp?.run();
+  };
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={CheckIcon} isSuccess />}
+      title={titleFor(numDone, numLeft, props)}
+      text={sentences.filter(Boolean).join(" ")}
+      onContinue={wayBack(practice)}
+      others={[
+        ...(followUp ? [{ label: followUp.label, run: runFollowUp }] : []),
+        ...waysToGoOn(practice, outlook, numLeft),
+      ]}
+    >
+      {!props.noSRS && <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />}
+    </QueueSlide>
+  );
+}
+
+function titleFor(numDone: number, numLeft: number, props: QueueProps): string {
+  if (numDone === 0 && numLeft > 0) return translate("Done for now");
+  if (numDone === 0) return isGlobalQueue(props) ? translate("Nothing is due now") : translate("Nothing is due here");
+  if (numDone === 1) return translate("Done: one card");
+  return translate("Done: {{count, number}} cards", { count: numDone });
+}
+
+function wayBack(practice: Practice): SlideAction {
+  const label = practice.props.subQueueId ? translate("Go back to your document") : translate("Back to my notes");
+  return { label, run: () => practice.handleExitQueue() };
+}
+
+function waysToGoOn(practice: Practice, { unlearnedCardIds }: Outlook, numLeft: number): SlideAction[] {
+  const { knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
+  if (numLeft > 0) return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
+  const unlearned = {
+    label: translate("Learn the cards not yet learnt ({{count, number}})", { count: unlearnedCardIds.length }),
+    run: () => openFilteredQueue(unlearnedCardIds, knowledgeBaseId, { all: true }),
+  };
+  const again = { label: translate("Practise again"), run: () => void practice.startOver() };
+  const everything = {
+    label: translate("Practise everything here"),
+    run: () => pages().open("Flashcards.subQueueFull", { id: subQueueId }),
+  };
+  return [
+    ...(unlearnedCardIds.length > 0 ? [unlearned] : []),
+    ...(subQueueAllMode ? [again] : subQueueId ? [everything] : []),
+  ];
+}
+
+function QueueNoCardsMessage({ practice }: { practice: Practice }): ReactElement {
+  const writeOnTodaysPage = () => void featureCommands().actions.todaysNote?.run(new CommandLookup());
+  const isDeck = !!practice.props.subQueueId;
+  return (
+    <QueueSlide
+      picture={<SlidePicture of={LayersIcon} />}
+      title={
+        isDeck
+          ? translate("No cards available for practice yet.")
+          : translate("Begin practicing by creating your first flashcard!")
+      }
+      text={translate("In any note, type a question, then >> and the answer. It comes back here on the right day.")}
+      onContinue={isDeck ? wayBack(practice) : { label: translate("Create a Flashcard"), run: writeOnTodaysPage }}
+    />
+  );
+}
+
+/** Over all queues and devices. */
+function TodaysFigures({ knowledgeBaseId }: { knowledgeBaseId: string }): ReactElement | null {
+  const { answers, days, minutes } = useReactive(
+    () => ({
+      answers: getQueueActionsTodayIncludingPending(knowledgeBaseId),
+      minutes: Math.max(1, Math.round(getTimeInQueueCounter(knowledgeBaseId).getForToday() / 60_000)),
+      days: getCurrentStreakDays(knowledgeBaseId),
+    }),
+    [knowledgeBaseId],
+    "todaysFigures",
+  );
+  if (answers === 0 && days === 0) return null;
+  return (
+    <div className="mt-6 flex divide-x overflow-hidden rounded-md border zq-clr-background-elevated">
+      {answers > 0 && (
+        <Figure count={answers}>{answers === 1 ? translate("answer today") : translate("answers today")}</Figure>
+      )}
+      {answers > 0 && <Figure count={minutes}>{minutes === 1 ? translate("minute") : translate("minutes")}</Figure>}
+      {days > 0 && (
+        <button
+          type="button"
+          className="hover:zq-clr-background-tertiary"
+          onClick={() => pages().open("Flashcards.streak", {})}
+        >
+          <Figure count={days}>{days === 1 ? translate("day so far") : translate("days in a row")}</Figure>
+        </button>
+      )}
+    </div>
+  );
+}
+
+function Figure({ children, count }: { count: number; children: ReactNode }): ReactElement {
+  return (
+    <span className="block min-w-[106px] px-3 py-2.5 text-sm zq-clr-content-tertiary">
+      <span className="block font-semibold text-xl tabular-nums zq-clr-content-primary">
+        {translate("{{count, number}}", { count })}
+      </span>{" "}
+      {children}
+    </span>
+  );
+}
+
+interface Outlook {
+  hasCards: boolean;
+  /** When the next card is due, in milliseconds. */
+  nextPracticeTime?: number;
+  unlearnedCardIds: readonly string[];
+}
+
+const LOOK_INTERVAL_MS = 60_000;
+
+/** The slide may stand there until the next card is due: then the queue goes on. */
+function useOutlook({ props, queue }: Practice): Outlook | undefined {
+  const [outlook, setOutlook] = useState<Outlook>();
+  useEffect(() => {
+    let isOver = false;
+    const look = async () => {
+      const next = await outlookFor(props);
+      if (isOver) return;
+      setOutlook(next);
+      const isDue = next.nextPracticeTime && next.nextPracticeTime <= getQueueCutoffSeconds() * 1000;
+      if (isDue && queue.numRemaining.getNonReactive() === 0) await queue.queueLoader.refreshItems();
+    };
+    const lookNow = () => void look().catch((error) => captureException(error));
+    lookNow();
+    const interval = setInterval(lookNow, LOOK_INTERVAL_MS);
+    // The computer may have slept.
+    window.addEventListener("focus", lookNow);
+    return () => {
+      isOver = true;
+      clearInterval(interval);
+      window.removeEventListener("focus", lookNow);
+    };
+  }, [props, queue]);
+  return outlook;
+}
+
+async function outlookFor({ cardIds, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const deck = subQueueId && (await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId));
+  if (!deck) {
+    const nextPracticeTime = cardIds ? undefined : graph.globalNextPracticeTime(0);
+    return { hasCards: graph.hasNonzeroPresentCards(), nextPracticeTime, unlearnedCardIds: [] };
+  }
+  const [numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
+    deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards(),
+    deck.deckNextPracticeTime(),
+    deck.notYetLearnedCardIdsInDeck(),
+  ]);
+  return { hasCards: numCards + unlearnedCardIds.length > 0, nextPracticeTime, unlearnedCardIds };
+}
