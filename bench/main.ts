@@ -23,8 +23,8 @@ const measurements: Record<string, Measurement> = {
 };
 
 const usage = `npm run bench                                measures everything: about half an hour
-npm run bench -- --save                      and keeps the table in bench/README.md
 npm run bench -- keys use                    measures what is named, of ${Object.keys(measurements).join(", ")}
+npm run bench -- keys --save                 and keeps the figures in bench/README.md
 npm run bench -- use --notes=100000          in knowledge bases of at most so many notes instead of 1,000,000
 npm run bench -- memory --minutes=2          after two minutes of use instead of ten
 npm run bench -- generate 10000 FOLDER       makes a knowledge base to look at: KESSARO_HOME=FOLDER npm start`;
@@ -43,37 +43,39 @@ export async function main(words: string[]): Promise<number> {
   }
   const { notes = "1000000", minutes = "10", save, ...unknown } = Object.fromEntries(options);
   const areUnderstood = names.every((name) => name in measurements) && Object.keys(unknown).length === 0;
-  // Part of a table would take the place of a whole one.
-  const maySave = save === undefined || (names.length === 0 && options.size === 1);
+  // A smaller or shorter run would take the place of a whole one.
+  const maySave = save === undefined || options.size === 1;
   if (!areUnderstood || !maySave || !(Number(notes) > 0 && Number(minutes) > 0)) {
     console.log(usage);
     return 1;
   }
   // What it says of the load must not include our own.
   const machine = describeMachine();
-  const { results, failures } = await measure(
+  const { resultsByName, failures } = await measure(
     names.length > 0 ? names : Object.keys(measurements),
     new BenchRun(Number(notes), Number(minutes)),
   );
-  const report = `${toTable(results)}\n\n${machine}`;
-  console.log(report);
+  const results = [...resultsByName.values()].flat();
+  console.log(`${toTable(results)}\n\n${machine}`);
   for (const [name, failure] of failures) console.error(`\n"${name}" could not be measured:`, failure);
-  if (save !== undefined && failures.size === 0) keepInReadme(report);
+  if (save !== undefined) {
+    for (const [name, rows] of resultsByName) keepInReadme(name, `${toTable(rows)}\n\n${machine}`);
+  }
   return failures.size > 0 || results.some(isMissed) ? 1 : 0;
 }
 
 async function measure(names: string[], run: BenchRun) {
-  const results: Result[] = [];
+  const resultsByName = new Map<string, Result[]>();
   const failures = new Map<string, unknown>();
   for (const name of names) {
     try {
-      results.push(...(await measurements[name]!(run)));
+      resultsByName.set(name, await measurements[name]!(run));
     } catch (error) {
       failures.set(name, error);
     }
     run.removeCopies();
   }
-  return { results, failures };
+  return { resultsByName, failures };
 }
 
 function toOption(word: string): [string, string] {

@@ -2,10 +2,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
 const README = path.join(import.meta.dirname, "README.md");
-const HEADING = "## Latest figures\n";
 
-/** In the place of the last one. */
-export function keepInReadme(report: string): void {
-  const [text] = readFileSync(README, "utf8").split(HEADING);
-  writeFileSync(README, `${text!.trimEnd()}\n\n${HEADING}\n${report}\n`);
+/** Each measurement has a section at the end of the README, so that one can be taken anew without the others. */
+export function keepInReadme(name: string, report: string): void {
+  const sections = readFileSync(README, "utf8").split(/^(?=### )/m);
+  const heading = `### ${name}\n`;
+  const place = sections.findIndex((section) => section.startsWith(heading));
+  sections[place === -1 ? sections.length : place] = `${heading}\n${report}`;
+  writeFileSync(README, `${sections.map((section) => section.trimEnd()).join("\n\n")}\n`);
 }

@@ -35,5 +35,5 @@ function toRow(result: Result): string[] {
 }
 
 function rounded(value: number): string {
-  return value >= 100 ? value.toFixed(0) : value.toPrecision(2).replace(/e.*/, "");
+  return value >= 10 ? value.toFixed(0) : value.toPrecision(2);
 }

@@ -34,13 +34,17 @@ export class Application {
   private browser?: Browser;
   private output = "";
 
-  private constructor(private readonly folder: string) {
-    this.userDataFolder = path.join(folder, "user_data");
-    this.homeFolder = path.join(folder, "home");
+  private constructor(
+    private readonly folder: string,
+    dataFolder = folder,
+  ) {
+    this.userDataFolder = path.join(dataFolder, "user_data");
+    this.homeFolder = path.join(dataFolder, "home");
     this.program = path.join(folder, "program", "desktop", "main.js");
   }
 
-  static async start(options?: StartOptions): Promise<Application> {
+  /** `dataFolder`: where its settings and its home folder are to lie. */
+  static async start(options?: StartOptions & { dataFolder?: string }): Promise<Application> {
     if (!process.env.DISPLAY) throw new Error("There is no display. `npm test` brings one.");
     await buildIfNeeded();
     const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-"));
@@ -49,7 +53,7 @@ export class Application {
       cpSync(path.join(root, "dist", part), path.join(folder, "program", part), { recursive: true });
     }
     symlinkSync(path.join(root, "node_modules"), path.join(folder, "node_modules"), "junction");
-    const application = new Application(folder);
+    const application = new Application(folder, options?.dataFolder);
     try {
       await application.open(options);
       return application;
@@ -113,7 +117,9 @@ export class Application {
     return readdirSync("/proc")
       .filter((entry) => /^\d+$/.test(entry))
       .map((entry) => ({ id: Number(entry), command: readText(`/proc/${entry}/cmdline`).replaceAll("\0", " ") }))
-      .filter(({ command }) => command.includes(this.folder));
+      .filter(({ command }) =>
+        [this.folder, this.userDataFolder, this.homeFolder].some((own) => command.includes(own)),
+      );
   }
 
   /** What the main process has written to its log. */
@@ -121,20 +127,40 @@ export class Application {
     return readText(path.join(this.userDataFolder, "logs", "debug.log"));
   }
 
+  /** After a page or the browser has ended and come back: the driver's old pages are of no use then. */
+  async connectAnew(): Promise<void> {
+    await this.browser?.close().catch(() => {});
+    for (const deadline = Date.now() + 30_000; ; await sleep(100)) {
+      try {
+        return await this.connect(3000);
+      } catch (error) {
+        if (Date.now() > deadline) throw error;
+      }
+    }
+  }
+
   private async open(options?: StartOptions): Promise<void> {
-    // The browser picks a free port and leaves a note of it in its profile.
-    const note = path.join(this.userDataFolder, "browser", "DevToolsActivePort");
-    rmSync(note, { force: true });
+    rmSync(this.portNote, { force: true });
     this.output = "";
     const started = this.spawn(options);
     const hasNote = () => {
       if (started.exitCode !== null) throw new Error(`The application has ended (${started.exitCode}): ${this.output}`);
-      return existsSync(note) && readText(note).includes("\n");
+      return existsSync(this.portNote) && readText(this.portNote).includes("\n");
     };
     await until(hasNote, () => `The browser has not started: ${this.output}`);
-    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${readText(note).split("\n")[0]}`);
-    this.browser.contexts()[0].on("weberror", (event) => this.pageErrors.push(event.error()));
+    await this.connect();
     await this.window();
+  }
+
+  /** The browser picks a free port and leaves a note of it in its profile. */
+  private get portNote(): string {
+    return path.join(this.userDataFolder, "browser", "DevToolsActivePort");
+  }
+
+  private async connect(timeout?: number): Promise<void> {
+    const [port] = readText(this.portNote).split("\n");
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout });
+    this.browser.contexts()[0].on("weberror", (event) => this.pageErrors.push(event.error()));
   }
 
   private spawn({ args = [], env }: StartOptions = {}): ChildProcess {

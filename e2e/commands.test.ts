@@ -1,5 +1,8 @@
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { commandTable } from "#client/editor/commands/command_table.ts";
 import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -169,12 +172,116 @@ test("selected words become a reference that still reads the same", async () => 
   await expect.poll(lines).toEqual(["the aorta", "blood leaves by the main vessel!"]);
 });
 
+test("the palette takes the place of another dialog, and hands words that are no command to the search", async () => {
+  await press(page, "spleen", "Control+p", "Control+/", "spleen", "Enter");
+  await expect.poll(() => page.locator("[data-test=Omnibar] input:focus").inputValue()).toBe("spleen");
+  await press(page, "Escape");
+});
+
+test("the document's menu is among the commands, behind those for the line", async () => {
+  await press(page, "one ", "/delete");
+  await expect
+    .poll(() => page.getByRole("option").allTextContents())
+    .toEqual([expect.stringMatching(/^Delete Bullet/), "Delete (Document)"]);
+  await press(page, "Escape");
+});
+
+test("a line that is left for later is listed with its message, and the list leads back to it", async () => {
+  await press(page, "vague", "Control+Shift+e");
+  await page.getByPlaceholder("What needs improvement?").fill("say more");
+  await press(page, "Enter", "Control+n");
+  await newPage();
+  await press(page, "Control+/", "edit later queue", "Enter");
+  await page.getByRole("option", { name: /vague.*say more/ }).click();
+  await expect.poll(lines).toEqual(["vague"]);
+});
+
+test("a card comes on the day that the user has set, also after a new ease", async () => {
+  const cards = (): Promise<{ nextTime: number; h?: unknown[] }[]> =>
+    page.evaluate("currentFocusedZib().getCards().then((cards) => cards.map(({ nextTime, h }) => ({ nextTime, h })))");
+  await press(page, "liver>>stores sugar ");
+  await expect.poll(() => cards().catch(() => [])).toHaveLength(1);
+  for (const [field, value, entries] of [
+    ["Next practice", "2090-01-15", 1],
+    ["Ease in percent", "150", 3],
+  ] as const) {
+    await press(page, "/srs", "Enter");
+    await page.getByLabel(field).fill(value);
+    await press(page, "Enter");
+    await expect.poll(async () => (await cards())[0].h).toHaveLength(entries);
+    expect(new Date((await cards())[0].nextTime).toDateString()).toBe(new Date(2090, 0, 15).toDateString());
+  }
+});
+
+test("without flashcards, neither the menu nor the list of keys speaks of them", async () => {
+  const switchCards = (isOn: boolean) => page.evaluate(`UserDataStore.enableFlashcardFeatures.set(${isOn})`);
+  await switchCards(false);
+  await press(page, "/");
+  await page.getByRole("tab", { name: "Hierarchy" }).waitFor();
+  expect(await page.getByRole("tab", { name: /card/i }).count()).toBe(0);
+  await press(page, "Escape", "F1");
+  await shortcutRow("Bold").waitFor();
+  expect(await page.getByRole("dialog").textContent()).not.toMatch(/card|cloze|practi/i);
+  await press(page, "Escape");
+  await switchCards(true);
+});
+
+const shortcutRow = (action: ShortcutActionId) => page.getByRole("dialog").locator(`[data-test="${action}"]`);
+
+test("chosen keys leave the action that had them, and keys that could never work are refused", async () => {
+  await press(page, "word", "Control+Shift+ArrowLeft", "F1");
+  await shortcutRow("Italicize").click();
+  await press(page, "x");
+  await page.getByText("That key is needed for writing.").waitFor();
+  await press(page, "Control+c");
+  await page.getByText("These keys are kept for “Copy”.").waitFor();
+  await press(page, "Control+b", "F1", "Control+b");
+  await expect.poll(() => page.locator(".outline-text .mark-italic:not(.mark-bold)").count()).toBe(1);
+
+  await press(page, "F1");
+  for (const name of ["Bold", "Italic"]) await page.getByLabel(`Reset the keys of “${name}”`).click();
+  await expect.poll(() => shortcutRow("Bold").textContent()).toBe("BoldCtrl B");
+  await expect.poll(() => shortcutRow("Italicize").textContent()).toBe("ItalicCtrl I");
+  await press(page, "Escape");
+});
+
+test("the main process hears of the keys that work in other programs", async () => {
+  const told = () => [...application.debugLog().matchAll(/global shortcut operatingSystemFocus (.*)/g)].at(-1)?.[1];
+  await press(page, "F1");
+  for (const [key, accelerator] of [
+    ["Control+Shift+Period", "CommandOrControl+Shift+."],
+    ["Backspace", "false"],
+  ]) {
+    await shortcutRow("OperatingSystemFocus").click();
+    await press(page, key);
+    await expect.poll(told).toBe(accelerator);
+  }
+  await page.getByLabel("Reset the keys of “Come to the Front”").click();
+  await expect.poll(told).toBe("CommandOrControl+Alt+Shift+R");
+  await press(page, "Escape");
+});
+
+test("in a dialog, keys reach neither the browser nor the window behind it", async () => {
+  const heard = await page.evaluateHandle(() => {
+    const events: KeyboardEvent[] = [];
+    addEventListener("keydown", (event) => event.key !== "Control" && events.push(event), true);
+    return events;
+  });
+  const before = page.url();
+  await press(page, "Control+/", "F5", "Control+w", "Control+s");
+  const letThrough = await heard.evaluate((events) =>
+    events.filter((each) => !each.defaultPrevented).map(({ key }) => key),
+  );
+  expect(letThrough).toEqual([]);
+  expect(page.url()).toBe(before);
+  await press(page, "Escape");
+});
+
 /** What has keys of its own as soon as it is there. */
 const actionsOfComingFeatures: readonly ShortcutActionId[] = [
   // The window
-  ...(["QuickAdd"] as const),
   ...(["DisableCustomCSS"] as const),
-  ...(["OperatingSystemQuickAdd", "OperatingSystemFocus", "OpenTestRecorder"] as const),
+  ...(["OpenTestRecorder"] as const),
   // In a browser, where tabs are the browser's
   ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
   // Sounds, films, pages and files beside the notes
@@ -185,7 +292,7 @@ const actionsOfComingFeatures: readonly ShortcutActionId[] = [
   // Assistants
   ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
   // Cards
-  ...(["OpenFlashcardsHome", "OpenEditLaterQueue", "EditSrsData", "QueueAddTag"] as const),
+  ...(["OpenFlashcardsHome"] as const),
   ...(["QueueDontImport"] as const),
   // Searches that follow the outline
   ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
@@ -194,6 +301,18 @@ const actionsOfComingFeatures: readonly ShortcutActionId[] = [
   "ImageOcclusionToggleForceRevealOtherClozes",
   ...(Object.keys(defaultKeysByPlace.canvas) as ShortcutActionId[]),
 ];
+
+/** All of the page but the tables that only list actions. */
+const sources = readdirSync("client", { recursive: true, encoding: "utf8" })
+  .filter((file) => /\.tsx?$/.test(file) && !/(\.test|default_keys|command_table|shortcut_groups)\.ts$/.test(file))
+  .map((file) => readFileSync(path.join("client", file), "utf8"))
+  .filter((source) => /ShortcutActionId|matchesShortcutAction/.test(source));
+
+function isReadByName(action: ShortcutActionId): boolean {
+  // The keys of numbered tabs are read in one loop.
+  const name = new RegExp(`\\b${action.replace(/^(SwitchToTab)\d+$/, "$1")}\\b`);
+  return sources.some((source) => name.test(source));
+}
 
 test("every action can be called by a key, which the user can choose", async () => {
   await press(page, "F1");
@@ -206,7 +325,26 @@ test("every action can be called by a key, which the user can choose", async () 
   const coming: ReadonlySet<string> = new Set(actionsOfComingFeatures);
   expect(shortcutActionIds.filter((action) => !offered.includes(action) && !coming.has(action))).toEqual([]);
   expect(
-    offered.filter((action) => coming.has(action!)),
+    shortcutActionIds.filter((action) => coming.has(action) && (offered.includes(action) || isReadByName(action))),
     "no longer coming, but there",
   ).toEqual([]);
+  const ofCommands = new Set(Object.values(commandTable).map(({ keycode }) => keycode));
+  expect(
+    shortcutActionIds.filter((action) => offered.includes(action) && !ofCommands.has(action) && !isReadByName(action)),
+    "listed, but nobody listens for them",
+  ).toEqual([]);
+});
+
+test("chosen keys are there after the next start, and the sidebar names them", async () => {
+  await press(page, "F1");
+  await shortcutRow("AddDocument").click();
+  await press(page, "Alt+n", "Escape", "Control+Shift+n");
+  const hintIn = (window: Page) => () => window.locator("[data-test=create-menu] kbd").allTextContents();
+  // Another window knows only what is written.
+  await expect.poll(hintIn(await application.window(1)), { timeout: 30_000 }).toEqual(["Alt N"]);
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await expect.poll(hintIn(page), { timeout: 30_000 }).toEqual(["Alt N"]);
+  await press(page, "Alt+n");
+  await newPage();
 });

@@ -136,3 +136,68 @@ test("a tooltip shows for the keyboard focus and names the keys", async () => {
   await press("Shift+Tab", "Tab");
   await page.getByRole("tooltip", { name: "Hide the sidebar" }).waitFor();
 });
+
+test("every page of the gallery can be shown, and fits into a small window", async () => {
+  await page.setViewportSize({ width: 800, height: 600 });
+  for (const link of await page.locator("nav a").all()) {
+    await link.click();
+    const overflow = await page.locator("#root > div > main").evaluate((main) => main.scrollWidth - main.clientWidth);
+    expect(overflow, (await link.textContent())!).toBe(0);
+  }
+  await page.setViewportSize({ width: 1280, height: 720 });
+});
+
+test.each(["On a click", "On the focus"])("a popup that opens %s takes the keys and gives them back", async (name) => {
+  await page.getByRole("button", { name }).focus();
+  await press("Enter");
+  await page.getByRole("dialog").waitFor();
+  await press("B", "Space", "i");
+  await page.getByLabel("Name").click();
+  expect(await page.getByLabel("Name").inputValue()).toBe("B i");
+  await press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await focused()).toBe(name);
+});
+
+test("a sheet rests at its stops, is not dragged by a button, and comes back when it may not close", async () => {
+  await page.getByRole("link", { name: "Sheets" }).click();
+  const sheet = page.getByRole("dialog", { name: /Biology|Draft$/ });
+  const shownHeight = () => sheet.evaluate((element) => Math.round(innerHeight - element.getBoundingClientRect().top));
+  const dragDown = async (text: string, distance: number) => {
+    await sheet.getByText(text).hover();
+    const { x, y, height } = (await sheet.getByText(text).boundingBox())!;
+    await page.mouse.down();
+    await page.mouse.move(x + 20, y + height / 2 + distance, { steps: 3 });
+    // Sideways at the end: the sheet is put down, not flicked.
+    await page.mouse.move(x + 30, y + height / 2 + distance);
+    await page.mouse.up();
+  };
+  await page.getByRole("button", { name: "With a stop half way" }).click();
+  await dragDown("Practise 6", 250);
+  await dragDown("Biology", 180);
+  await expect.poll(shownHeight, { timeout: 20_000 }).toBe(200);
+  await dragDown("Biology", 150);
+  await sheet.waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "With something to lose" }).click();
+  await press("Escape");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await expect.poll(shownHeight, { timeout: 20_000 }).toBeGreaterThan(40);
+  await page.mouse.click(5, 5);
+  await page.getByRole("button", { name: "OK" }).click();
+  await sheet.waitFor({ state: "detached" });
+});
+
+test("a day and an emoji are picked by keyboard alone", async () => {
+  await page.getByRole("link", { name: "Pickers" }).click();
+  await page.getByRole("combobox").fill("heart");
+  await press("Enter");
+  await page.getByText("Chose ❤️").waitFor();
+
+  const chosen = page.getByRole("button", { pressed: true });
+  await chosen.focus();
+  await press("PageDown", "Enter");
+  expect(await chosen.getAttribute("aria-label")).toContain("February 29, 2028");
+  await press("PageUp", "ArrowUp", "ArrowUp", "ArrowUp", "Enter");
+  expect(await chosen.getAttribute("aria-label")).toContain("January 10, 2028");
+});

@@ -1,5 +1,6 @@
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { IPC_CHANNEL, NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import type { PageBridge } from "#libs/shared/page_bridge.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
@@ -72,9 +73,42 @@ test("the page reaches its files and its database, also after the database serve
   expect(application.debugLog()).not.toContain(authToken);
 });
 
+test("Alt shows the application's menu, whose items act on the window", async () => {
+  const page = await application.window();
+  await page.locator("aside").waitFor();
+  // Until the page has started for good, nobody listens.
+  await vi.waitFor(async () => {
+    await page.keyboard.press("Alt");
+    await page.getByRole("menuitem", { name: "Zoom In" }).click({ timeout: 2000 });
+  }, 20_000);
+  await expect.poll(() => page.evaluate(() => kessaroShell.getZoomFactor())).toBeCloseTo(1.095);
+  await page.evaluate(() => kessaroShell.setZoomFactor(1));
+});
+
+test("a thought that is added quickly stands in today's document", async () => {
+  const page = await application.window();
+  await page.keyboard.press("Control+Alt+a");
+  await page.getByRole("textbox", { name: "Quick Add" }).fill("Call the library");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Show" }).click();
+  await page.locator(".outline-text", { hasText: "Call the library" }).waitFor();
+});
+
 test("killed, it leaves nothing behind and starts again with what it had", async () => {
   await application.restart();
   const page = await application.window();
   expect(await page.evaluate(() => localStorage.getItem("seen"))).toBe("yes");
   expect(application.pageErrors).toEqual([]);
+});
+
+test("the local storage of an earlier version is taken over once, and never over what is newer", async () => {
+  await application.kill("SIGTERM");
+  const file = path.join(application.userDataFolder, "settings.json");
+  writeFileSync(file, JSON.stringify({ fileOriginLocalStorageMigrationData: { length: "7", seen: "long ago" } }));
+  await application.restart();
+  const stored = () => JSON.parse(readFileSync(file, "utf8"));
+  await expect.poll(() => stored().fileOriginLocalStorageMigrationDone, { timeout: 20_000 }).toBe(true);
+  expect(stored().fileOriginLocalStorageMigrationData).toBeUndefined();
+  const page = await application.window();
+  expect(await page.evaluate(() => ["length", "seen"].map((key) => localStorage.getItem(key)))).toEqual(["7", "yes"]);
 });

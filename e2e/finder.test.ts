@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -13,18 +14,14 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 const title = () => page.locator(".outline-title").first();
+const lines = () => page.locator(".outline-text").allTextContents();
+const matches = () => page.locator("[data-num-matches]").textContent();
 const results = () => page.getByRole("option").allTextContents();
-
-async function writeDocument(...lines: string[]): Promise<void> {
-  await page.keyboard.press("Control+n");
-  const titleWithCaret = page.locator(".outline-title:focus");
-  await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
-  await press(page, ...lines.flatMap((line, index) => (index > 0 ? ["Enter", line] : [line])));
-}
+const painted = () => page.evaluate(() => [...CSS.highlights.values()].flatMap((each) => [...each].map(String)));
 
 test("a line written a moment ago is found by keyboard alone, opened, and left again with Back", async () => {
-  await writeDocument("Cell biology", "Mitochondria make energy", "Ribosomes build proteins");
-  await writeDocument("Shopping list", "bread");
+  await writeDocument(page, "Cell biology", "Mitochondria make energy", "Ribosomes build proteins");
+  await writeDocument(page, "Shopping list", "bread");
   await press(page, "Control+p");
   await page.getByRole("textbox", { name: "Find a note" }).waitFor();
   await expect.poll(results).toContain("Cell biology");
@@ -49,7 +46,7 @@ test("what is not there can be made", async () => {
 });
 
 test("everything is found after a kill", async () => {
-  await writeDocument("Last words");
+  await writeDocument(page, "Last words");
   await page.waitForTimeout(3000);
   await application.restart();
   page = await application.window();
@@ -61,31 +58,38 @@ test("everything is found after a kill", async () => {
 });
 
 test("finds and replaces text in the open document", async () => {
-  await writeDocument("Notes on cells", "a cell divides", "cells have Cell walls", "nothing here");
+  await writeDocument(page, "Notes on cells", "a cell divides", "cells have Cell walls", "nothing here");
   await press(page, "Control+f", "cell");
-  const matches = page.locator("[data-num-matches]");
-  await expect.poll(() => matches.textContent()).toBe("1 of 3");
+  await expect.poll(matches).toBe("1 of 3");
   await press(page, "Enter", "Enter");
-  await expect.poll(() => matches.textContent()).toBe("3 of 3");
-  const painted = () => page.evaluate(() => [...CSS.highlights.values()].flatMap((each) => [...each].map(String)));
+  await expect.poll(matches).toBe("3 of 3");
   await expect.poll(painted).toEqual(["cell", "cell", "Cell"]);
 
-  const lines = () => page.locator(".outline-text").allTextContents();
   await press(page, "Control+f");
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls"]);
   await press(page, "Control+f", "Tab", "unit");
-  await page.locator('[data-test="Ctrl F Replace Button"]').click();
+  await press(page, "Control+Enter");
+  await page.getByText("Replaced in 3 places").waitFor();
   await page.getByText("units have unit walls").waitFor();
   await press(page, "Escape", "Control+z");
   await page.getByText("cells have Cell walls").waitFor();
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here"]);
 });
 
+test("a formula is marked as often as it is counted", async () => {
+  await writeDocument(page, "Sums", "stand-in");
+  await withNotes(page, ["stand-in"], (line) => line.update({ key: [{ i: "x", text: "z^2" }, " and z"] }));
+  await page.locator(".formula annotation").waitFor({ state: "attached" });
+  await press(page, "Control+f", "z");
+  await expect.poll(matches).toBe("1 of 2");
+  await expect.poll(painted).toHaveLength(2);
+  await press(page, "Escape");
+});
+
 test("a filter shows lines in collapsed ones too, and whatever is written among them stays", async () => {
-  await writeDocument("My garden", "roses need sun", "tools");
+  await writeDocument(page, "My garden", "roses need sun", "tools");
   await press(page, "Enter", "Tab", "rose scissors", "Enter", "Shift+Tab", "weeds", "ArrowUp", "ArrowUp");
   await press(page, "Control+ArrowUp");
-  const lines = () => page.locator(".outline-text").allTextContents();
   await expect.poll(lines).toEqual(["roses need sun", "tools", "weeds"]);
   await press(page, "Control+f", "rose");
   await page.getByText("1 result in a collapsed bullet.").click();
@@ -101,9 +105,47 @@ test("a filter shows lines in collapsed ones too, and whatever is written among 
 });
 
 test("a line is moved by keyboard, and the caret goes on in the next one", async () => {
-  await writeDocument("In tray", "call the plumber", "buy stamps");
+  await writeDocument(page, "In tray", "call the plumber", "buy stamps");
   await press(page, "ArrowUp", "Control+Shift+m", "shopping", "Enter");
   await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["buy stamps"]);
   await press(page, "Control+p", "plumber", "Enter");
   await expect.poll(() => title().textContent()).toBe("Shopping list");
+});
+
+test("several lines move in one step, to the day's page or to the top level, and never below themselves", async () => {
+  await writeDocument(page, "Errands", "fetch parcel", "fetch keys", "fetch bike", "rest");
+  await withNotes(page, ["fetch bike"], () => {});
+  await press(page, "ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "Control+Shift+m");
+  await page.getByText("1 more...").waitFor();
+  await press(page, "fetch");
+  await page.getByText("No results").waitFor();
+  await press(page, "Control+a", "today", "Enter");
+  const parentOf = (text: string) =>
+    page.evaluate(`search("${text}", null).then(async ([{ q }]) => (await q.parentZibAsync())?._id ?? "top")`);
+  const home = await parentOf("rest");
+  await expect.poll(() => parentOf("fetch parcel")).not.toBe(home);
+  const day = await parentOf("fetch parcel");
+  expect([day === "top", await parentOf("fetch keys"), await parentOf("fetch bike")]).toEqual([false, day, day]);
+
+  await press(page, "Control+z");
+  await expect.poll(() => Promise.all(["fetch parcel", "fetch bike"].map(parentOf))).toEqual([home, home]);
+  await page.getByText("rest", { exact: true }).click();
+  await press(page, "Control+Shift+m", "top level", "Enter");
+  await expect.poll(() => parentOf("rest")).toBe("top");
+});
+
+test("finds by a tag only what has it here, and counts no line that is gone", async () => {
+  await writeDocument(page, "Elsewhere", "urgent", "other task");
+  await writeDocument(page, "Tasks", "first task", "second task", "third task");
+  const texts = ["urgent", "other task", "first task", "third task"];
+  await withNotes(page, texts, (tag, ...tagged) => tag.addTypeChildren(tagged));
+  await press(page, "Control+f", "##urg");
+  await page.getByRole("option", { name: "#urgent" }).waitFor();
+  await press(page, "Enter");
+  await expect.poll(matches).toBe("1 of 2");
+  await press(page, "Backspace", "task");
+  await expect.poll(matches).toBe("1 of 3");
+  await withNotes(page, ["second task"], (line) => line.remove("test"));
+  await expect.poll(matches).toBe("1 of 2");
+  expect(await page.getByText("collapsed bullet").count()).toBe(0);
 });

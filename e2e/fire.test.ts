@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { setClockAhead } from "./shifted_clock.ts";
+import { notesFolderIn } from "./stored_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -36,10 +37,7 @@ const lines = () =>
     .locator(".outline-text")
     .evaluateAll((texts) => texts.map((text) => text.textContent.replace(/[\u200B\u2060\uFEFF]/g, "")));
 
-function notesFolder(): string {
-  const folder = path.join(application.homeFolder, "kessaro");
-  return path.join(folder, readdirSync(folder).find((name) => name.startsWith("kessaro-local"))!);
-}
+const notesFolder = () => notesFolderIn(application.homeFolder);
 
 async function untilStored(): Promise<void> {
   // What is being typed is handed over after a short rest.
@@ -80,10 +78,12 @@ test("after a night's sleep, and with a clock that was set ahead and back, writi
   await press(page, "next morning", "Enter");
   await setClockAhead(page, 32 * HOUR_MS);
   await press(page, "a day ahead", "Enter");
+  await untilStored();
   await setClockAhead(page, 0);
-  await press(page, "today again");
+  // This change seems to be older than the one that it replaces.
+  await press(page, "ArrowUp", "End", " and back", "ArrowDown", "today again");
   await killAndStart();
-  await expect.poll(lines, SLOWLY).toEqual(["first", "next morning", "a day ahead", "today again"]);
+  await expect.poll(lines, SLOWLY).toEqual(["first", "next morning", "a day ahead and back", "today again"]);
 });
 
 test("whatever is pasted is only text", async () => {
@@ -119,6 +119,24 @@ test("whatever is pasted is only text", async () => {
   await expect.poll(async () => (await lines()).at(-1)?.length, SLOWLY).toBe(`${long}end`.length);
 });
 
+test("a pasted picture whose name has line breaks and leads elsewhere is kept among the notes' own files", async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext("2d")!.fillRect(0, 0, 20, 20);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(
+      new File([await canvas.convertToBlob()], "../strange\r\nname\n.png", { type: "image/png" }),
+    );
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  });
+  const width = () => page.locator(".outline-text img").evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width, SLOWLY).toBe(40);
+  await killAndStart();
+  await expect.poll(width, SLOWLY).toBe(40);
+  expect(readdirSync(path.join(notesFolder(), "files"))).toEqual([expect.stringMatching(/^[\w-]+\.png$/)]);
+});
+
 test("a file that was cut is named as damaged, and left as it is until a backup stands in its place", async () => {
   await application.kill("SIGTERM");
   const file = path.join(notesFolder(), "kessaro.db");
@@ -129,6 +147,7 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   page = await application.window();
   await page.getByText("The file of your notes is damaged").waitFor();
   await page.getByRole("button", { name: "Open the folder with the daily backups" }).waitFor();
+  expect(statSync(file).size).toBe(half);
 
   await application.kill();
   for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
@@ -138,17 +157,20 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });
 
-test("with all ports taken but one it starts, and keeps what is written meanwhile", async () => {
+test("with all ports taken but one it starts, and keeps what is written", async () => {
   await application.kill();
   const others = Array.from({ length: LAST_PORT - FIRST_PORT }, (_, index) =>
-    createServer().listen(FIRST_PORT + index),
+    createServer((socket) => socket.destroy()).listen(FIRST_PORT + index),
   );
   // Some may be taken already.
   await Promise.allSettled(others.map((server) => once(server, "listening")));
-  await application.restart();
-  for (const server of others) server.close();
-  page = await application.window();
-  await page.locator(".outline-text").last().click();
+  try {
+    await application.restart();
+    page = await application.window();
+    await page.locator(".outline-text").last().click();
+  } finally {
+    for (const server of others) server.close();
+  }
   await press(page, "second");
   await killAndStart();
   await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);

@@ -1,7 +1,11 @@
-import { afterEach, test } from "vitest";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { chromium } from "playwright-core";
+import { afterEach, expect, test, vi } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { mayMount, SmallDisk } from "./small_disk.ts";
+import { storedTexts } from "./stored_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -39,3 +43,60 @@ test.skipIf(!mayMount)(
     await page.getByText("while it is full").nth(7).waitFor();
   },
 );
+
+test.skipIf(!mayMount)(
+  "with its own settings on that disk too, it writes on, and says why it cannot start",
+  async () => {
+    disk = new SmallDisk(100);
+    application = await Application.start({ dataFolder: disk.folder });
+    const page = await application.window();
+    await page.getByText("Write your first note").waitFor();
+    await press(page, "Control+n", "full disk", "Enter", "before");
+    await page.evaluate(() => waitUntilChangesAreStored("test"));
+    disk.fill();
+    await press(page, ...Array(8).fill(["Enter", "while it is full"]).flat(), "Enter");
+    await page.getByText("Your disk is full").waitFor();
+    disk.makeRoom();
+    const stored = () =>
+      [...storedTexts(application.homeFolder).values()].filter((text) => text === "while it is full");
+    await expect.poll(stored, { timeout: 30_000 }).toHaveLength(8);
+    await application.kill("SIGTERM");
+
+    disk.protect(true);
+    expect(await startAndAnswer(/cannot write to .+ not write-protected/, "Close")).toBe(1);
+    disk.protect(false);
+    disk.fill();
+    await startAndAnswer(/Your disk is full/, "Try again", () => disk.makeRoom());
+    await expect
+      .poll(() => application.processes().some(({ command }) => command.includes("--type=renderer")), {
+        timeout: 30_000,
+      })
+      .toBe(true);
+    await application.restart();
+    await (await application.window()).getByText("full disk").first().waitFor();
+  },
+);
+
+/** The question comes in a browser of its own. Answers the exit code. */
+async function startAndAnswer(words: RegExp, answer: string, meanwhile?: () => void): Promise<number | null> {
+  const port = await findFreePort();
+  const ended = application.startAgain({ env: { KESSARO_DEBUG_PORT: String(port) } });
+  const browser = await vi.waitFor(() => chromium.connectOverCDP(`http://127.0.0.1:${port}`), 30_000);
+  const dialog = await vi.waitUntil(() => browser.contexts()[0].pages()[0], 30_000);
+  await dialog.getByText(words).waitFor();
+  meanwhile?.();
+  // The window may be gone before the driver has heard that the click arrived.
+  await dialog
+    .getByRole("button", { name: answer })
+    .click()
+    .catch(() => {});
+  return ended;
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  await once(server.close(), "close");
+  return port;
+}

@@ -2,6 +2,9 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 
+// What every window offers on its console.
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+
 let application: Application;
 beforeAll(async () => {
   application = await Application.start();
@@ -30,6 +33,8 @@ async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
 
 test("the first start makes a knowledge base, and what is written in it is there again after the next", async () => {
   let page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await reload(page);
   await page.getByText("Write your first note").waitFor();
   await writeDocument(page, "Cell biology", "Mitochondria", "Ribosomes");
   await writeDocument(page, "Genetics", "Genes");
@@ -180,7 +185,39 @@ test("what is typed before the page is ready, or with the caret there already, i
   await page.locator("aside").getByText("Cell biology").click();
 });
 
-test("a second window has tabs of its own", async () => {
+test("what the toolbar inserts is one step for undo", async () => {
+  const page = await application.window();
+  const lines = () => page.locator("main .outline-line").allTextContents();
+  const press = (name: string) => page.getByRole("toolbar").getByRole("button", { name, exact: true }).click();
+  await page.locator("main").getByText("Ribosomes").click();
+  const before = await lines();
+  await page.mouse.move(600, 400);
+  await press("Numbered list");
+  await expect.poll(lines).toEqual([...before, "1.First Item", "2.Second Item"]);
+  await press("Undo");
+  await expect.poll(lines).toEqual(before);
+});
+
+test("the keyboard goes from pane to pane, and finds its caret where it was, after a reload too", async () => {
+  const page = await application.window();
+  await page.locator("main").getByText("Mitochondria").click();
+  await page.keyboard.press("Home");
+  await page
+    .locator("aside")
+    .getByText("Fungi")
+    .click({ modifiers: ["Shift"] });
+  await page.locator("main").getByText("Yeast").click();
+  await page.keyboard.press("Control+Alt+w");
+  await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);
+  await page.keyboard.type("!");
+  await page.locator("main").getByText("!Mitochondria").waitFor();
+  await reload(page);
+  await page.locator(".outline-text:focus").waitFor();
+  await page.keyboard.press("Backspace");
+  await page.locator("main").getByText("Mitochondria", { exact: true }).waitFor();
+});
+
+test("a second window has tabs of its own, and both count in one setting without losing anything", async () => {
   const page = await application.window();
   const before = await tabTitles(page);
   await application.startAgain();
@@ -188,17 +225,82 @@ test("a second window has tabs of its own", async () => {
   await second.locator("aside").getByText("Genetics").click();
   await second.locator("main").getByText("Genes").waitFor();
   expect([await tabTitles(page), await tabTitles(second)]).toEqual([before, ["Genetics"]]);
-  await second.close();
+
+  await second.waitForFunction(() => "UserDataStore" in globalThis);
+  const count = (device: string) => UserDataStore.numberOfActionsInQueueByDevice.setNested(device, 1);
+  await Promise.all([page.evaluate(count, "one"), second.evaluate(count, "two")]);
+  const counted = () => Object.keys(UserDataStore.numberOfActionsInQueueByDevice.getNestedDict() ?? {}).sort();
+  for (const window of [page, second]) await expect.poll(() => window.evaluate(counted)).toEqual(["one", "two"]);
 });
 
 test("while the graph is built anew all windows wait, and then show what they showed", async () => {
-  const page = await application.window();
+  const [page, second] = await application.windows(2);
+  const history = () => second.evaluate(() => sessionStorage.getItem("pageHistory"));
+  const before = await history();
   const setProgress = (progress?: number) =>
     page.evaluate((value) => (globalThis as any).TabSyncedSession.migrationPageProgress.set(value, "test"), progress);
   await setProgress(0.5);
-  await page.getByText("Preparing your notes").waitFor();
+  for (const window of [page, second]) await window.getByText("Preparing your notes").waitFor();
   await setProgress();
   await page.locator("main").getByText("Ribosomes").waitFor();
+  await second.locator("main").getByText("Genes").waitFor();
+  expect(await history()).toBe(before);
+});
+
+test("each window stays with its knowledge base, and a link into an unknown one costs no tab", async () => {
+  const [page, second] = await application.windows(2);
+  await second.getByRole("button", { name: "My notes" }).click();
+  await second.getByRole("menuitem", { name: "New knowledge base" }).click();
+  await second.getByRole("textbox", { name: "Name" }).fill("Work");
+  await second.keyboard.press("Enter");
+  await second.getByText("Write your first note").waitFor();
+
+  await page.locator("aside").getByText("All notes").click();
+  await reload(page);
+  await page.locator("main").getByText("Cell biology").click();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  const before = await tabTitles(page);
+  await second.close();
+
+  await application.startAgain({ args: ["kessaro://d/local-elsewhere/abc"] });
+  await page.getByText("This knowledge base is not on this computer.").waitFor();
+  await page.getByRole("button", { name: "Back to my notes" }).click();
+  await page.locator("main").getByText("Ribosomes").waitFor();
+  expect(await tabTitles(page)).toEqual(before);
+});
+
+test("knowledge bases change their order only when one is dropped on another", async () => {
+  const page = await application.window();
+  await page.getByRole("button", { name: "My notes" }).click();
+  const rows = page.getByRole("menuitemradio");
+  await rows.first().hover();
+  const storedOrder = () => page.evaluate(() => UserDataStore.knowledgeBasesOrder.get());
+  const dragFirstRow = async (...stops: number[]) => {
+    const { x, y, height } = (await rows.first().boundingBox())!;
+    await page.mouse.move(x + 40, y + height / 2);
+    await page.mouse.down();
+    for (const row of stops) await page.mouse.move(x + 40, y + height * (row + 0.5), { steps: 3 });
+    await page.mouse.up();
+  };
+  await dragFirstRow(1, 12);
+  expect([await rows.allTextContents(), await storedOrder()]).toEqual([["My notes", "Work"], []]);
+  await dragFirstRow(1);
+  await expect.poll(() => rows.allTextContents()).toEqual(["Work", "My notes"]);
+  expect(await storedOrder()).toHaveLength(2);
+  await page.keyboard.press("Escape");
+});
+
+test("a stored tab whose screen this version does not have leads to all notes", async () => {
+  const page = await application.window();
+  await page.evaluate(() => {
+    const key = `tabs.${sessionStorage.getItem("lastKnowledgeBaseId")}`;
+    const [tab] = JSON.parse(sessionStorage.getItem(key)!).tabs;
+    sessionStorage.setItem(key, JSON.stringify({ tabs: [{ ...tab, windowString: "", screenPath: "/gone" }] }));
+    history.replaceState(null, "", "/");
+  });
+  await reload(page);
+  await page.getByRole("heading", { name: "All notes" }).waitFor();
+  expect(await tabTitles(page)).toEqual(["All notes"]);
 });
 
 test.each([

@@ -106,6 +106,50 @@ test.each<[name: string, text: RichText, caret: number | [number, number], after
   expect(failures).toEqual([]);
 });
 
+test("signs that an input method composes mean what typed ones mean, and behind a link it writes plain text", async () => {
+  const input = await page.context().newCDPSession(page);
+  const compose = async (text: string) => {
+    await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    await input.send("Input.insertText", { text });
+  };
+  await show([link("ab")]);
+  await select(2);
+  for (const text of ["日本", "：", "：", "語", "【【", "名"]) await compose(text);
+  await expect
+    .poll(() => page.evaluate(() => window.linePage.shownLookup))
+    .toMatchObject({ trigger: "[[", query: "名" });
+  await page.keyboard.press("Escape");
+  expect(await stored()).toEqual([link("ab"), "日本", { i: "s" }, "語【【名"]);
+  expect(failures).toEqual([]);
+});
+
+test.each<[name: string, text: RichText, typed: string, after: RichText]>([
+  ["into a cloze, as part of it", ["a"], "{{", ["a", cloze("b c")]],
+  ["into an open search, as its words", ["a"], "[[", ["ab c"]],
+  ["a card into a card, with one delimiter", ["a", { i: "s" }], "", ["a", { i: "s" }, bold("b"), " - c"]],
+])("pastes %s", async (_, text, typed, after) => {
+  await show(text);
+  await select(99);
+  await page.keyboard.type(typed);
+  await page.evaluate(
+    (copied) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", "b\nc");
+      clipboardData.setData("text/html", `<span data-kessaro-rich-text='${JSON.stringify(copied)}'>b c</span>`);
+      document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    },
+    [bold("b"), { i: "s" }, "c"],
+  );
+  expect(JSON.parse(JSON.stringify(await stored()).replace(/"cId":"[^"]+"/g, '"cId":"id"'))).toEqual(after);
+});
+
+test("a click on the bracket of a hint leads into the hint", async () => {
+  await show([cloze("a"), { i: "m", text: "hint", [RichTextMark.CLOZE_HINT]: true }]);
+  await page.locator(".mark-cloze-hint").click({ position: { x: 1, y: 8 } });
+  await page.keyboard.type("x");
+  expect((await stored())[1]).toMatchObject({ text: "xhint" });
+});
+
 test("an edit by code during a composition first ends it, and no letter strays", async () => {
   await show(["ab"]);
   await select(1);
@@ -338,9 +382,11 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
   ["a cloze of selected words", ["say hola"], [4, 8], "{{ there", ["say ", cloze("hola"), " there"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
+  ["a card by the wide signs of an input method", [], 0, "前》》后", ["前", { i: "s" }, "后"]],
   ["one delimiter only", [], 0, "a::b>>c", ["a", { i: "s" }, "b>>c"]],
   ["the bullet of a line without one", [], 0, "- a", ["a"]],
   ["a minus elsewhere", ["a"], 1, " - b", ["a - b"]],
+  ["exclamations, and the comma of lists", [], 0, "done!! 苹果、香蕉", ["done!! 苹果、香蕉"]],
   ["fractions, dates and addresses", [], 0, "1/2 https://a.example/b", ["1/2 https://a.example/b"]],
 ])("typing makes %s", async (_, text, caret, typed, after) => {
   await show(text);

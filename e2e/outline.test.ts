@@ -113,6 +113,83 @@ test("dragging from a text into another line selects lines, within the line it s
   await expect.poll(shown).toBe("[first line]\n[second]\nthird");
 });
 
+test("a rectangle from the margin selects lines, and a text is selected again when the pointer comes back", async () => {
+  await show("doc\n  first line\n  second\n  third");
+  const [x, y] = await middleOf("first line", ".outline-text");
+  const below = await middleOf("third", ".outline-text");
+  await drag([x - 60, below[1] + 60], [x, below[1] - 28]);
+  expect(await shown()).toBe("first line\n[second]\n[third]");
+  await page.mouse.move(x - 12, y);
+  await page.mouse.down();
+  await page.mouse.move(...below, { steps: 3 });
+  await page.mouse.move(x + 200, y, { steps: 3 });
+  await page.mouse.up();
+  await press("!");
+  expect(await shown()).toBe("!|\nsecond\nthird");
+});
+
+test("a line is dropped at the level that the pointer says, and never into itself", async () => {
+  await show("doc\n  a\n  b\n    b1\n      b2");
+  const [x, y] = await middleOf("a", ".outline-bullet");
+  await drag([x, y], [x + 25, (await middleOf("b2", ".outline-text"))[1] + 8]);
+  expect(await stored()).toBe("b\n  b1\n    b2\n  a");
+  await drag(await middleOf("b", ".outline-bullet"), await middleOf("b2", ".outline-text"));
+  expect(await stored()).toBe("b\n  b1\n    b2\n  a");
+});
+
+test("a finger that rests on a line takes it along, and one that taps sets the caret", async () => {
+  await show("doc\n  a\n  b\n  c");
+  const screen = await page.context().newCDPSession(page);
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...points: [number, number][]) =>
+    screen.send("Input.dispatchTouchEvent", { type, touchPoints: points.map(([x, y]) => ({ x, y })) });
+  const [x, y] = await middleOf("c", ".outline-text");
+  await touch("touchStart", await middleOf("a", ".outline-text"));
+  await expect.poll(shown).toBe("[a]\nb\nc");
+  await touch("touchMove", [x, y - 20]);
+  await touch("touchMove", [x, y + 8]);
+  await touch("touchEnd");
+  await expect.poll(stored).toBe("b\nc\na");
+  const [bx, by] = await middleOf("b", ".outline-text");
+  await Promise.all([touch("touchStart", [bx + 100, by]), touch("touchEnd")]);
+  await expect.poll(shown).toBe("b|\nc\na");
+});
+
+test("the view follows the caret by pages, to the ends, and with a line that is moved", async () => {
+  await page.evaluate(() => window.outlinePage.showLong(300));
+  await page.locator(".outline-text").first().click();
+  const caret = () =>
+    page.evaluate(() => {
+      const { top, bottom } = document.activeElement!.getBoundingClientRect();
+      return {
+        line: Number.parseInt(document.activeElement!.textContent, 10),
+        isInView: top >= 0 && bottom <= innerHeight,
+      };
+    });
+  await press("PageDown", "PageDown");
+  expect(await caret()).toEqual({ line: expect.toSatisfy((line) => line > 15), isInView: true });
+  await press("Control+End");
+  await expect.poll(caret).toEqual({ line: 299, isInView: true });
+  await press("Control+Home", ...Array<string>(40).fill("Alt+Shift+ArrowDown"));
+  await expect.poll(caret).toEqual({ line: 0, isInView: true });
+  await press("Control+a", "Control+a", "Escape");
+  await expect.poll(caret).toEqual({ line: 0, isInView: true });
+  await press(...Array<string>(60).fill("Shift+ArrowDown"), "Control+x", "Control+End", "Control+v");
+  await expect.poll(caret).toEqual({ line: expect.toSatisfy((line) => line < 299), isInView: true });
+});
+
+test("numbers follow when an item in the middle ceases to be one", async () => {
+  await show("doc\n  a\n  b\n  c");
+  const setItem = (id: string, isListItem: boolean) =>
+    page.evaluate(([id, isListItem]) => window.outlinePage.set(id, undefined, { isListItem }), [
+      id,
+      isListItem,
+    ] as const);
+  for (const id of ["c", "b", "a"]) await setItem(id, true);
+  expect(await page.locator(".outline-bullet").allTextContents()).toEqual(["1.", "2.", "3."]);
+  await setItem("b", false);
+  expect(await page.locator(".outline-bullet").allTextContents()).toEqual(["1.", "", "1."]);
+});
+
 test("lines are copied with what is below them, and cut lines move", async () => {
   await show("doc\n  a\n    a1\n  b");
   await line("a").locator(".outline-text").click();
@@ -133,6 +210,15 @@ test("cut lines are dimmed until they are pasted", async () => {
   await line("b").locator(".outline-text").click();
   await press("Control+v");
   expect([await dimmed(), await stored()]).toEqual([[], "b\na\n  a1"]);
+});
+
+test("cut lines that were deleted before the paste come back as copies", async () => {
+  await show("doc\n  a\n  b\n    b1");
+  await line("b").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Control+x", "Delete");
+  await expect.poll(stored).toBe("a");
+  await press("Control+v");
+  await expect.poll(stored).toBe("a\nb\n  b1");
 });
 
 test("a copied line, pasted onto selected ones, becomes their tag", async () => {
@@ -187,6 +273,13 @@ test("another window's changes arrive around the line that is being written", as
   await expect.poll(shown).toBe("changed\n  b|\nfrom elsewhere");
   await press("!");
   expect(await shown()).toBe("changed\n  b!|\nfrom elsewhere");
+});
+
+test("when the line with the caret is deleted elsewhere, the user goes on above it", async () => {
+  await show("doc\n  a\n  b\n  c");
+  await line("c").locator(".outline-text").click();
+  await page.evaluate(() => window.outlinePage.notes.remove(["c"]));
+  await expect.poll(shown).toBe("a\nb|");
 });
 
 test("of ten thousand lines only those in view are in the page, and the caret's line", async () => {

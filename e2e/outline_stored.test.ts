@@ -56,6 +56,14 @@ test("undo and redo put the caret where it was", async () => {
   await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
 });
 
+test("undo of a joining, and of typing in a line that has been left, goes back to where it began", async () => {
+  await page.locator(".outline-text", { hasText: "four" }).click();
+  await press(page, "Home", "Backspace", "Control+z", "?", "ArrowUp", "Control+z", "+");
+  await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  +four"]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["one", "t!wo", "  three", "  four"]);
+});
+
 test("keys pressed before undo has ended act where it leaves the caret", async () => {
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
@@ -129,4 +137,68 @@ test("lines side by side stay so after a restart, until one column has no line l
   await press(page, "Shift+Home", "Backspace", "Backspace");
   await expect.poll(() => page.locator(".outline-column").count()).toBe(0);
   expect(await lines()).toEqual(["recto"]);
+});
+
+async function writeDocument(title: string, ...keys: string[]): Promise<void> {
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await press(page, title, "Enter", ...keys);
+}
+
+const textOf = (text: string) => page.locator(".outline-text", { hasText: text }).first();
+const title = () => page.locator(".outline-title").textContent();
+
+test("a closed line is copied with all below it, also when that has never been read", async () => {
+  await writeDocument(
+    "closed",
+    "top",
+    "Enter",
+    "Tab",
+    "middle",
+    "Enter",
+    "Tab",
+    "bottom",
+    "Control+Home",
+    "Control+ArrowUp",
+  );
+  await expect.poll(() => page.locator(".is-collapsed").count()).toBe(1);
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await page.locator("aside").getByText("closed").click();
+  await textOf("top").click();
+  await press(page, "Shift+ArrowDown", "Control+c");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/top\s+- middle\s+- bottom/);
+});
+
+test("cut lines are not pasted into themselves, and stay marked", async () => {
+  await press(page, "Control+x", "ArrowRight", "Control+ArrowDown");
+  await page.locator(".outline-row", { hasText: "middle" }).locator(".outline-bullet").click();
+  await expect.poll(title).toBe("middle");
+  await press(page, "Control+v");
+  await page.getByText("cannot be moved below themselves").waitFor();
+  await page.locator("aside").getByText("closed").click();
+  await expect.poll(() => page.locator(".is-cut").allTextContents()).toEqual(["top", "middle", "bottom"]);
+});
+
+test("undo leads back to the document in which it changes something, also without a caret", async () => {
+  await textOf("bottom").click();
+  await press(page, "Escape", "End", " line");
+  await page.locator("aside").getByText("pages").click();
+  await expect.poll(lines).toEqual(["recto"]);
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await press(page, "Control+z");
+  await expect.poll(title).toBe("closed");
+  await expect.poll(lines).toEqual(["top", "  middle", "    bottom"]);
+});
+
+test("a line that a portal shows from elsewhere is not deleted without a question", async () => {
+  await page.locator("aside").getByText("lab notes").click();
+  await textOf("three").click();
+  await press(page, "Control+Shift+Backspace");
+  await page.getByText("Also stands in “cells”.").waitFor();
+  await page.getByRole("button", { name: "Remove From Portal" }).click();
+  await expect.poll(() => page.locator(".outline-portal").count()).toBe(0);
+  await expect.poll(() => page.locator(".outline-text:focus").count()).toBe(1);
+  await page.locator("aside").getByText("cells").click();
+  await textOf("three").waitFor();
 });

@@ -94,6 +94,36 @@ test.each([
     "<p>Cell :: unit</p><p>2 * 3 * 4 **x**</p>",
     "\n(isConcept cardDirection:both) Cell | unit\n2 * 3 * 4 **x**",
   ],
+  [
+    "numbered paragraphs, and what a marker has left",
+    `<p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>1.<span> </span></span><span style='background:yellow'>a</span></p><p style='mso-list:l0 level2 lfo1'><span style='mso-list:Ignore'>o</span><span style="background-color:#fdf6e3;color:red">b</span></p>`,
+    "\n(isListItem) <3>a</>\n  b",
+  ],
+  [
+    "items that say themselves how deep they stand and whether they are done",
+    '<ul><li aria-level="1" aria-checked="true"><img src="data:image/png;base64,AA" aria-roledescription="checkbox"><p><s>a</s></p></li><li aria-level="2"><h3>b</h3></li><li data-checked="false">c</li></ul><details><summary>d</summary><p>e</p></details>',
+    "\n(todo:done) a\n  (headingLevel:3) b\n(todo:open) c\nd\n  e",
+  ],
+  [
+    "a table with paragraphs in its cells, and one that is only a layout",
+    "<table><tr><td><p>a</p><p>b</p></td><td><p>c</p></td></tr><tr><td></td><td></td></tr></table><table><tr><td><h2>d</h2></td><td>e</td></tr></table>",
+    "\na b | c\n(headingLevel:2) d\n  e",
+  ],
+  [
+    "typeset formulas, by their source",
+    '<p>so <span class="katex"><span class="katex-mathml"><math><mi>x</mi><annotation encoding="application/x-tex">x^2</annotation></math></span><span class="katex-html">x2</span></span> and <span class="mwe-math-element"><img src="https://a.b/c.svg" alt="{\\displaystyle y}"></span></p><p>z</p>',
+    "\nso <x>x^2</> and <x>y</>\nz",
+  ],
+  [
+    "code with an element for each row",
+    '<div style="font-family: Menlo, monospace; white-space: pre"><div><span>a</span> {</div><br><div>  b</div></div>',
+    "\n(isCode) a {\n\n  b",
+  ],
+  [
+    "a form whose fields are named like its properties",
+    '<p>a<img name="body"></p><form><input name="parentNode"><input name="style"><input name="nodeName">b</form>',
+    "\na\nb",
+  ],
 ])("HTML: %s", async (_, html, lines) => {
   expect(await pasteIntoEmptyLine({ "text/html": html, "text/plain": "not this" })).toBe(lines);
 });
@@ -107,11 +137,42 @@ test("nothing in a pasted page runs or is fetched", async () => {
   expect([await page.evaluate(() => "hasRun" in window), requests]).toEqual([false, []]);
 });
 
-test("a piece of a page goes to the caret, with its marks", async () => {
+test.each<[name: string, keys: string[], entries: Record<string, string>, lines: string]>([
+  [
+    "a piece of a page, with its marks",
+    ["Home"],
+    { "text/html": "<span>a <b>b</b></span>", "text/plain": "a b" },
+    "\na <b>b!</>one two",
+  ],
+  ["a word with its space", ["Home"], { "text/html": "<i>a</i> ", "text/plain": "a " }, "\n<l>a</> !one two"],
+  [
+    "signs that mean something at the start of a line only",
+    ["End"],
+    { "text/plain": " - a :: *b*\n" },
+    "\none two - a :: <l>b!</>",
+  ],
+  ["an address", ["End"], { "text/uri-list": "https://a.b/c" }, "\none two<https://a.b/c>https://a.b/c</>!"],
+  ["lines in place of the selected text", ["End", "Shift+Home"], { "text/plain": "a\nb" }, "\na\nb!"],
+  [
+    "lines behind the delimiter of a card",
+    ["End", ">", ">"],
+    { "text/plain": "- a\n- b" },
+    "\none two\n  (isCardItem) a\n  (isCardItem) b!",
+  ],
+  [
+    "a program",
+    ["End"],
+    { "text/plain": "# a\n  b", "text/html": "<div>no</div>", "vscode-editor-data": '{"mode":"python"}' },
+    "\none two\n(isCode) # a\n  b!",
+  ],
+])("pasted into a line with text: %s", async (_, keys, entries, lines) => {
   await page.evaluate(() => window.outlinePage.show("doc\n  one two"));
   await page.locator(".outline-text", { hasText: "one two" }).click();
-  await page.keyboard.press("Home");
-  await paste({ "text/html": "<span>a <b>b</b></span>", "text/plain": "a b" });
+  for (const key of keys) await page.keyboard.press(key);
+  const shown = () => page.locator(".outline-text").allTextContents();
+  const before = await shown();
+  await paste(entries);
+  await expect.poll(shown).not.toEqual(before);
   await page.keyboard.type("!");
-  expect(await pasted()).toBe("\na <b>b!</>one two");
+  expect(await pasted()).toBe(lines);
 });

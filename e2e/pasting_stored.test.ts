@@ -44,17 +44,18 @@ async function copyImages(...widths: number[]): Promise<void> {
 }
 
 /** The clipboard of a test holds one image at most, so files come by an event. */
-const pasteFiles = () =>
-  page.evaluate(() => {
+const pasteFiles = (options: { thenKey?: string } = {}) =>
+  page.evaluate(({ thenKey: key }) => {
     const clipboardData = new DataTransfer();
     for (const file of (window as unknown as { copiedFiles: File[] }).copiedFiles) clipboardData.items.add(file);
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.activeElement!.dispatchEvent(event);
-  });
+    if (key)
+      document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  }, options);
 
 test("a pasted text is one step for undo, with the notes that it names", async () => {
   await press(page, "pastes", "Enter", "before");
-  await page.waitForTimeout(700);
   await page.evaluate(() => navigator.clipboard.writeText("# Part\n- see [[Other]]\n- [x] done #[[Tag]]"));
   await press(page, "Control+v");
   await expect.poll(lines).toEqual(["before", "Part", "  see Other", "  done"]);
@@ -82,6 +83,47 @@ test("images are files of the knowledge base: a few go into the line, more becom
   page = await application.window();
   await page.getByText("images").first().click();
   await expect.poll(imageWidths).toEqual([30, 31, 40, 41, 42, 43]);
+});
+
+test("an image gives way only to what takes its place, and arrives in its own line whatever the user does meanwhile", async () => {
+  await press(page, "places", "Enter", "q>>a", "Enter", "other", "ArrowUp", "End");
+  await copyImages(30);
+  // In one task, so that the caret has left before the file is written.
+  await pasteFiles({ thenKey: "Enter" });
+  await press(page, "next");
+  await expect.poll(() => page.locator(".outline-line", { hasText: "q→a" }).locator("img").count()).toBe(1);
+  expect(await lines()).toContain("next");
+  await page.evaluate(() => navigator.clipboard.writeText("x"));
+  await press(page, "ArrowUp", "End", "Control+v");
+  await page.locator(".line-image").click();
+  await page.evaluate(() =>
+    Object.assign(window, { copiedFiles: [new File(["%PDF"], "a.png", { type: "image/png" })] }),
+  );
+  await pasteFiles();
+  await page.getByText("Image type not supported.").waitFor();
+  expect([await imageWidths(), await lines()]).toEqual([[30], expect.arrayContaining(["q→ax"])]);
+  await press(page, "Control+v");
+  await expect.poll(imageWidths).toEqual([]);
+  expect(await lines()).toContain("q→axx");
+});
+
+test("dropped images become lines in their order, and lines that replace selected text can be taken back", async () => {
+  await press(page, "drops", "Enter", "a", "Enter", "b");
+  await copyImages(900, 300, 20);
+  await page.locator(".outline-title").evaluate((title) => {
+    const dataTransfer = new DataTransfer();
+    for (const file of (window as unknown as { copiedFiles: File[] }).copiedFiles) dataTransfer.items.add(file);
+    title.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await expect.poll(imageWidths).toEqual([900, 300, 20]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["a", "b"]);
+  await page.evaluate(() => navigator.clipboard.writeText("c\nd"));
+  await page.getByText("b", { exact: true }).click();
+  await press(page, "End", "Shift+Home", "Control+v");
+  await expect.poll(lines).toEqual(["a", "c", "d"]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["a", "b"]);
 });
 
 test("an image is made smaller by its edge, and a click selects it", async () => {
@@ -138,8 +180,40 @@ test("a formula is typed between dollars, also faster than its popup opens", asy
   await press(page, "formulas", "Enter", "so $$\\frac{a}{b}", "Enter", " holds");
   await expect.poll(() => page.locator(".outline-text .katex").count()).toBe(1);
   await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/^so .*holds/);
+  // Opened and left at once, it stays what it is.
+  await page.locator(".katex").evaluate((formula) => {
+    formula.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }));
+  });
   await page.locator(".katex").click();
   await page.locator(".formula-field [contenteditable]").waitFor();
   await press(page, "Delete", "Backspace", "!");
   await expect.poll(lines).toEqual(["so ! holds"]);
+});
+
+test("words that the pointer selects get a bar of formats", async () => {
+  await press(page, "bar", "Enter", "word");
+  await page.locator(".outline-text").getByText("word").dblclick();
+  await page.getByRole("button", { name: "Colors" }).click();
+  await page.getByRole("button", { name: "Green Highlight" }).click();
+  await page.getByRole("button", { name: "Bold" }).click();
+  await page.locator('.mark-bold[data-highlight="4"]', { hasText: "word" }).waitFor();
+  await press(page, "End");
+  await page.getByRole("button", { name: "Bold" }).waitFor({ state: "detached" });
+});
+
+test("a note that is copied as a pin, or with its content, is pasted so", async () => {
+  const copy = async (name: string) => {
+    await page.locator(".outline-text").first().click();
+    await press(page, "End", ` /Copy Reference ${name}`);
+    await page.getByRole("option", { name }).click();
+    await page.getByText(`Copied Reference ${name}`).waitFor();
+  };
+  await press(page, "copies", "Enter", "capital>>Paris");
+  await copy("as a Pin");
+  await press(page, "End", "Enter", "Control+v");
+  await page.locator(".outline-text .is-pin").waitFor();
+  await copy("with content");
+  await press(page, "End", "Enter", "Control+v");
+  await expect.poll(async () => (await lines())[1]).toMatch(/^capital: Paris/);
 });

@@ -3,6 +3,9 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 
+// What every window offers on its console.
+declare function waitUntilChangesAreStored(reason: string): Promise<void>;
+
 const DAY_MS = 86_400_000;
 
 let application: Application;
@@ -46,11 +49,11 @@ test("what is typed as a question is practised by keys, and stays answered when 
   await press(page, "1");
   await page.getByText("Your answer: Easy").waitFor();
   await press(page, "Space");
-  await page.getByRole("button", { name: "Show answer" }).waitFor();
+  await page.getByRole("button", { name: "Show Answer" }).waitFor();
   await press(page, "Space", "3");
   await page.getByText("Done: 2 cards").waitFor();
 
-  await page.waitForTimeout(1000);
+  await page.evaluate(() => waitUntilChangesAreStored("test"));
   await application.restart();
   page = await application.window();
   await openFlashcards(page);
@@ -71,7 +74,7 @@ test("a document is practised from its own page, and a card is rewritten on the 
   await card(page).getByText("Mitochondria, mostly").waitFor();
   await press(page, "3");
   await page.getByText("Done: one card").waitFor();
-  await page.getByRole("button", { name: "Back to the document" }).click();
+  await page.getByRole("button", { name: "Go back to your document" }).click();
   await page.locator("main").getByText("Mitochondria, mostly").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
@@ -94,5 +97,73 @@ test("days later the cards are due again, and two windows that practise agree", 
   await press(windows[1], "Space", "3", "Space", "3");
   for (const page of windows) await page.getByText("The next card comes in").waitFor();
   await windows[1].close();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("each kind of card that the editor makes is practised to its end", async () => {
+  await application.restart({ signal: "SIGTERM" });
+  const page = await application.window();
+  await page.locator("aside").getByText("All notes").click();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my cells", "Enter", "a {{ribosome}} makes proteins", "Enter", "dog<<Hund", "Enter");
+  const insert = async (question: string, command: string, name: RegExp) => {
+    await press(page, `${question} /${command}`);
+    await page.getByRole("option", { name }).click();
+  };
+  await insert("organelles", "ml", /Multi-Line/);
+  await press(page, "nucleus", "Enter", "vacuole", "Enter", "Shift+Tab");
+  await insert("green part", "mcq", /Multiple-Choice/);
+  await press(page, "chloroplast", "ArrowDown", "wall", "Enter", "Shift+Tab");
+  await insert("phases", "lc", /Numbered-Answer/);
+  await press(page, "prophase", "Enter", "metaphase");
+  await page.getByRole("button", { name: "Practise 5" }).click();
+
+  const shows = (text: string | RegExp) => expect.poll(() => card(page).innerText()).toMatch(text);
+  const hides = async (text: string) => expect(await card(page).innerText()).not.toContain(text);
+  const waysByQuestion: Record<string, () => Promise<void>> = {
+    async "makes proteins"() {
+      await hides("ribosome");
+      await card(page).locator(".fill-in-the-blank").click();
+      await shows("ribosome");
+      await page.getByRole("button", { name: /^Good/ }).click();
+    },
+    async Hund() {
+      await hides("dog");
+      await press(page, "Space");
+      await shows("dog");
+      await press(page, "Space");
+    },
+    async organelles() {
+      await hides("nucleus");
+      await press(page, "Space");
+      // A line that was clicked must not keep the next key for itself.
+      await card(page).getByRole("button", { name: "vacuole" }).click();
+      await press(page, "Space");
+    },
+    async "green part"() {
+      await card(page).getByRole("button", { name: "chloroplast" }).click();
+      await press(page, "Space");
+    },
+    async phases() {
+      await press(page, "Space");
+      await shows("prophase");
+      await hides("metaphase");
+      await press(page, "3", "Space", "3");
+    },
+  };
+  const left = new Set(Object.keys(waysByQuestion));
+  while (left.size > 0) {
+    await shows(new RegExp([...left].join("|")));
+    const text = await card(page).innerText();
+    const question = [...left].find((each) => text.includes(each))!;
+    left.delete(question);
+    await waysByQuestion[question]!();
+  }
+  // The forgotten line alone.
+  await shows("nucleus");
+  await hides("vacuole");
+  await press(page, "Space", "3");
+  await page.getByText("Done: 5 cards").waitFor();
   expect(application.pageErrors).toEqual([]);
 });

@@ -13,9 +13,21 @@ export async function moveToDay(page: Page, days: number): Promise<void> {
   await loaded;
 }
 
-/** While the window is in use, as when the computer wakes up or its clock is set. */
+/** In the window and its workers while they are in use, as when the computer wakes up or its clock is set. */
 export async function setClockAhead(page: Page, milliseconds: number): Promise<void> {
   await page.evaluate(shiftClock, milliseconds);
+  // The driver itself knows no shared workers.
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  const { targetInfos } = await browser.send("Target.getTargets");
+  for (const { targetId } of targetInfos.filter(({ type }) => type === "shared_worker")) {
+    const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: false });
+    const answered = new Promise((resolve) => browser.once("Target.receivedMessageFromTarget", resolve));
+    const params = { expression: `(${shiftClock})(${milliseconds})` };
+    const message = JSON.stringify({ id: 1, method: "Runtime.evaluate", params });
+    await browser.send("Target.sendMessageToTarget", { sessionId, message });
+    await answered;
+  }
+  await browser.detach();
 }
 
 /** The application reads the time through a class that forwards to whatever stands in the place of `Date`. */

@@ -87,7 +87,8 @@ test("day 1: lines find another order in two windows, and twenty steps are undon
   await dragLine("Plants also make sugar", "Sugar and oxygen");
   const restructured = await outlineText();
   for (let step = 0; step < 20; step++) await press(page, "Control+z");
-  expect(await outlineText()).not.toBe(restructured);
+  // The keys that copy wait behind the steps, and who reads the clipboard from outside does not.
+  await expect.poll(() => outlineText()).not.toBe(restructured);
   for (let step = 0; step < 20; step++) await press(page, "Control+Shift+z");
   await expect.poll(() => outlineText()).toBe(restructured);
   await expect.poll(() => outlineText(second)).toBe(restructured);

@@ -1,6 +1,6 @@
 import { constants, copyFileSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
-import type { Database } from "better-sqlite3";
+import SQLite, { type Database } from "better-sqlite3";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
@@ -16,7 +16,7 @@ import { runMigrations } from "#client/storage/local_store/migrations.ts";
 import { RowWrites } from "#client/storage/local_store/row_writes.ts";
 import { documentTable, localSchemaMigrations } from "#client/storage/local_store/schema.ts";
 import { SQLiteDatabaseDirectory } from "#libs/sqlite_server/database_directory.ts";
-import { type LongDocument, Notebook } from "./notes.ts";
+import { type HardDocuments, type LongDocument, Notebook } from "./notes.ts";
 import { Random } from "./random.ts";
 
 const DAY_MS = 86_400_000;
@@ -77,6 +77,28 @@ export async function addToHome(
     databases.closeAll();
   }
   return { ...written, homeFolder, folder };
+}
+
+/** Into a copy that no application has opened yet. */
+export function addHardDocuments({ id, folder, noteCount, cardCount }: GeneratedKnowledgeBase): HardDocuments {
+  const random = new Random(1);
+  const named = (name: string, levels: number) => ({ id: random.id(), name, levels, lines: [] });
+  const documents = {
+    numbered: named("Numbered list", 1),
+    referredTo: named("Page with backlinks", 4),
+    huge: named("Huge outline", 6),
+  };
+  const notebook = new Notebook(random, id, 1_000_000, Date.now() - 365 * DAY_MS);
+  const database = new SQLite(path.join(folder, "kessaro.db"));
+  const [insertZib, insertCard] = [inserter(database, "quanta"), inserter(database, "cards")];
+  database.transaction(() => {
+    for (const { zib, cards } of notebook.writeHardDocuments(documents)) {
+      insertZib({ ...zib, ...derivedFields(zib), [X_NUMBER_ID]: ++noteCount });
+      for (const card of cards) insertCard({ ...card, [X_NUMBER_ID]: ++cardCount });
+    }
+  })();
+  database.close();
+  return documents;
 }
 
 async function makeTables(databases: SQLiteDatabaseDirectory, name: string): Promise<void> {

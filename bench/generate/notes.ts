@@ -20,7 +20,7 @@ const MOST_LINES = 10_000;
 const YEARS_OF_WRITING_MS = 5 * 365 * 86_400_000;
 const DOCUMENTS_IN_A_FOLDER = 40;
 const NOTES_FOR_A_TAG = 2000;
-const { Document, Header, Todo } = BuiltInPowerupCode;
+const { Document, Header, List, Todo } = BuiltInPowerupCode;
 
 export interface WrittenNote {
   zib: ZibDocument;
@@ -34,6 +34,11 @@ export interface LongDocument {
   /** As plain text, indented by tabs. */
   lines: string[];
 }
+
+export const BACKLINKS = 150;
+
+/** A numbered list of 500 lines, 2,000 lines that many others refer to, and 45,000 lines. */
+export type HardDocuments = Record<"numbered" | "referredTo" | "huge", LongDocument>;
 
 /**
  * The notes of somebody who has written for five years: folders of documents of all lengths, with tags, references, portals,
@@ -69,7 +74,25 @@ export class Notebook {
       yield { zib: tag, cards: [] };
     }
     while (this.left > 0) yield* this.folder();
-    for (const document of this.longDocuments) yield* this.longDocument(document);
+    for (const document of this.longDocuments) yield* this.longDocument(document, this.longLines);
+  }
+
+  /** What other outliners find hardest, for a knowledge base that has its notes already. */
+  *writeHardDocuments({ numbered, referredTo, huge }: HardDocuments): Generator<WrittenNote> {
+    const tag = this.topLevel([title(this.random)]);
+    this.tags.push(tag._id);
+    yield { zib: tag, cards: [] };
+    for (const note of this.longDocument(numbered, 500)) {
+      if (note.zib.parent) givePowerup(note.zib, List, {});
+      yield note;
+    }
+    yield* this.longDocument(referredTo, 2000);
+    for (let i = 0; i < BACKLINKS; i++) {
+      const other = this.topLevel([title(this.random)]);
+      const line = this.zib([`${phrase(this.random)} `, { i: "q", _id: referredTo.id }], other._id, 0);
+      yield* [other, line].map((zib) => ({ zib, cards: [] }));
+    }
+    yield* this.longDocument(huge, 45_000);
   }
 
   /** How many notes there is room for before the long documents. */
@@ -94,11 +117,11 @@ export class Notebook {
     }
   }
 
-  private *longDocument({ id, name, levels, lines }: LongDocument): Generator<WrittenNote> {
+  private *longDocument({ id, name, levels, lines }: LongDocument, count: number): Generator<WrittenNote> {
     const document = { ...this.topLevel([name]), _id: id };
     givePowerup(document, Document, { [PowerupSlotCodes.Document.Status]: "Pinned" });
     yield { zib: document, cards: [] };
-    for (const note of this.lines(id, this.longLines, levels)) {
+    for (const note of this.lines(id, count, levels)) {
       lines.push("\t".repeat(note.level - 1) + plainText(note.zib));
       yield note;
     }

@@ -3,15 +3,19 @@ import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { currentTimeMs, nowSeconds } from "#client/runtime/app_clock.ts";
-import { BlobStreamReader } from "#client/storage/tinygraph/blob_reader.ts";
+import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
+import { account } from "#client/storage/needs.ts";
 import { readSnapshot, writeSnapshot } from "#client/storage/tinygraph/core/snapshot.ts";
+import { BlobStreamReader } from "#client/storage/tinygraph/snapshots/blob_reader.ts";
 import { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
+import { provide } from "#libs/shared/service.ts";
 import type { BenchRun } from "../bench_run.ts";
 import { Notebook } from "../generate/notes.ts";
 import { Random } from "../generate/random.ts";
 import { median, type Result } from "../measurement.ts";
 
+const OWNER = "a/bench";
 const DAY_MS = 86_400_000;
 const TIMES = 9;
 const QUESTION_MS = 50;
@@ -22,7 +26,10 @@ const LOADING_FACTOR = 1.5;
 export async function measureGraphIndex(run: BenchRun): Promise<Result[]> {
   run.say(`the graph index of ${run.notes} notes`);
   const name = `graph of ${run.notes.toLocaleString("en")} notes`;
-  const { snapshot, results } = await measureQuestions(run, name);
+  // The questions read settings, and there is no database here.
+  createInMemorySettingsStores(OWNER);
+  const restoreAccount = provide(account, { userId: () => OWNER });
+  const { snapshot, results } = await measureQuestions(run, name).finally(restoreAccount);
   // The notes are gone by now, as they are when the application starts.
   const copies: number[] = [];
   const loads: number[] = [];

@@ -14,6 +14,7 @@ declare global {
 
 /** Runs in the page, which has nothing of this file but the function itself. */
 export function startKeyClock(): void {
+  if ("keyClock" in globalThis) return;
   const clock: KeyClock = { keys: [], longTasks: [], frames: [], countFrames: false };
   globalThis.keyClock = clock;
   const afterPaint = new MessageChannel();

@@ -3,11 +3,13 @@ import type { CDPSession, Page } from "playwright-core";
 import { build, type Rollup } from "vite";
 import { Application } from "../../e2e/application.ts";
 import type { BenchRun } from "../bench_run.ts";
-import type { LongDocument } from "../generate/notes.ts";
+import { startChangeClock } from "../everyday_use/change_clock.ts";
+import { addHardDocuments } from "../generate/knowledge_base.ts";
+import { BACKLINKS, type LongDocument } from "../generate/notes.ts";
 import { median, percentile95, type Result } from "../measurement.ts";
 import { countFrames, type KeyClock, startKeyClock } from "./key_clock.ts";
 
-const ROUNDS = 2;
+const ROUNDS = 3;
 const KEYS_IN_A_ROUND = 30;
 /** Slower than the fastest typist, so that each key finds the page at rest. */
 const KEY_PAUSE_MS = 40;
@@ -16,6 +18,8 @@ const REST_MS = 1000;
 const LONGEST_TASK_MS = 50;
 const SENTENCE = "water moves through the wall ";
 const WHEEL_STEPS = 150;
+const SELECTED_LINES = 600;
+const FOLDS = 3;
 
 /** One of the two editors, in a window of its own. */
 interface Editor {
@@ -25,11 +29,13 @@ interface Editor {
 }
 
 const actions = ["typing", "Enter", "Tab", "moving a line"] as const;
-type Action = (typeof actions)[number];
+type Action = (typeof actions)[number] | "selecting" | "copying";
 const sharedKeys = {
   typing: [...SENTENCE.replaceAll(" ", "_")].map((key) => (key === "_" ? "Space" : key)),
   Enter: ["Enter"],
   Tab: ["Tab", "Shift+Tab"],
+  selecting: ["Shift+ArrowDown", "Shift+ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp"],
+  copying: ["Control+c"],
 };
 
 /**
@@ -37,7 +43,9 @@ const sharedKeys = {
  * CodeMirror editor with the same lines, in turns, so that both meet the same moods of the machine.
  */
 export async function measureKeyPresses(run: BenchRun): Promise<Result[]> {
-  const { id, homeFolder, longDocuments } = await run.knowledgeBase(Math.min(run.notes, 100_000));
+  const knowledgeBase = await run.knowledgeBase(Math.min(run.notes, 100_000));
+  const { id, homeFolder, longDocuments } = knowledgeBase;
+  const { numbered, referredTo, huge } = addHardDocuments(knowledgeBase);
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   try {
     const ours = await openEditor(await application.window(), ["Alt+Shift+ArrowDown", "Alt+Shift+ArrowUp"]);
@@ -47,23 +55,33 @@ export async function measureKeyPresses(run: BenchRun): Promise<Result[]> {
     await second!.addScriptTag({ content: await buildCodeMirror() });
     const theirs = await openEditor(second!, ["Alt+ArrowDown", "Alt+ArrowUp"]);
 
-    const results: Result[] = [];
-    for (const document of longDocuments) {
+    const show = async (document: LongDocument) => {
       run.say(`keys in "${document.name}"`);
       await showInApplication(ours.page, id, document);
       await theirs.page.evaluate((lines) => (globalThis as any).showLines(lines), document.lines);
       await Promise.all([ours.page.evaluate(startKeyClock), theirs.page.evaluate(startKeyClock)]);
-      await Promise.all([goToMiddle(ours.page, ".outline-text"), goToMiddle(theirs.page, ".cm-line")]);
-      for (const action of actions) results.push(...(await compareKeys(document, action, ours, theirs)));
+    };
+    const results: Result[] = [];
+    for (const document of [...longDocuments, numbered, referredTo]) {
+      await show(document);
+      if (document === referredTo) await unfoldBacklinks(ours.page);
+      await Promise.all([
+        goToMiddle(ours.page, ".outline-text", document),
+        goToMiddle(theirs.page, ".cm-line", document),
+      ]);
+      for (const action of actions) results.push(...(await compareKeys(document.name, action, ours, theirs)));
       results.push(...(await compareScrolling(document, ours, theirs)));
+      if (document === longDocuments[0]) results.push(...(await compareCopying(ours, theirs)));
     }
+    await show(huge);
+    results.push(...(await compareFolding(huge, ours, theirs)));
     return results;
   } finally {
     await application.stop();
   }
 }
 
-async function compareKeys(document: LongDocument, action: Action, ours: Editor, theirs: Editor): Promise<Result[]> {
+async function compareKeys(name: string, action: Action, ours: Editor, theirs: Editor): Promise<Result[]> {
   const rounds: [Round, Round][] = [];
   for (let i = 0; i < ROUNDS; i++) rounds.push([await pressKeys(ours, action), await pressKeys(theirs, action)]);
   const [our, their] = [0, 1].map((index) => {
@@ -74,7 +92,7 @@ async function compareKeys(document: LongDocument, action: Action, ours: Editor,
       longestTask: Math.max(0, ...own.flatMap(({ longTasks }) => longTasks)),
     };
   }) as [Summary, Summary];
-  const what = `${document.name}, ${action}`;
+  const what = `${name}, ${action}`;
   return [
     { what, unit: "ms", ours: our.paint, baseline: their.paint, budget: their.paint * 1.2 },
     { what: `${what}: script a key`, unit: "ms", ours: our.script, baseline: their.script, budget: their.script + 8 },
@@ -104,6 +122,78 @@ async function pressKeys({ page, metrics, keys }: Editor, action: Action): Promi
   await page.waitForTimeout(REST_MS);
   const script = ((await scriptTime(metrics)) - before) / KEYS_IN_A_ROUND;
   return { ...(await readClock(page)), script };
+}
+
+async function compareCopying(ours: Editor, theirs: Editor): Promise<Result[]> {
+  await ours.page.bringToFront();
+  for (let i = 0; i <= SELECTED_LINES; i++) await ours.page.keyboard.press("Shift+ArrowDown");
+  await theirs.page.evaluate((count) => (globalThis as any).selectLines(count), SELECTED_LINES);
+  const name = `${SELECTED_LINES} lines`;
+  const results = await compareKeys(name, "selecting", ours, theirs);
+  await ours.page.bringToFront();
+  await ours.page.keyboard.press("Control+c");
+  const copied = await ours.page.evaluate(() => navigator.clipboard.readText());
+  if (copied.split("\n").length < SELECTED_LINES) throw new Error("Not all lines were copied");
+  return [...results, ...(await compareKeys(name, "copying", ours, theirs))];
+}
+
+/** From the key to the first frame that shows other lines. Ours goes on for a while: it stores what is closed. */
+async function compareFolding({ name }: LongDocument, ours: Editor, theirs: Editor): Promise<Result[]> {
+  const [our, their] = [
+    await fold(ours.page, ".outline-title", ".outline"),
+    await fold(theirs.page, ".cm-line", ".cm-content"),
+  ];
+  const results = (["collapsing", "expanding"] as const).flatMap((action): Result[] => {
+    const what = `${name}, ${action} the root`;
+    const [paint, theirPaint] = [median(our[action].paints), median(their[action].paints)];
+    return [
+      { what, unit: "ms", ours: paint, baseline: theirPaint, budget: theirPaint * 1.2 },
+      longestTask(what, Math.max(0, ...our[action].longTasks), Math.max(0, ...their[action].longTasks)),
+    ];
+  });
+  return [
+    ...results,
+    { what: `${name}, expanding the root: to the last line`, unit: "ms", ours: median(our.expanding.ends) },
+  ];
+}
+
+async function fold(page: Page, clicked: string, lines: string) {
+  await page.bringToFront();
+  await untilStill(page, lines);
+  await page.locator(clicked).first().click();
+  const times = () => ({ paints: [] as number[], longTasks: [] as number[], ends: [] as number[] });
+  const byAction = { collapsing: times(), expanding: times() };
+  for (let i = 0; i < 2 * FOLDS; i++) {
+    const { paints, longTasks, ends } = i % 2 === 0 ? byAction.collapsing : byAction.expanding;
+    await page.evaluate(startChangeClock, lines);
+    await clearClock(page);
+    await page.keyboard.press(i % 2 === 0 ? "Control+Shift+ArrowUp" : "Control+Shift+ArrowDown");
+    ends.push(await untilStill(page, lines));
+    paints.push(...(await page.evaluate(() => changeTimes)).slice(0, 1));
+    longTasks.push(...(await readClock(page)).longTasks);
+  }
+  return byAction;
+}
+
+/** Answers how long it took until the element had the height that it keeps. */
+async function untilStill(page: Page, selector: string): Promise<number> {
+  const startedAt = Date.now();
+  let [changedAt, height] = [startedAt, 0];
+  while (Date.now() - changedAt < 5 * REST_MS) {
+    const now = await page.evaluate((each) => document.querySelector(each)!.clientHeight, selector);
+    if (now !== height) [changedAt, height] = [Date.now(), now];
+    await page.waitForTimeout(100);
+  }
+  return changedAt - startedAt;
+}
+
+async function unfoldBacklinks(page: Page): Promise<void> {
+  const section = page.locator("[data-test=Backlinks]");
+  const heading = section.getByRole("button", { name: `${BACKLINKS} references` });
+  if ((await heading.getAttribute("aria-expanded")) !== "true") await heading.click();
+  await section.scrollIntoViewIfNeeded();
+  await section.locator(".outline-text").first().waitFor();
+  await page.locator(".outline-title").scrollIntoViewIfNeeded();
 }
 
 async function compareScrolling(document: LongDocument, ours: Editor, theirs: Editor): Promise<Result[]> {
@@ -148,12 +238,15 @@ async function showInApplication(page: Page, knowledgeBaseId: string, { id, name
 }
 
 /** Puts the caret there. */
-async function goToMiddle(page: Page, lines: string): Promise<void> {
+async function goToMiddle(page: Page, lines: string, document: LongDocument): Promise<void> {
   await page.mouse.move(600, 400);
-  await page.mouse.wheel(0, 150_000);
+  await page.mouse.wheel(0, 15 * document.lines.length);
   await page.waitForTimeout(REST_MS);
+  // Near the left edge of the text: what stands further right may be a reference.
   const inView = page.locator(lines);
-  await inView.nth((await inView.count()) >> 1).click();
+  const tops = await inView.evaluateAll((all) => all.map((line) => line.getBoundingClientRect().top));
+  await inView.nth(tops.findIndex((top) => top > 300)).click({ position: { x: 2, y: 10 } });
+  await page.keyboard.press("End");
 }
 
 async function scriptTime(metrics: CDPSession): Promise<number> {

@@ -1,8 +1,8 @@
 import { lineTexts } from "#client/editor/line/needs.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { MemoryNotes, outlineBelow } from "#client/editor/outline/memory_notes.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
-import type { LineLook } from "#client/editor/outline/notes_port.ts";
+import { MemoryNotes, outlineBelow } from "#client/editor/outline/notes/memory_notes.ts";
+import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";

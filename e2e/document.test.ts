@@ -1,0 +1,136 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+});
+afterAll(async () => {
+  const errors = application?.pageErrors;
+  await application?.stop();
+  expect(errors).toEqual([]);
+});
+
+const titles = () => page.locator(".outline-title").allTextContents();
+const lines = () => page.locator(".outline-text").allTextContents();
+const lineWithCaret = () => page.locator(".outline-text:focus").allTextContents();
+
+test("a folder makes documents in itself, and tells of the exams in it", async () => {
+  await writeDocument(page, "Biology");
+  await withNotes(page, ["Biology"], (folder) => folder.setIsFolder(true));
+  await page.getByText("Create a Document").click();
+  await page.locator(".outline-title:focus").waitFor();
+  await press(page, "finals");
+  await withNotes(page, ["finals"], async (exam) => {
+    const inThreeDays = new Date(Date.now() + 3 * 86_400_000).toISOString();
+    await exam.setDeckStatus("Exam");
+    await exam.setPowerupProperty("de", "e", [inThreeDays]);
+  });
+  await page.getByRole("navigation", { name: "Where it stands" }).getByText("Biology").click();
+  await page.getByText("finals in 3 days").waitFor();
+  await expect.poll(lines).toEqual(["finals"]);
+});
+
+test("a to-do that is open as a page has its dates", async () => {
+  await writeDocument(page, "Tax return");
+  await withNotes(page, ["Tax return"], (zib) => zib.setIsTodo(true));
+  const dueDate = page.getByRole("button", { name: "Due date" });
+  await dueDate.click();
+  await page.getByLabel("Date", { exact: true }).fill("2031-05-17");
+  await page.getByRole("button", { name: "Repeat" }).click();
+  await page.getByText("Every month").click();
+  await page.getByLabel("Date", { exact: true }).press("Enter");
+  await expect.poll(() => dueDate.textContent()).toBe("May 17, 2031 · Every month");
+  expect(await page.getByRole("button", { name: "Start date" }).textContent()).toBe("No date");
+});
+
+test("what a portal hides is counted, found and brought in", async () => {
+  await writeDocument(page, "Cells", "Mitochondria");
+  await press(page, "Enter", "Tab", "two membranes", "Enter", "own genes", "Enter", "cristae");
+  await writeDocument(page, "Summary", "see below");
+  await withNotes(page, ["Summary", "see below", "Mitochondria", "cristae"], async (summary, line, shown) => {
+    await summary.makeVisibleInDocumentOrCreatePortal(line._id, shown, 1, { forceAddPortal: true });
+  });
+  await page.getByText("+3").click();
+  await page.getByRole("option", { name: "own genes" }).waitFor();
+  await press(page, "cri", "Enter");
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "cristae"]);
+  await expect.poll(lineWithCaret).toEqual(["cristae"]);
+  await page.getByText("+2").click();
+  await page.getByRole("button", { name: "Add all" }).click();
+  await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae"]);
+});
+
+test("a portal that would be there twice stays closed for as long as the other one is open", async () => {
+  await writeDocument(page, "Twice", "holder", "last");
+  await withNotes(page, ["Twice", "holder", "cristae"], (root, holder, shown) =>
+    root.makeVisibleInDocumentOrCreatePortal(holder._id, shown, 0, {
+      forceAddPortal: true,
+      addAsChildOfSourceId: true,
+    }),
+  );
+  await expect.poll(lines).toEqual(["holder", "cristae", "last"]);
+  await withNotes(page, ["Twice", "holder", "last"], async (root, holder, last) => {
+    const second = await root.makeVisibleInDocumentOrCreatePortal(last._id, holder, 1, { forceAddPortal: true });
+    await holder.portalContext(second!._id).setIsCollapsed(false);
+  });
+  await page.getByText("Duplicate Portal Found:").waitFor();
+  expect(await lines()).toEqual(["holder", "cristae", "last", "holder"]);
+  await page.getByText("holder").first().click();
+  await press(page, "Control+ArrowUp");
+  await expect.poll(lines).toEqual(["holder", "last", "holder", "cristae"]);
+  expect(await page.getByText("Duplicate Portal Found:").count()).toBe(0);
+});
+
+test("the count at a line lists what leads there, without a word of what is private", async () => {
+  await writeDocument(page, "Diary", "dreamt of it");
+  await withNotes(page, ["Diary", "dreamt of it", "Mitochondria"], async (diary, line, named) => {
+    await line.update({ key: ["dreamt of ", { i: "q", _id: named._id }] });
+    await diary.setIsPrivate(true);
+    await named.goToZib();
+  });
+  await page.locator('.outline-references[data-reference-count="1"][data-document-count="1"]').click();
+  await expect.poll(() => page.getByRole("option").allTextContents()).toEqual(["Private note", "Summary"]);
+  await press(page, "ArrowDown", "Enter");
+  await expect.poll(titles).toEqual(["Summary"]);
+  await press(page, "Control+p", "dreamt");
+  await expect.poll(() => page.getByRole("option").allTextContents()).toEqual(["Private note", "Create “dreamt”"]);
+  await press(page, "Escape");
+});
+
+test("the count at a line follows what is written elsewhere", async () => {
+  await writeDocument(page, "Organelles", "Ribosome", "Vacuole");
+  const counts = () => page.locator(".outline-references").allTextContents();
+  await withNotes(page, ["see below", "Vacuole"], (line, named) => line.update({ key: [{ i: "q", _id: named._id }] }));
+  await expect.poll(counts).toEqual(["1"]);
+  await withNotes(page, ["Vacuole"], async (named) => {
+    for (const line of await named.referenceZibsAsync()) await line.update({ key: ["see below"] });
+  });
+  await expect.poll(counts).toEqual([]);
+});
+
+test("a popup shows a document in front of the screen, and hands it over to a pane", async () => {
+  await withNotes(page, ["own genes"], (line) => line.goToZibInPopup());
+  await expect.poll(lineWithCaret).toEqual(["own genes"]);
+  await page.getByRole("button", { name: "Open as document" }).click();
+  await expect.poll(titles).toEqual(["Cells"]);
+});
+
+test("of two panes, the one whose document is deleted closes; one whose document is merged shows what remains", async () => {
+  await writeDocument(page, "Draft one");
+  await writeDocument(page, "Draft two");
+  await writeDocument(page, "Staying");
+  await withNotes(page, ["Draft one"], (zib) => zib.zoomIntoZib({ openInNewPane: true }));
+  await expect.poll(titles).toEqual(["Staying", "Draft one"]);
+  await withNotes(page, ["Draft one", "Draft two"], (merged, survivor) => survivor.mergeAll([merged]));
+  await expect.poll(titles).toEqual(["Staying", "Draft two"]);
+  await withNotes(page, ["Draft two"], (zib) => zib.remove("test"));
+  await page.getByRole("button", { name: "Close pane" }).first().waitFor({ state: "detached" });
+  expect(await titles()).toEqual(["Staying"]);
+});

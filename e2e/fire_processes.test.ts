@@ -1,0 +1,150 @@
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { IPC_CHANNEL, NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import type { PageBridge } from "#libs/shared/page_bridge.ts";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { notesFolderIn, storedTexts } from "./stored_notes.ts";
+
+/** How often each process is killed. A longer run: KESSARO_TEST_KILLS=40 */
+const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 1);
+const SLOWLY = { timeout: 20_000 };
+
+// What every window offers on its console.
+declare function waitUntilChangesAreStored(reason: string): Promise<void>;
+declare function Zib(knowledgeBaseId: string): { insert(document: object): Promise<unknown> };
+declare const kessaroShell: PageBridge;
+
+/** The main process has a test of its own, among those of the storage. */
+const victims = [
+  { name: "the database server", command: /sqlite_server/ },
+  { name: "the browser's network process", command: /NetworkService/ },
+  { name: "the browser's storage process", command: /StorageService/ },
+  { name: "the shell's extension", command: /--extension-process/ },
+  { name: "the graphics process", command: /--type=gpu-process/ },
+  { name: "the page's process", command: /^(?!.*--extension-process).*--type=renderer/, endsPage: true },
+  { name: "the browser", command: /^(?!.*--type=).*--remote-debugging-pipe/, endsPage: true },
+];
+const rounds = Array.from({ length: KILLS }, () => victims).flatMap((all, turn) =>
+  all.map((victim, index) => ({ ...victim, round: `${turn}.${index}` })),
+);
+
+let application: Application;
+beforeAll(async () => {
+  application = await Application.start();
+});
+afterAll(() => application?.stop());
+
+async function startDocument(title: string): Promise<Page> {
+  const page = await application.window();
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").last().textContent(), SLOWLY).toMatch(/^\W*$/);
+  await press(page, title, "Enter");
+  await page.locator(".outline-line").waitFor();
+  return page;
+}
+
+/** Answers once the application has called it stored. */
+function store(page: Page, text: string): Promise<void> {
+  return page.evaluate(
+    async ([key, current]) => {
+      await Zib(current).insert({ key: [key], f: "a0" });
+      await waitUntilChangesAreStored("test");
+    },
+    [text, CURRENT_KNOWLEDGE_BASE],
+  );
+}
+
+/** Each page tells the main process of its user when it has started. */
+const pageLoads = () => application.debugLog().split("The signed-in user goes").length;
+
+function notOnDisk(texts: string[]): string[] {
+  const stored = new Set(storedTexts(application.homeFolder).values());
+  return texts.filter((text) => !stored.has(text));
+}
+
+test.each(rounds)("$name is killed while somebody types ($round)", async ({ command, endsPage, round }) => {
+  // What ends again and again within a minute is given up, on purpose.
+  if (round.endsWith(".0") && round !== "0.0") await application.restart({ signal: "SIGTERM" });
+  const page = await startDocument(`round ${round}`);
+  const typed: string[] = [];
+  const promised: string[] = [];
+  let isTyping = true;
+  const typing = (async () => {
+    for (let count = 0; isTyping; count++) {
+      await press(page, `typed ${round} ${count}`, "Enter");
+      typed.push(`typed ${round} ${count}`);
+    }
+  })().catch(() => {});
+  void (async () => {
+    for (let count = 0; isTyping; count++) {
+      await store(page, `promised ${round} ${count}`);
+      promised.push(`promised ${round} ${count}`);
+    }
+  })().catch(() => {});
+
+  await expect.poll(() => promised.length, SLOWLY).toBeGreaterThan(0);
+  await page.waitForTimeout(Math.random() * 700);
+  const killed = application.processes().filter((process) => command.test(process.command));
+  const loadsBefore = pageLoads();
+  expect(killed).not.toEqual([]);
+  for (const { id } of killed) process.kill(id, "SIGKILL");
+
+  if (endsPage) {
+    isTyping = false;
+    // The driver would take a page that it finds crashed for closed.
+    await expect.poll(pageLoads, SLOWLY).toBeGreaterThan(loadsBefore);
+    await application.connectAnew();
+    // The window comes back by itself, where it was.
+    const again = await application.window();
+    await again.locator(".outline-title").waitFor();
+    await again.getByText("This window stopped working and was loaded again").waitFor();
+    expect(notOnDisk(promised)).toEqual([]);
+    await startDocument(`after ${round}`);
+    await expect.poll(() => notOnDisk([`after ${round}`]), SLOWLY).toEqual([]);
+  } else {
+    // Nobody notices: not a key is lost.
+    const typedBefore = typed.length;
+    await expect.poll(() => typed.length, SLOWLY).toBeGreaterThan(typedBefore + 2);
+    isTyping = false;
+    await typing;
+    await expect.poll(() => notOnDisk([...promised, ...typed]), SLOWLY).toEqual([]);
+    await expect.poll(() => page.evaluate(() => kessaroShell.setZoomFactor(1).catch(String)), SLOWLY).toBeUndefined();
+  }
+});
+
+test("a transaction that a crashed worker has left open is undone at once, one of a living window is waited for", async () => {
+  const page = await application.window();
+  const dbName = path.basename(notesFolderIn(application.homeFolder));
+  await page.evaluate(
+    async ([name, state, request]) => {
+      const { port, authToken } = await new Promise<{ port: number; authToken: string }>((resolve) => {
+        kessaroShell.on(state, resolve);
+        kessaroShell.send(request);
+      });
+      await new Promise<void>((isHeld) => {
+        void navigator.locks.request("owner", () => {
+          isHeld();
+          return new Promise((crash) => Object.assign(globalThis, { crash }));
+        });
+      });
+      const values = [{ text: "DELETE FROM quanta", values: [] }];
+      const transactionOpts = { transactionId: "left open", first: true, owner: "owner" };
+      await fetch(`http://127.0.0.1:${port}/queries`, {
+        method: "POST",
+        headers: { Authorization: `Basic ${authToken}`, "Content-Type": "application/json" },
+        body: JSON.stringify({ dbName: name, queries: { type: "usual", values }, transactionOpts }),
+      });
+    },
+    [dbName, NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE],
+  );
+  const stored = store(page, "behind it");
+  // Two looks for the owner long.
+  await page.waitForTimeout(2500);
+  expect(notOnDisk(["behind it"])).toEqual(["behind it"]);
+  await page.evaluate("crash()");
+  await expect.poll(() => notOnDisk(["behind it", "round 0.0"]), SLOWLY).toEqual([]);
+  await stored;
+});

@@ -1,0 +1,30 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+
+/** Begins a document and types its title and its lines. */
+export async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
+  await page.keyboard.press("Control+n");
+  const titleWithCaret = page.locator(".outline-title:focus");
+  await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
+  for (const [index, line] of lines.entries()) {
+    if (index > 0) await page.keyboard.press("Enter");
+    await page.keyboard.type(line);
+  }
+}
+
+/**
+ * Runs a function in the page with the notes that have exactly these texts, once search finds them. It is for setting up
+ * what would take long by hand.
+ */
+export async function withNotes(page: Page, texts: string[], act: (...zibs: ZibObject[]) => unknown): Promise<void> {
+  const idOf = async (text: string) => {
+    const { search } = globalThis as unknown as { search: typeof import("#client/search/search.ts").search };
+    return (await search(text, null)).find(({ q }) => q?.getKeyAsString() === text)?.q?._id;
+  };
+  const ids: (string | undefined)[] = [];
+  for (const [index, text] of texts.entries()) {
+    await expect.poll(async () => (ids[index] = await page.evaluate(idOf, text)), { message: text }).toBeDefined();
+  }
+  await page.evaluate(`Promise.all(${JSON.stringify(ids)}.map(qa)).then((zibs) => (${act})(...zibs)).then(() => {})`);
+}
