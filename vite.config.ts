@@ -1,12 +1,12 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { drawnFiles } from "./client/ui/drawn_files_plugin.ts";
 import { splitIcons } from "./client/ui/icons/split_icons_plugin.ts";
-import { emojiFiles } from "./client/ui/illustrations/emoji_files_plugin.ts";
 
 export default defineConfig({
   root: "client",
-  plugins: [react(), tailwindcss(), splitIcons(), emojiFiles()],
+  plugins: [react(), tailwindcss(), splitIcons(), drawnFiles()],
   build: {
     outDir: "../dist/page",
     emptyOutDir: true,

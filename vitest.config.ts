@@ -9,6 +9,7 @@ export default defineConfig({
           include: ["{client,libs,workers,bench}/**/*.test.{ts,tsx}"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       {

@@ -105,11 +105,33 @@ test("a dangerous question keeps the keyboard inside, and Enter declines it", as
 });
 
 test("a dialog is ready for typing, and a click beside it closes it", async () => {
-  await page.getByRole("button", { name: "Dialog" }).click();
+  const focusedInSameTask = await page.getByRole("button", { name: "Dialog" }).evaluate(async (button: HTMLElement) => {
+    button.click();
+    for (let turn = 0; turn < 10; turn++) await Promise.resolve();
+    return document.activeElement?.tagName;
+  });
+  expect(focusedInSameTask).toBe("INPUT");
   await press("B", "i", "o");
   expect(await page.getByLabel("Name").inputValue()).toBe("Bio");
   await page.mouse.click(5, 5);
   await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
+test("content that fails takes neither the page nor its dialog with it", async () => {
+  await page.getByRole("button", { name: "Failing content" }).click();
+  await page.getByRole("dialog", { name: "Import" }).getByText("This could not be shown").waitFor();
+  await press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await focused()).toBe("Failing content");
+});
+
+test("a toast goes by itself after its neighbour was closed", async () => {
+  await page.getByRole("button", { name: "info" }).click();
+  await page.getByRole("button", { name: "error" }).click();
+  const toasts = page.getByRole("region", { name: "Messages" });
+  await toasts.getByRole("button", { name: "Close" }).last().focus();
+  await press("Enter");
+  await toasts.getByText("Exported 42 cards").waitFor({ state: "detached" });
 });
 
 test("the mark of a segmented control follows the choice and the width, and a disabled segment takes none", async () => {

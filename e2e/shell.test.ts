@@ -379,8 +379,14 @@ test("files are chosen in a window of our own where the desktop has none", async
   const filePaths = [path.join(files, "a9.txt"), path.join(files, "a10.txt")];
   expect(await choice).toEqual({ canceled: false, filePaths });
 
-  const cancelled = main.run((shell) => shell.dialogs.save({ title: "Save it", defaultPath: "new.txt" }));
+  const cancelled = main.run((shell) =>
+    shell.dialogs.save({ title: "Save it", defaultPath: "no such folder/new.txt" }),
+  );
   const saving = await main.page("Save it");
+  await expect.poll(() => saving.inputValue("#folder")).not.toBe("");
+  await saving.fill("#folder", path.join(files, "gone"));
+  await saving.press("#folder", "Enter");
+  await saving.getByText("There is no such folder.").waitFor();
   await saving.click("text=Cancel");
   expect(await cancelled).toEqual({ canceled: true, filePath: undefined });
 });

@@ -32,16 +32,33 @@ type Question =
 /** Chooses files or a folder, on desktops without a program for that. The result is a list of paths. */
 export async function fileDialog(options: FileDialogOptions): Promise<DialogPage<Content>> {
   const wanted = path.resolve(os.homedir(), options.defaultPath ?? "");
-  const isFolder = await stat(wanted).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
-  const content = {
-    ...options,
-    folder: isFolder ? wanted : path.dirname(wanted),
-    name: isFolder ? "" : path.basename(wanted),
+  const folder = await nearestFolder(wanted);
+  const content = { ...options, folder, name: folder === wanted ? "" : path.basename(wanted) };
+  return {
+    content,
+    build,
+    answer: (question: Question) => answer(question).catch(inPlainWords),
+    size: { width: 640, height: 520 },
   };
-  return { content, build, answer, size: { width: 640, height: 520 } };
+}
+
+/** Not every home has a folder for downloads. */
+async function nearestFolder(place: string): Promise<string> {
+  const found = await stat(place).catch(() => undefined);
+  return found?.isDirectory() || place === path.dirname(place) ? place : nearestFolder(path.dirname(place));
+}
+
+const problemsByCode: Readonly<Record<string, string>> = {
+  ENOENT: "There is no such folder.",
+  ENOTDIR: "There is no such folder.",
+  EEXIST: "That name is taken.",
+  EACCES: "You are not allowed to use that folder.",
+  EROFS: "Nothing can be saved there.",
+  ENOSPC: "The disk is full.",
+};
+
+function inPlainWords(error: NodeJS.ErrnoException): never {
+  throw new Error(problemsByCode[error.code ?? ""] ?? error.message);
 }
 
 async function answer(question: Question): Promise<unknown> {

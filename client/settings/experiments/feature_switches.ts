@@ -46,6 +46,22 @@ export function useInteractiveLearnOn(): boolean {
   return useTrackerReactive(isInteractiveLearnOn, [], "useInteractiveLearnOn");
 }
 
+// Bundles whose trials are decided: they answer the same for everybody.
+
+export const inStudentOnboardingExperimentBundle = (): boolean => true;
+export const inSurveySlidesExperimentBundle = (): boolean => true;
+export const inSlidesOnboardingBundle = (): boolean => true;
+export const inResurrectionSlidesBundle = (): boolean => true;
+export const inFrozenBundleOn = (): boolean => true;
+export const inFrozenBundleOff = (): boolean => false;
+
+/** The versions of the onboarding on computers that lead into interactive learning. */
+export const INTERACTIVE_LEARN_DESKTOP_VERSIONS: ReadonlySet<string> = new Set([
+  "October2026InteractiveLearnDesktopV6",
+  "October2026InteractiveLearnDesktopV7",
+  "October2026InteractiveLearnDesktopV8",
+]);
+
 // All that follows is reactive and asks for the signed-in account, unless it is given another one.
 
 export function isUserInInteractiveLearnExperiment(userId?: string): boolean {

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { sumOfNumbers } from "#client/runtime/numbers.ts";
 
 const hues = ["blue", "green", "orange", "purple", "red"];
 
@@ -15,7 +16,7 @@ export function Avatar({
   const box = { width: size, height: size, borderRadius: Math.min(10, size * 0.3) };
   if (pictureUrl) return <img src={pictureUrl} alt={name} className="shrink-0 object-cover" style={box} />;
   const letter = [...name.trim()][0]?.toUpperCase() ?? "?";
-  const hue = hues[[...name].reduce((sum, each) => sum + each.codePointAt(0)!, 0) % hues.length];
+  const hue = hues[sumOfNumbers([...name].map((each) => each.codePointAt(0)!)) % hues.length];
   return (
     <span
       aria-hidden

@@ -62,8 +62,8 @@ export function Button({
       type="button"
       disabled={disabled}
       aria-busy={isLoading || undefined}
-      // Not disabled while it loads: a disabled button would lose the focus.
-      onClick={isLoading ? undefined : onClick}
+      // Not disabled while it loads: a disabled button would lose the focus. Its form must not be sent again either.
+      onClick={isLoading ? (event) => event.preventDefault() : onClick}
       className={`inline-flex shrink-0 items-center justify-center whitespace-nowrap rounded-sm border font-medium transition-colors disabled:opacity-50 ${looksBySize[size]} ${looksByKind[kind]} ${className}`}
       {...rest}
     >

@@ -1,4 +1,5 @@
-import { createContext, type ReactElement, type ReactNode, useContext, useLayoutEffect, useState } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext, useState } from "react";
+import { useIsomorphicLayoutEffect } from "../hooks/use_isomorphic_layout_effect.ts";
 
 interface NoticeQueue {
   first: symbol | undefined;
@@ -21,6 +22,6 @@ export function useIsNoticeShown(): boolean {
   const queue = useContext(NoticesContext);
   const [notice] = useState(() => Symbol("notice"));
   const join = queue?.join;
-  useLayoutEffect(() => join?.(notice), [join, notice]);
+  useIsomorphicLayoutEffect(() => join?.(notice), [join, notice]);
   return !queue || queue.first === notice;
 }

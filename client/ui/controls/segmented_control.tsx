@@ -13,7 +13,7 @@ export interface SegmentedControlSegment<V> {
   datacy?: string;
 }
 
-interface Theme {
+interface SegmentedControlTheme {
   row: string;
   indicator: string;
   segment: string;
@@ -40,8 +40,8 @@ const themes = {
   pill: {
     row: "w-max gap-0.5 rounded-md p-[3px] zq-clr-background-tertiary",
     indicator: "rounded-sm shadow-10 zq-clr-background-elevated dark:bg-(--border-strong)",
-    segment: "px-3 py-[5px] font-medium text-ui",
-    chosen: "[&_svg]:zq-clr-content-accent",
+    segment: "px-3 py-[5px] font-medium text-ui [&_svg]:zq-clr-content-tertiary",
+    chosen: "font-semibold [&[aria-pressed=true]_svg]:zq-clr-content-accent",
     reach: 0,
   },
   primary: {
@@ -51,7 +51,7 @@ const themes = {
     chosen: "",
     reach: 2,
   },
-} satisfies Record<string, Theme>;
+} satisfies Record<string, SegmentedControlTheme>;
 
 export interface SegmentedControlProps<V> {
   segments: readonly SegmentedControlSegment<V>[];
@@ -81,7 +81,7 @@ export function SegmentedControl<V>({
   compact = false,
   "aria-label": label,
 }: SegmentedControlProps<V>): ReactElement {
-  const look: Theme = themes[theme];
+  const look: SegmentedControlTheme = themes[theme];
   const row = useRef<HTMLDivElement>(null);
   const [indicator, setIndicator] = useState<Box>();
   const chosenIndex = segments.findIndex((segment) => segment.value !== undefined && segment.value === value);
@@ -134,7 +134,7 @@ export function SegmentedControl<V>({
               aria-disabled={segment.disabled || undefined}
               aria-label={isLabelHidden ? segment.label : undefined}
               onClick={() => choose(segment)}
-              className={`flex select-none items-center justify-center gap-1.5 whitespace-nowrap rounded-sm transition-colors aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${look.segment} ${compact ? "px-1! text-md" : ""} ${isChosen ? `is-selected-segment zq-clr-content-primary ${look.chosen}` : "zq-clr-content-secondary"}`}
+              className={`group/segment flex select-none items-center justify-center gap-1.5 whitespace-nowrap rounded-sm transition-colors aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${look.segment} ${compact ? "px-1! text-md" : ""} ${isChosen ? `is-selected-segment cursor-default zq-clr-content-primary ${look.chosen}` : "zq-clr-content-secondary"}`}
             >
               {segment.icon}
               {!isLabelHidden && segment.label}

@@ -3,16 +3,22 @@ import type { ReactElement } from "react";
 interface SkeletonBarProps {
   width?: number | string;
   height?: number | string;
+  borderRadius?: number | string;
   className?: string;
 }
 
 /** Stands where a text or picture is about to come, in its size. */
-export function SkeletonBar({ width = "100%", height = 14, className = "" }: SkeletonBarProps): ReactElement {
+export function SkeletonBar({
+  width = "100%",
+  height = 14,
+  borderRadius,
+  className = "",
+}: SkeletonBarProps): ReactElement {
   return (
     <div
       aria-hidden
       className={`animate-shimmer rounded-xs zq-clr-background-tertiary ${className}`}
-      style={{ width, height }}
+      style={{ width, height, borderRadius }}
     />
   );
 }

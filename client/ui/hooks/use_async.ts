@@ -10,7 +10,7 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 export function useAsync<T>(run: () => Promise<T>, deps: DependencyList): T | undefined;
 export function useAsync<T>(run: () => Promise<T>, deps: DependencyList, initial: T): T;
 export function useAsync<T>(run: () => Promise<T>, deps: DependencyList, initial?: T): T | undefined {
-  const [value, setValue] = useState(initial);
+  const [value, setValue] = useState(() => initial);
   const warning = useRef<IterationWarning>(undefined);
   warning.current ??= new IterationWarning("useAsync call");
 
@@ -21,7 +21,7 @@ export function useAsync<T>(run: () => Promise<T>, deps: DependencyList, initial
         warning.current?.trigger();
         if (!isLatest) return;
         await waitOneTick();
-        setValue(result);
+        setValue(() => result);
       });
       return () => {
         isLatest = false;

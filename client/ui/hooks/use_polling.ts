@@ -10,9 +10,9 @@ export function usePolling<T>(read: () => T, intervalMs = 100, isEnabled = true)
     if (!isEnabled) return;
     const timer = setInterval(() => {
       const next = latestRead.current();
-      if (next === lastTaken.current) return;
+      if ((next ?? undefined) === (lastTaken.current ?? undefined)) return;
       lastTaken.current = next;
-      setValue(next);
+      setValue(() => next);
     }, intervalMs);
     return () => clearInterval(timer);
   }, [isEnabled, intervalMs, latestRead]);

@@ -14,3 +14,11 @@ export function withTracker<Props extends object, Computed extends object>(
       return <Component {...props} {...(computed as Computed)} />;
     });
 }
+
+/** The same with the component first. */
+export function withTrackerForComponent<Props extends object, Computed extends object>(
+  component: ComponentType<Props & Computed>,
+  ...tracker: Parameters<typeof withTracker<Props, Computed>>
+): MemoExoticComponent<(props: Props) => ReactElement> {
+  return withTracker(...tracker)(component);
+}

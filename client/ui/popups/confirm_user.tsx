@@ -3,6 +3,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, type ButtonKind } from "../controls/button.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
+import { showBeforeNextKey } from "./before_next_key.ts";
 import { Dialog } from "./dialog.tsx";
 
 export interface ConfirmOptions {
@@ -39,6 +40,7 @@ export function confirmUser(message: string, options: ConfirmOptions = {}): Prom
       },
     };
     openQuestions.set([...openQuestions.getNonReactive(), question]);
+    showBeforeNextKey();
   });
 }
 

@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
+import { showBeforeNextKey } from "./before_next_key.ts";
 import { type MenuEntry, MenuPopup } from "./menu.tsx";
 import type { PopupAnchor } from "./placement.ts";
 
@@ -27,6 +28,7 @@ export function showContextMenu(
 /** Opens a menu beside an element or a point, for code that draws without components. */
 export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[]): void {
   shownMenu.set({ anchor, options });
+  showBeforeNextKey();
 }
 
 export function ShownMenu(): ReactElement | null {

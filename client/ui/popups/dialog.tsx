@@ -4,13 +4,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "../controls/button.tsx";
 import { ArrowLeftIcon, CloseIcon } from "../icons/icons.ts";
 import { useEscapeHandler } from "./escape_handlers.ts";
+import { LayerBoundary } from "./layer_boundary.tsx";
 import { layerEvents, useFocusInLayer, useInertSurroundings } from "./layer_focus.ts";
 
 /** "content": as large as what stands in it. */
 export type DialogSize = "sm" | "md" | "lg" | "page" | "fullScreen" | "content";
 
 /** What a dialog looks like, whoever opens it. */
-export interface DialogLook extends Pick<CSSProperties, "width" | "height" | "maxWidth"> {
+export interface DialogLook extends Pick<CSSProperties, "width" | "height" | "maxWidth" | "overflowY"> {
   title?: ReactNode;
   /** For a dialog without a title. */
   "aria-label"?: string;
@@ -28,6 +29,8 @@ export interface DialogLook extends Pick<CSSProperties, "width" | "height" | "ma
   showBackButton?: boolean;
   /** What these two buttons do, where that is not closing. */
   onCloseButtonPress?(): void;
+  closeButtonClassName?: string;
+  closeButtonDataTest?: string;
   /** In place of the whole title bar. */
   header?(): ReactNode;
   className?: string;
@@ -107,12 +110,21 @@ export function Dialog({
                 {title}
               </h2>
               {hasCloseButton && !look.showBackButton && (
-                <IconButton icon={CloseIcon} label={translate("Close")} onClick={() => onCloseButtonPress()} />
+                <IconButton
+                  icon={CloseIcon}
+                  label={translate("Close")}
+                  className={look.closeButtonClassName}
+                  data-test={look.closeButtonDataTest}
+                  onClick={() => onCloseButtonPress()}
+                />
               )}
             </header>
           ))}
-        <div className={`min-h-0 flex-1 overflow-auto ${contentClassName}`} style={look.contentStyle}>
-          {children}
+        <div
+          className={`min-h-0 flex-1 overflow-auto ${contentClassName}`}
+          style={{ overflowY: look.overflowY, ...look.contentStyle }}
+        >
+          <LayerBoundary>{children}</LayerBoundary>
         </div>
         {look.footer && <DialogFooter>{look.footer}</DialogFooter>}
       </div>

@@ -2,23 +2,23 @@ import { useEffect } from "react";
 import { useLatestRef } from "../hooks/use_latest_ref.ts";
 
 /** What Escape closes, the topmost last. */
-const handlers: (() => void)[] = [];
+const EscapeHandlerStack: (() => void)[] = [];
 
 export function pushEscapeHandler(handler: () => void): void {
-  if (handlers.length === 0) document.addEventListener("keydown", onKeyDown);
-  handlers.push(handler);
+  if (EscapeHandlerStack.length === 0) document.addEventListener("keydown", onKeyDown);
+  EscapeHandlerStack.push(handler);
 }
 
 /** Removes the last registration of the handler. */
 export function removeEscapeHandler(handler: () => void): void {
-  const index = handlers.lastIndexOf(handler);
+  const index = EscapeHandlerStack.lastIndexOf(handler);
   if (index < 0) return;
-  handlers.splice(index, 1);
-  if (handlers.length === 0) document.removeEventListener("keydown", onKeyDown);
+  EscapeHandlerStack.splice(index, 1);
+  if (EscapeHandlerStack.length === 0) document.removeEventListener("keydown", onKeyDown);
 }
 
 export function runTopEscapeHandler(): void {
-  handlers.at(-1)?.();
+  EscapeHandlerStack.at(-1)?.();
 }
 
 /** While the component is shown, Escape runs `handler`, unless something that opened later takes the key. */

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from "react";
 import { createPortal } from "react-dom";
 import { useEscapeHandler } from "./escape_handlers.ts";
+import { LayerBoundary } from "./layer_boundary.tsx";
 import { layerEvents, useFocusInLayer, useOutsidePress } from "./layer_focus.ts";
 import { type Placement, type PopupAnchor, usePlacement } from "./placement.ts";
 
@@ -64,7 +65,7 @@ export function Popup({
       className={`fixed z-50 w-max max-w-[calc(100vw-16px)] animate-appear overflow-auto rounded-md zq-clr-background-elevated zq-clr-content-primary text-ui shadow-50 ${className}`}
       {...rest}
     >
-      {children}
+      <LayerBoundary>{children}</LayerBoundary>
     </div>,
     document.body,
   );

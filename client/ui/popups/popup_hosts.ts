@@ -5,6 +5,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import type { BottomSheetProps } from "../sheets/bottom_sheet.tsx";
+import { showBeforeNextKey } from "./before_next_key.ts";
 import { confirmUser } from "./confirm_user.tsx";
 import type { DialogLook } from "./dialog.tsx";
 
@@ -23,6 +24,13 @@ export interface PopupOptions extends DialogLook {
   allowCloseButtonToCancel?: boolean;
   /** A dialog also where popups are bottom sheets. */
   forcePopup?: boolean;
+  /** Without a `size`: the whole window, nearly all of it, or as large as the content makes itself. */
+  fullScreen?: boolean;
+  fullPagePopup?: boolean;
+  overrideDimensions?: boolean;
+  /** For a title that changes while the popup is open. Reactive. */
+  getTitle?(): ReactNode;
+  bottomSheetContainerClassName?: string;
   bottomSheetProps?: Omit<BottomSheetProps, "open" | "onClose" | "children">;
   /** Called once, whichever way the popup goes. */
   onClose?(how: { closedWithCancel: boolean }): void;
@@ -33,6 +41,8 @@ export interface PopupOptions extends DialogLook {
 }
 
 export interface OpenPopup {
+  /** Another one for each content: what follows a content of its own kind begins with nothing of its state. */
+  key: number;
   content: ReactNode;
   options: PopupOptions;
   preOpenWindowId?: FocusId;
@@ -43,6 +53,7 @@ export interface OpenPopup {
 }
 
 export const openPopups = new ReactiveMap<PopupHostId, OpenPopup>();
+let lastKey = 0;
 
 /** On phones a sheet from below takes the place of dialogs. */
 export function isBottomSheetMode(): boolean {
@@ -58,6 +69,7 @@ export function setPopupContent(
   Tracker.nonreactive(() => {
     const replaced = openPopups.get(hostId);
     const opened = {
+      key: ++lastKey,
       content,
       options,
       isInBottomSheet: isBottomSheetMode() && !options.forcePopup,
@@ -65,6 +77,7 @@ export function setPopupContent(
       preOpenWindowProps: replaced ? replaced.preOpenWindowProps : FocusManager.getFocusProps(),
     };
     openPopups.set(hostId, opened);
+    showBeforeNextKey();
     if (replaced) tellRemoved(replaced, true);
   });
 }

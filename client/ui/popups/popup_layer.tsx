@@ -4,9 +4,9 @@ import { CenteredSpinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { OpenQuestions } from "./confirm_user.tsx";
 import { ShownMenu } from "./context_menu.tsx";
-import { Dialog } from "./dialog.tsx";
+import { Dialog, type DialogSize } from "./dialog.tsx";
 import { RunningTasks } from "./loading_popup.tsx";
-import { closePopup, openPopups, type PopupHostId } from "./popup_hosts.ts";
+import { closePopup, openPopups, type PopupHostId, type PopupOptions } from "./popup_hosts.ts";
 import { Toasts } from "./toasts.tsx";
 
 const BottomSheetHost = lazyComponent(async () => (await import("../sheets/bottom_sheet.tsx")).BottomSheetHost, null);
@@ -29,16 +29,19 @@ export function PopupLayer(): ReactElement {
 
 function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
   const open = useReactive(() => openPopups.get(hostId), [hostId], "PopupHost");
+  const title = useReactive(() => open?.options.getTitle?.() ?? open?.options.title, [open], "PopupHost.title");
   if (!open) return null;
-  const { allowClickOutsideToCancel, allowCloseButtonToCancel, ...look } = open.options;
+  const options = { ...open.options, title, size: sizeOf(open.options) };
+  const { allowClickOutsideToCancel, allowCloseButtonToCancel, ...look } = options;
   const content = <Suspense fallback={<CenteredSpinner />}>{open.content}</Suspense>;
   const cancel = () => closePopup(true, true, hostId);
   return open.isInBottomSheet ? (
-    <BottomSheetHost options={open.options} onClose={cancel}>
+    <BottomSheetHost key={open.key} options={options} onClose={cancel}>
       {content}
     </BottomSheetHost>
   ) : (
     <Dialog
+      key={open.key}
       {...look}
       hasCloseButton={allowCloseButtonToCancel}
       closesOnPressOutside={allowClickOutsideToCancel}
@@ -47,4 +50,8 @@ function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
       {content}
     </Dialog>
   );
+}
+
+function sizeOf({ size, fullScreen, fullPagePopup, overrideDimensions }: PopupOptions): DialogSize | undefined {
+  return size ?? (fullScreen ? "fullScreen" : fullPagePopup ? "page" : overrideDimensions ? "content" : undefined);
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button, IconButton } from "../controls/button.tsx";
+import { lazyComponent } from "../controls/lazy_component.ts";
 import { TextField } from "../controls/text_field.tsx";
 import { FocusContext } from "../focus/focus_id.ts";
 import type { GalleryPage } from "../gallery/sample.ts";
@@ -124,6 +125,7 @@ export default {
           >
             Long task
           </Button>
+          <Button onClick={() => setPopupContent(<Missing />, { title: "Import", size: "sm" })}>Failing content</Button>
         </div>
       ),
     },
@@ -161,6 +163,8 @@ function Suggestions() {
     </div>
   );
 }
+
+const Missing = lazyComponent<object>(() => Promise.reject(new Error("The code is not there")));
 
 function NewFolder() {
   const [name, setName] = useState("");

@@ -33,10 +33,10 @@ test("only the newest are shown at once, and one that must be closed by hand sta
   for (const text of ["a", "b", "c"]) toast.info(text);
   expect(texts()).toEqual(["e", "a", "b", "c"]);
   toast.info("d");
-  expect(texts()).toEqual(["a", "b", "c", "d"]);
+  expect(texts()).toEqual(["e", "b", "c", "d"]);
   const kept = toast.error("kept", { autoClose: false });
   vi.advanceTimersByTime(60_000);
-  expect(texts()).toEqual(["kept"]);
+  expect(texts()).toEqual(["e", "kept"]);
   toast.dismiss(kept);
   toast.dismiss(id);
   expect(texts()).toEqual([]);

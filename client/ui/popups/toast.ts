@@ -42,7 +42,7 @@ export const toast = {
   },
 };
 
-/** While somebody points at the toasts, none of them goes. */
+/** While somebody points at the toasts or has the focus in one, none of them goes. */
 export function keepToasts(): void {
   for (const timer of timersById.values()) clearTimeout(timer);
   timersById.clear();
@@ -57,12 +57,11 @@ function show(kind: ToastKind, text: string, options: ToastOptions = {}): string
   const before = shownToasts.getNonReactive();
   const isShown = before.some((each) => each.id === added.id);
   const after = isShown ? before.map((each) => (each.id === added.id ? added : each)) : [...before, added];
-  for (const old of after.slice(0, -MOST_AT_ONCE)) {
-    clearTimeout(timersById.get(old.id));
-    timersById.delete(old.id);
-  }
-  shownToasts.set(after.slice(-MOST_AT_ONCE));
+  shownToasts.set(after);
   startTimer(added);
+  // One that waits to be closed may not have been read yet: only those that would go anyway make room.
+  const passing = after.filter((each) => each !== added && each.autoClose !== false);
+  for (const old of passing.slice(0, Math.max(0, after.length - MOST_AT_ONCE))) toast.dismiss(old.id);
   return added.id;
 }
 

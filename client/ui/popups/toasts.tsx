@@ -28,8 +28,11 @@ export function Toasts(): ReactElement {
       aria-label={translate("Messages")}
       aria-live="polite"
       data-stays-reachable
+      data-window-region={toasts.length > 0 || undefined}
       onPointerEnter={keepToasts}
       onPointerLeave={letToastsGo}
+      onFocus={keepToasts}
+      onBlur={letToastsGo}
       // Above what screens have at their foot; under a dialog, below its buttons.
       className="pointer-events-none fixed right-4 bottom-16 z-60 flex w-[340px] max-w-[calc(100vw-32px)] flex-col gap-2 [#root[inert]~&]:bottom-2"
     >
@@ -43,7 +46,11 @@ export function Toasts(): ReactElement {
 
 function ToastCard({ toast: { id, kind, text, onClick, action } }: { toast: Toast }): ReactElement {
   const { icon: KindIcon, color } = looks[kind];
-  const close = () => toast.dismiss(id);
+  const close = () => {
+    toast.dismiss(id);
+    // What goes from under the pointer or the focus does not tell that they have left.
+    letToastsGo();
+  };
   const closeAnd = (run: () => void) => () => {
     close();
     run();

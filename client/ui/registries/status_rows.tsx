@@ -1,11 +1,6 @@
-import {
-  type ButtonHTMLAttributes,
-  type DependencyList,
-  type ReactElement,
-  type ReactNode,
-  useLayoutEffect,
-} from "react";
+import type { ButtonHTMLAttributes, DependencyList, ReactElement, ReactNode } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { useIsomorphicLayoutEffect } from "../hooks/use_isomorphic_layout_effect.ts";
 
 interface OrderedRow {
   id: number;
@@ -29,17 +24,13 @@ export function useOrderedRow({
   row?: ReactNode;
   dependencies?: DependencyList;
 }): void {
-  useLayoutEffect(
-    () => {
-      if (!row) return;
-      const entry = { id: nextId++, order, row };
-      const rows = () => OrderedRowRegistry.getNonReactive();
-      OrderedRowRegistry.set([...rows(), entry].sort((a, b) => a.order - b.order || a.id - b.id));
-      return () => OrderedRowRegistry.set(rows().filter((each) => each !== entry));
-    },
-    // biome-ignore lint/correctness/useExhaustiveDependencies: the caller may name them
-    dependencies,
-  );
+  useIsomorphicLayoutEffect(() => {
+    if (!row) return;
+    const entry = { id: nextId++, order, row };
+    const rows = () => OrderedRowRegistry.getNonReactive();
+    OrderedRowRegistry.set([...rows(), entry].sort((a, b) => a.order - b.order || a.id - b.id));
+    return () => OrderedRowRegistry.set(rows().filter((each) => each !== entry));
+  }, dependencies);
 }
 
 /** Of all rows and the line above them, which alone is left when they are folded away. Reactive. */

@@ -11,6 +11,7 @@ import { createPortal } from "react-dom";
 import { useLatestRef } from "../hooks/use_latest_ref.ts";
 import { DialogFooter } from "../popups/dialog.tsx";
 import { useEscapeHandler } from "../popups/escape_handlers.ts";
+import { LayerBoundary } from "../popups/layer_boundary.tsx";
 import { layerEvents, useFocusInLayer, useInertSurroundings } from "../popups/layer_focus.ts";
 import type { PopupOptions } from "../popups/popup_hosts.ts";
 import { BottomSheetSnapPoints } from "./snap_points.ts";
@@ -133,7 +134,7 @@ function OpenSheet({
           className="min-h-0 flex-1 overflow-auto overscroll-contain px-5 pb-5"
           style={props.contentStyle}
         >
-          {props.children}
+          <LayerBoundary>{props.children}</LayerBoundary>
         </div>
         {props.footer && <DialogFooter>{props.footer}</DialogFooter>}
       </div>
@@ -154,6 +155,7 @@ export function BottomSheetHost({ options, ...sheet }: BottomSheetHostProps): Re
       open
       header={options.header ?? (() => title && <h2 className="font-semibold text-base">{title}</h2>)}
       footer={footer}
+      className={options.bottomSheetContainerClassName}
       contentStyle={contentStyle}
       closeOnBackdropTap={allowClickOutsideToCancel}
       aria-label={typeof title === "string" ? title : options["aria-label"]}

@@ -17,6 +17,15 @@ export class BottomSheetSnapPoints {
     return this.fractions[index] ?? 0;
   }
 
+  indexOf(fraction: number): number {
+    return this.fractions.indexOf(fraction);
+  }
+
+  /** The shares of the sheet that are in sight. */
+  invert(): number[] {
+    return this.fractions.map((fraction) => 1 - fraction);
+  }
+
   /** Of two that are as near, the more open one. */
   indexOfNearest(fraction: number): number {
     const distances = this.fractions.map((each) => Math.abs(each - fraction));

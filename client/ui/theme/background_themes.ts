@@ -1,3 +1,4 @@
+import { isObjectLike } from "#client/runtime/objects.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Env } from "#libs/shared/env.ts";
 import { fromOkLch, HEX_COLOR, toOkLch } from "./color_math.ts";
@@ -146,13 +147,13 @@ function colorAtBottom({ type, colors: [first, second], angle }: ThemeBackground
 
 /** Tells whether a stored value is a choice; anything may stand in a synced setting. */
 export function isBackgroundChoice(value: unknown): value is BackgroundChoice {
-  if (!isRecord(value) || Object.keys(value).length !== 1) return false;
+  if (!isObjectLike(value) || Object.keys(value).length !== 1) return false;
   if ("custom" in value) return isThemeBackground(value.custom);
   return typeof value.preset === "string" && Object.hasOwn(backgroundThemes, value.preset);
 }
 
 function isThemeBackground(value: unknown): value is ThemeBackground {
-  if (!isRecord(value)) return false;
+  if (!isObjectLike(value)) return false;
   const { type, colors, angle, glow, ...rest } = value;
   const areColors =
     Array.isArray(colors) &&
@@ -160,13 +161,9 @@ function isThemeBackground(value: unknown): value is ThemeBackground {
     colors.every((each) => typeof each === "string" && HEX_COLOR.test(each));
   const isGlow =
     glow === undefined ||
-    (isRecord(glow) && isWithin(glow.x, 0, 100) && isWithin(glow.y, 0, 100) && isWithin(glow.size, 1, 200));
+    (isObjectLike(glow) && isWithin(glow.x, 0, 100) && isWithin(glow.y, 0, 100) && isWithin(glow.size, 1, 200));
   const isKnown = type === "solid" || type === "linear" || type === "radial";
   return isKnown && areColors && isWithin(angle, 0, 360) && isGlow && Object.keys(rest).length === 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 function isWithin(value: unknown, least: number, most: number): boolean {

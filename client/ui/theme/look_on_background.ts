@@ -1,3 +1,4 @@
+import { averageOfNumbers } from "#client/runtime/numbers.ts";
 import { backgroundOfTheme, type ColorMode, type ThemeBackground, themeOfBackground } from "./background_themes.ts";
 import { contrastOf, hslLightnessOf, luminanceOf, mixColors } from "./color_math.ts";
 
@@ -26,7 +27,7 @@ export function lookOnBackground({ isDarkMode, chosen, usesAppTheme = false }: P
   const page = usesAppTheme ? backgroundOfTheme("default", mode) : chosen;
   const isCustom = themeOfBackground(page, mode) === undefined;
   const colors = colorsOf(page);
-  const lightness = colors.reduce((sum, color) => sum + hslLightnessOf(color), 0) / colors.length;
+  const lightness = averageOfNumbers(colors.map(hslLightnessOf))!;
   const colorMode = isCustom ? modeOfCustom(mode, lightness) : contrastModeOf(page);
   const tintFrom = (reference: number) =>
     isCustom && { tint: { background: page, opacity: tintOpacity(lightness, reference) } };

@@ -25,6 +25,8 @@ const pairs = [
   ...["yellow", "green", "blue", "red"].map((color) => ["content-primary", `mark-${color}`]),
   ["content-on-accent", "content-accent"],
   ["content-on-accent", "danger"],
+  // The letters of avatars.
+  ...["blue", "green", "orange", "purple", "red"].map((hue) => ["content-on-accent", `hue-${hue}`]),
   ["tooltip-content", "tooltip"],
 ];
 
