@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { KnowledgeBaseCache } from "./generate/cache.ts";
+import { KnowledgeBaseCache, type Settling } from "./generate/cache.ts";
 import type { GeneratedKnowledgeBase } from "./generate/knowledge_base.ts";
 
 const SIZES = [10_000, 100_000, 1_000_000];
@@ -25,11 +25,11 @@ export class BenchRun {
     return SIZES.filter((size) => size <= this.notes);
   }
 
-  /** A home folder of its own with a knowledge base of so many notes that no application has opened yet. */
-  knowledgeBase(notes: number): Promise<GeneratedKnowledgeBase> {
+  /** A home folder of its own with a knowledge base of so many notes that no application has opened yet, but for `settle`. */
+  knowledgeBase(notes: number, settle?: Settling): Promise<GeneratedKnowledgeBase> {
     const homeFolder = mkdtempSync(path.join(os.tmpdir(), "home-"));
     this.homeFolders.push(homeFolder);
-    return this.cache.copyTo(homeFolder, notes);
+    return this.cache.copyTo(homeFolder, notes, settle);
   }
 
   removeCopies(): void {

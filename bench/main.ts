@@ -5,16 +5,20 @@ import { measureMemory } from "./everyday_use/memory.ts";
 import { measureFirstScript } from "./first_script/first_script.ts";
 import { KnowledgeBaseCache } from "./generate/cache.ts";
 import { measureGraphIndex } from "./graph_index/graph_index.ts";
-import { measureKeyPresses } from "./key_presses/key_presses.ts";
+import { measureHardPages, measureKeyPresses, measureManyLines } from "./key_presses/key_presses.ts";
 import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
 import { keepInReadme } from "./readme.ts";
+import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
 import { describeMachine, isMissed, toTable } from "./table.ts";
 
 const measurements: Record<string, Measurement> = {
   keys: measureKeyPresses,
+  pages: measureHardPages,
+  many: measureManyLines,
   use: measureEverydayUse,
+  search: measureSearch,
   memory: measureMemory,
   notes: measureNoteModel,
   writing: measureChangedNotes,

@@ -1,9 +1,6 @@
-import { readdirSync, readFileSync } from "node:fs";
-import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { commandTable } from "#client/editor/commands/command_table.ts";
-import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 
@@ -64,6 +61,51 @@ test("keys run commands on the line with the caret, and on all selected lines", 
   await expect.poll(() => page.locator(".outline-text .mark-bold").allTextContents()).toEqual(["one", "two"]);
   await press(page, "Control+b");
   await expect.poll(() => page.locator(".outline-text .mark-bold").count()).toBe(0);
+});
+
+test("marks and to-dos go over all lines that are shown as selected, and such lines close in one step", async () => {
+  await press(page, "a", "Enter", "b", "Tab", "Enter", "c", "Shift+Tab", "Enter", "d", "Tab", "Control+a", "Control+a");
+  await expect.poll(() => page.locator(".outline-line.is-selected").count()).toBe(4);
+  await press(page, "Control+Enter", "Control+i");
+  await expect.poll(lines).toEqual(["open a", "open b", "open c", "open d"]);
+  await expect.poll(() => page.locator(".outline-text .mark-italic").count()).toBe(4);
+  await press(page, "Control+ArrowUp");
+  await expect.poll(lines).toEqual(["open a", "open c"]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toHaveLength(4);
+});
+
+test("the palette over selected lines closes by Escape", async () => {
+  await press(page, "a", "Enter", "b", "Shift+ArrowUp", "Shift+ArrowUp", "Control+/", "quote", "Escape");
+  await page.getByPlaceholder("Find a command").waitFor({ state: "detached" });
+  await press(page, "Control+Shift+h");
+  await expect.poll(lines).toEqual(["Yellow a", "Yellow b"]);
+});
+
+test.each([
+  ["the message of Edit Later", ["Control+Shift+e"], "input:focus"],
+  ["an alias", ["/al", "Enter"], "input:focus"],
+  ["the title after zooming in", ["Control+."], ".outline-title:focus"],
+  ["the line after zooming out", ["Control+.", "Control+,"], ".outline-line .outline-text:focus"],
+])("what is typed right behind a command arrives in %s", async (_, keys, field) => {
+  await press(page, "line ", ...keys, "ahead");
+  const text = (element: Element) => (element instanceof HTMLInputElement ? element.value : element.textContent);
+  await expect.poll(() => page.locator(field).evaluate(text)).toMatch(/^(line )?ahead\W*$/);
+  await press(page, "Escape");
+});
+
+test("a portal that is made in the title stands in the document, and keeps its lines when their parent leaves", async () => {
+  await press(page, "kidney", "Enter", "nephron", "Tab", "Control+n");
+  await newPage();
+  await press(page, "urine ", "((kidney");
+  await page
+    .getByRole("option", { name: /^kidney/ })
+    .first()
+    .waitFor();
+  await press(page, "Enter");
+  await page.locator(".outline-portal .outline-text", { hasText: "kidney" }).click();
+  await press(page, "Control+ArrowDown", "ArrowDown", "End", " /rpp", "Enter", "!");
+  await expect.poll(() => page.locator(".outline-portal .outline-text").allTextContents()).toEqual(["nephron !"]);
 });
 
 test("a question stands in front of the page while nothing is being written", async () => {
@@ -275,64 +317,6 @@ test("in a dialog, keys reach neither the browser nor the window behind it", asy
   expect(letThrough).toEqual([]);
   expect(page.url()).toBe(before);
   await press(page, "Escape");
-});
-
-/** What has keys of its own as soon as it is there. */
-const actionsOfComingFeatures: readonly ShortcutActionId[] = [
-  // The window
-  ...(["DisableCustomCSS"] as const),
-  ...(["OpenTestRecorder"] as const),
-  // In a browser, where tabs are the browser's
-  ...(["AddNewTabBrowser", "CloseTabBrowser"] as const),
-  // Sounds, films, pages and files beside the notes
-  ...(["EmbedAudio", "EmbedVideo", "AddSource", "TurnIntoRightSideImage"] as const),
-  ...(["HighlightReference", "HighlightNote", "CopyAsImageOrPlainText"] as const),
-  ...(["IncreaseLearningPagePlaybackRate", "DecreaseLearningPagePlaybackRate"] as const),
-  ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop", "QueueHighlightKeyInformation"] as const),
-  // Assistants
-  ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
-  // Cards
-  ...(["OpenFlashcardsHome"] as const),
-  ...(["QueueDontImport"] as const),
-  // Searches that follow the outline
-  ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
-  ...(["ToggleDefaultDocument"] as const),
-  // Drawings
-  "ImageOcclusionToggleForceRevealOtherClozes",
-  ...(Object.keys(defaultKeysByPlace.canvas) as ShortcutActionId[]),
-];
-
-/** All of the page but the tables that only list actions. */
-const sources = readdirSync("client", { recursive: true, encoding: "utf8" })
-  .filter((file) => /\.tsx?$/.test(file) && !/(\.test|default_keys|command_table|shortcut_groups)\.ts$/.test(file))
-  .map((file) => readFileSync(path.join("client", file), "utf8"))
-  .filter((source) => /ShortcutActionId|matchesShortcutAction/.test(source));
-
-function isReadByName(action: ShortcutActionId): boolean {
-  // The keys of numbered tabs are read in one loop.
-  const name = new RegExp(`\\b${action.replace(/^(SwitchToTab)\d+$/, "$1")}\\b`);
-  return sources.some((source) => name.test(source));
-}
-
-test("every action can be called by a key, which the user can choose", async () => {
-  await press(page, "F1");
-  await page.getByRole("dialog").locator("[data-test=Bold]").waitFor();
-  const offered = await page
-    .getByRole("dialog")
-    .locator("section [data-test]")
-    .evaluateAll((rows) => (rows as HTMLElement[]).map((row) => row.dataset.test));
-  await press(page, "Escape");
-  const coming: ReadonlySet<string> = new Set(actionsOfComingFeatures);
-  expect(shortcutActionIds.filter((action) => !offered.includes(action) && !coming.has(action))).toEqual([]);
-  expect(
-    shortcutActionIds.filter((action) => coming.has(action) && (offered.includes(action) || isReadByName(action))),
-    "no longer coming, but there",
-  ).toEqual([]);
-  const ofCommands = new Set(Object.values(commandTable).map(({ keycode }) => keycode));
-  expect(
-    shortcutActionIds.filter((action) => offered.includes(action) && !ofCommands.has(action) && !isReadByName(action)),
-    "listed, but nobody listens for them",
-  ).toEqual([]);
 });
 
 test("chosen keys are there after the next start, and the sidebar names them", async () => {

@@ -177,6 +177,27 @@ test("the view follows the caret by pages, to the ends, and with a line that is 
   await expect.poll(caret).toEqual({ line: expect.toSatisfy((line) => line < 299), isInView: true });
 });
 
+test("the view follows a line that is moved out behind many, and stays with selected lines", async () => {
+  await show(`long\n  top\n${Array.from({ length: 100 }, (_, i) => `    a${i}`).join("\n")}`);
+  const isInView = (selector: string) =>
+    page.locator(selector).evaluateAll((all) => all.some((each) => each.getBoundingClientRect().bottom < innerHeight));
+  await line("a0").locator(".outline-text").click();
+  await press("Shift+Tab");
+  await expect.poll(() => isInView(".outline-text:focus")).toBe(true);
+  await press("Control+Home", "ArrowDown", "Shift+ArrowDown", "Space");
+  await page.waitForTimeout(300);
+  expect(await page.locator("#scroller").evaluate((scroller) => scroller.scrollTop)).toBe(0);
+});
+
+test("the arrow under the pointer turns when a key closes its line", async () => {
+  await show("doc\n  a\n    a1");
+  await line("a").locator(".outline-text").click();
+  await press("Control+ArrowUp");
+  await page.getByRole("button", { name: "Expand" }).click();
+  await page.getByRole("button", { name: "Collapse" }).waitFor();
+  expect(await shown()).toContain("a1");
+});
+
 test("numbers follow when an item in the middle ceases to be one", async () => {
   await show("doc\n  a\n  b\n  c");
   const setItem = (id: string, isListItem: boolean) =>
@@ -275,9 +296,13 @@ test("another window's changes arrive around the line that is being written", as
   expect(await shown()).toBe("changed\n  b!|\nfrom elsewhere");
 });
 
-test("when the line with the caret is deleted elsewhere, the user goes on above it", async () => {
+test.each([
+  ["the line with the caret", "End"],
+  ["a selected line", "Shift+ArrowDown"],
+])("when %s is deleted elsewhere, the user goes on above it", async (_, key) => {
   await show("doc\n  a\n  b\n  c");
   await line("c").locator(".outline-text").click();
+  await press(key);
   await page.evaluate(() => window.outlinePage.notes.remove(["c"]));
   await expect.poll(shown).toBe("a\nb|");
 });

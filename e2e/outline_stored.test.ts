@@ -202,3 +202,20 @@ test("a line that a portal shows from elsewhere is not deleted without a questio
   await page.locator("aside").getByText("cells").click();
   await textOf("three").waitFor();
 });
+
+test("a search below a closed line opens the way to what is chosen, and hides nothing", async () => {
+  await writeDocument("below", "top", "Enter", "Tab", "first", "Enter", "second", "Control+Home", "Control+ArrowUp");
+  await press(page, "End", " /sbb");
+  await page.getByText("Search Below This Bullet").click();
+  await page.locator("[data-test='Hidden Children Popup']").getByText("second").click();
+  await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["second"]);
+  expect(await lines()).toEqual(["top ", "  first", "  second"]);
+});
+
+test("a line whose cards are switched off says so, and there they are switched on again", async () => {
+  await press(page, " /ddc");
+  await page.getByText("Disable Descendant Cards").click();
+  await page.locator(".outline-powerup", { hasText: "Disable Descendant Cards" }).click();
+  await page.getByText("Remove tag").click();
+  await expect.poll(() => page.locator(".outline-powerup").count()).toBe(0);
+});

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 
@@ -144,6 +145,33 @@ test("an image is made smaller by its edge, and a click selects it", async () =>
   await press(page, "Delete");
   await expect.poll(lines).toEqual(["ab"]);
   await expect.poll(() => image.count()).toBe(0);
+});
+
+test("a cropped image shows its part alone, in that part's proportions", async () => {
+  const halves =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200"><path d="M0 0h200v200H0" fill="red"/></svg>';
+  const bounds = { type: "fixed", width: 800, height: 400, crop: { x: 0, y: 0, width: 400, height: 200 } };
+  const url = `data:image/svg+xml,${encodeURIComponent(halves)}`;
+  await press(page, "cropped", "Enter", "a");
+  await page.evaluate(
+    (copied) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/html", `<span data-kessaro-rich-text='${copied}'></span>`);
+      document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+    },
+    JSON.stringify([{ i: RichTextElementKind.IMAGE, url, width: 400, height: 200, drawing: { bounds } }]),
+  );
+  const image = page.locator(".line-image img");
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 200, height: 100 });
+  const colourAtRight = await page.evaluate(
+    async (shot) => {
+      const context = new OffscreenCanvas(200, 100).getContext("2d")!;
+      context.drawImage(await createImageBitmap(new Blob([new Uint8Array(shot)])), 0, 0);
+      return [...context.getImageData(180, 80, 1, 1).data];
+    },
+    [...(await image.screenshot())],
+  );
+  expect(colourAtRight).toEqual([255, 0, 0, 255]);
 });
 
 test("the images of a pasted page come into the knowledge base", async () => {

@@ -9,16 +9,12 @@ import type { LongDocument } from "../generate/notes.ts";
 import { median, percentile95, type Result } from "../measurement.ts";
 import { startChangeClock } from "./change_clock.ts";
 import { scriptMemory } from "./processes.ts";
-import { rewriteLines } from "./rewriting.ts";
-import { answerCard, openDocument, openFirstLine, openPractice, openSearch } from "./steps.ts";
+import { answerCard, openDocument, openFirstLine, openPractice, untilStored } from "./steps.ts";
 
 const SECOND_START_MS = 3000;
-const SEARCH_MS = 50;
-const SEARCH_WHILE_INDEXING_MS = 80;
 const CHOOSING_MS = 100;
 const GRAPH_MB_OF_A_MILLION = 200;
 const FRAME_MS = 1000 / 60;
-const QUERIES = ["photo", "hydrogen", "system of", "cardio", "theory", "neurolog"];
 const SENTENCE = "Water moves through the wall of the cell.";
 const ANSWERS = 12;
 
@@ -44,15 +40,6 @@ function toResults(notes: number, day: Day, small: Day): Result[] {
     time(`opening a document of ${day.lines.toLocaleString("en")} lines`, day.opening, small.opening),
     time("typing in it, 95 of 100 keys", percentile95(day.typing), percentile95(small.typing)),
     time("from a key to the disk", day.keyToDisk, small.keyToDisk),
-    time("search, first results of a key", median(day.search), median(small.search), SEARCH_MS),
-    time("search, 95 of 100 keys", percentile95(day.search), percentile95(small.search), SEARCH_MS),
-    time("search while others write", median(day.searchMeanwhile), median(small.searchMeanwhile), SEARCH_MS),
-    time(
-      "search while others write, 95 of 100 keys",
-      percentile95(day.searchMeanwhile),
-      percentile95(small.searchMeanwhile),
-      SEARCH_WHILE_INDEXING_MS,
-    ),
     time("choosing the cards of the day", median(day.choosing), median(small.choosing), CHOOSING_MS),
     time("to the first card of the day", day.firstCard, small.firstCard),
     time("an answer, to the next card", median(day.answers), day.emptyKey, day.emptyKey + FRAME_MS),
@@ -92,12 +79,10 @@ async function use(run: BenchRun, notes: number) {
     const opening = await timeOf(() => openDocument(page, outline.name));
     const typing = await typeSentence(page);
     const keyToDisk = await timeToDisk(page, database, "quanta", () => page.keyboard.press("x"));
-    const search = await searchAsYouType(page);
     const practice = await practise(page, database);
     await page.goto(new URL("/notes", page.url()).href);
     await page.locator("aside").getByText(list.name).waitFor();
     const memory = await scriptMemory(page);
-    const searchMeanwhile = await whileWriting(application, list.id, () => searchAsYouType(page));
     return {
       lines: outline.lines.length,
       firstStart: first.took,
@@ -106,8 +91,6 @@ async function use(run: BenchRun, notes: number) {
       opening,
       typing,
       keyToDisk,
-      search,
-      searchMeanwhile,
       ...practice,
       memory,
     };
@@ -122,36 +105,6 @@ async function typeSentence(page: Page): Promise<number[]> {
   await page.evaluate(startChangeClock, ".outline-text");
   await page.keyboard.type(SENTENCE, { delay: 100 });
   return page.evaluate(() => changeTimes);
-}
-
-async function searchAsYouType(page: Page): Promise<number[]> {
-  const times: number[] = [];
-  for (const query of QUERIES) {
-    await openSearch(page);
-    await page.waitForTimeout(500);
-    await page.evaluate(startChangeClock, "[role=listbox]");
-    await page.keyboard.type(query, { delay: 150 });
-    await page.waitForTimeout(500);
-    times.push(...(await page.evaluate(() => changeTimes)));
-    await page.keyboard.press("Escape");
-    await page.waitForTimeout(200);
-  }
-  return times;
-}
-
-/** Another window changes every line of a document, again and again: the heavy worker has them to write and to index. */
-async function whileWriting<T>(application: Application, documentId: string, act: () => Promise<T>): Promise<T> {
-  await application.startAgain();
-  const writer = (await application.windows(2))[1]!;
-  await writer.waitForFunction(() => "Zib" in globalThis);
-  const rewriting = writer.evaluate(rewriteLines, documentId);
-  // It would otherwise count as unhandled while `act` still runs.
-  rewriting.catch(() => {});
-  await writer.waitForFunction(() => rewrites.count > 0, undefined, { timeout: 120_000 });
-  const result = await act();
-  await writer.evaluate(() => void (rewrites.isOver = true));
-  await rewriting;
-  return result;
 }
 
 async function practise(page: Page, database: Database.Database) {
@@ -213,12 +166,4 @@ async function timeToDisk(page: Page, database: Database.Database, table: string
   const took = Date.now() - startedAt;
   await acted;
   return took;
-}
-
-/** How long it took from now on. */
-async function untilStored(database: Database.Database, key: string, table: string): Promise<number> {
-  const startedAt = Date.now();
-  const row = database.prepare(`SELECT 1 FROM ${table} WHERE key = ?`);
-  while (!row.get(key)) await sleep(100);
-  return Date.now() - startedAt;
 }

@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
 import type { Page } from "playwright-core";
 
 /** What a person does in a window. */
@@ -38,4 +40,12 @@ export async function answerCard(page: Page): Promise<void> {
     await page.keyboard.press(key);
     await page.waitForTimeout(300);
   }
+}
+
+/** Waits for what the application does by itself. Answers how long it took from now on. */
+export async function untilStored(database: Database, key: string, table: string): Promise<number> {
+  const startedAt = Date.now();
+  const row = database.prepare(`SELECT 1 FROM ${table} WHERE key = ?`);
+  while (!row.get(key)) await sleep(100);
+  return Date.now() - startedAt;
 }

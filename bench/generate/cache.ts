@@ -1,16 +1,29 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { addToHome, type GeneratedKnowledgeBase, writeKnowledgeBase } from "./knowledge_base.ts";
 
 const FILE = "kessaro.db";
+const SETTLED = "settled";
 const DESCRIPTION = "knowledge_base.json";
 /** Older ones have too many cards that are due. */
 const LONGEST_AGE_MS = 30 * 86_400_000;
 const SAMPLE_NOTES = 200;
 const TIME_OF_THE_SAMPLE = Date.UTC(2026, 0, 1);
+
+export type Settling = (knowledgeBase: GeneratedKnowledgeBase) => Promise<void>;
 
 /**
  * Generated knowledge bases, kept from run to run. What is measured changes its knowledge base, so everybody gets a copy.
@@ -20,7 +33,8 @@ export class KnowledgeBaseCache {
 
   constructor(private readonly folder = cacheFolder()) {}
 
-  async copyTo(homeFolder: string, count: number): Promise<GeneratedKnowledgeBase> {
+  /** `settle`: what the application is to have done with it. That happens once, and the result is kept too. */
+  async copyTo(homeFolder: string, count: number, settle?: Settling): Promise<GeneratedKnowledgeBase> {
     this.fingerprint ??= this.describeGenerator();
     const entry = path.join(this.folder, `${count}-${await this.fingerprint}`);
     const file = path.join(entry, FILE);
@@ -33,7 +47,14 @@ export class KnowledgeBaseCache {
       mkdirSync(entry);
       writeFileSync(description, JSON.stringify(await writeKnowledgeBase(file, count, Date.now())));
     }
-    return addToHome(homeFolder, file, JSON.parse(readFileSync(description, "utf8")));
+    const settled = path.join(entry, SETTLED, FILE);
+    const isSettled = settle && existsSync(settled);
+    const copy = await addToHome(homeFolder, isSettled ? settled : file, JSON.parse(readFileSync(description, "utf8")));
+    if (settle && !isSettled) {
+      await settle(copy);
+      keepCopy(path.join(copy.folder, FILE), settled);
+    }
+    return copy;
   }
 
   private removeAll(count: number): void {
@@ -54,6 +75,15 @@ export class KnowledgeBaseCache {
     rmSync(file);
     return createHash("sha256").update(JSON.stringify(content)).digest("hex").slice(0, 12);
   }
+}
+
+function keepCopy(file: string, target: string): void {
+  const database = new Database(file);
+  database.pragma("wal_checkpoint(TRUNCATE)");
+  database.close();
+  mkdirSync(path.dirname(target), { recursive: true });
+  copyFileSync(file, `${target}.part`);
+  renameSync(`${target}.part`, target);
 }
 
 function cacheFolder(): string {

@@ -4,11 +4,12 @@ import { build, type Rollup } from "vite";
 import { Application } from "../../e2e/application.ts";
 import type { BenchRun } from "../bench_run.ts";
 import { startChangeClock } from "../everyday_use/change_clock.ts";
-import { addHardDocuments } from "../generate/knowledge_base.ts";
+import { addHardDocuments, type GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
 import { BACKLINKS, type LongDocument } from "../generate/notes.ts";
 import { median, percentile95, type Result } from "../measurement.ts";
 import { countFrames, type KeyClock, startKeyClock } from "./key_clock.ts";
 
+const MOST_NOTES = 100_000;
 const ROUNDS = 3;
 const KEYS_IN_A_ROUND = 30;
 /** Slower than the fastest typist, so that each key finds the page at rest. */
@@ -38,14 +39,58 @@ const sharedKeys = {
   copying: ["Control+c"],
 };
 
-/**
- * Types, presses Enter and Tab, moves lines and scrolls in the middle of long documents: in the application, and in a
- * CodeMirror editor with the same lines, in turns, so that both meet the same moods of the machine.
- */
+/** Types, presses Enter and Tab, moves lines and scrolls in the middle of documents of 10,000 lines. */
 export async function measureKeyPresses(run: BenchRun): Promise<Result[]> {
-  const knowledgeBase = await run.knowledgeBase(Math.min(run.notes, 100_000));
-  const { id, homeFolder, longDocuments } = knowledgeBase;
-  const { numbered, referredTo, huge } = addHardDocuments(knowledgeBase);
+  const knowledgeBase = await run.knowledgeBase(Math.min(run.notes, MOST_NOTES));
+  return withBothEditors(run, knowledgeBase, async ({ ours, theirs, show }) => {
+    const results: Result[] = [];
+    for (const document of knowledgeBase.longDocuments) {
+      await show(document);
+      results.push(...(await compareEditing(document, ours, theirs)));
+    }
+    return results;
+  });
+}
+
+/** The same where lines depend on each other: in a numbered list, and above unfolded backlinks. */
+export async function measureHardPages(run: BenchRun): Promise<Result[]> {
+  const knowledgeBase = await run.knowledgeBase(Math.min(run.notes, MOST_NOTES));
+  const { numbered, referredTo } = addHardDocuments(knowledgeBase);
+  return withBothEditors(run, knowledgeBase, async ({ ours, theirs, show }) => {
+    await show(numbered);
+    const results = await compareEditing(numbered, ours, theirs);
+    await show(referredTo);
+    await unfoldBacklinks(ours.page);
+    return [...results, ...(await compareEditing(referredTo, ours, theirs))];
+  });
+}
+
+/** One key for hundreds or thousands of lines: selecting, copying, collapsing and expanding. */
+export async function measureManyLines(run: BenchRun): Promise<Result[]> {
+  const knowledgeBase = await run.knowledgeBase(Math.min(run.notes, MOST_NOTES));
+  const [list] = knowledgeBase.longDocuments;
+  const { huge } = addHardDocuments(knowledgeBase);
+  return withBothEditors(run, knowledgeBase, async ({ ours, theirs, show }) => {
+    await show(list!);
+    await goToMiddle(list!, ours, theirs);
+    const results = await compareCopying(ours, theirs);
+    await show(huge);
+    return [...results, ...(await compareFolding(huge, ours, theirs))];
+  });
+}
+
+interface BothEditors {
+  ours: Editor;
+  theirs: Editor;
+  show(document: LongDocument): Promise<void>;
+}
+
+/** The application, and a CodeMirror editor with the same lines. They take turns, so that both meet the same moods of the machine. */
+async function withBothEditors(
+  run: BenchRun,
+  { id, homeFolder }: GeneratedKnowledgeBase,
+  compare: (editors: BothEditors) => Promise<Result[]>,
+): Promise<Result[]> {
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   try {
     const ours = await openEditor(await application.window(), ["Alt+Shift+ArrowDown", "Alt+Shift+ArrowUp"]);
@@ -61,24 +106,17 @@ export async function measureKeyPresses(run: BenchRun): Promise<Result[]> {
       await theirs.page.evaluate((lines) => (globalThis as any).showLines(lines), document.lines);
       await Promise.all([ours.page.evaluate(startKeyClock), theirs.page.evaluate(startKeyClock)]);
     };
-    const results: Result[] = [];
-    for (const document of [...longDocuments, numbered, referredTo]) {
-      await show(document);
-      if (document === referredTo) await unfoldBacklinks(ours.page);
-      await Promise.all([
-        goToMiddle(ours.page, ".outline-text", document),
-        goToMiddle(theirs.page, ".cm-line", document),
-      ]);
-      for (const action of actions) results.push(...(await compareKeys(document.name, action, ours, theirs)));
-      results.push(...(await compareScrolling(document, ours, theirs)));
-      if (document === longDocuments[0]) results.push(...(await compareCopying(ours, theirs)));
-    }
-    await show(huge);
-    results.push(...(await compareFolding(huge, ours, theirs)));
-    return results;
+    return await compare({ ours, theirs, show });
   } finally {
     await application.stop();
   }
+}
+
+async function compareEditing(document: LongDocument, ours: Editor, theirs: Editor): Promise<Result[]> {
+  await goToMiddle(document, ours, theirs);
+  const results: Result[] = [];
+  for (const action of actions) results.push(...(await compareKeys(document.name, action, ours, theirs)));
+  return [...results, ...(await compareScrolling(document, ours, theirs))];
 }
 
 async function compareKeys(name: string, action: Action, ours: Editor, theirs: Editor): Promise<Result[]> {
@@ -237,8 +275,14 @@ async function showInApplication(page: Page, knowledgeBaseId: string, { id, name
   await page.waitForTimeout(3 * REST_MS);
 }
 
-/** Puts the caret there. */
-async function goToMiddle(page: Page, lines: string, document: LongDocument): Promise<void> {
+async function goToMiddle(document: LongDocument, ours: Editor, theirs: Editor): Promise<void> {
+  await Promise.all([
+    clickInMiddle(ours.page, ".outline-text", document),
+    clickInMiddle(theirs.page, ".cm-line", document),
+  ]);
+}
+
+async function clickInMiddle(page: Page, lines: string, document: LongDocument): Promise<void> {
   await page.mouse.move(600, 400);
   await page.mouse.wheel(0, 15 * document.lines.length);
   await page.waitForTimeout(REST_MS);

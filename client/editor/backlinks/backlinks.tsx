@@ -24,7 +24,8 @@ interface BacklinksProps {
 /** Scrolls the document around an element down to what refers to it. */
 export function showBacklinks(inDocument: Element): void {
   const section = inDocument.closest(".tile__document")?.querySelector("[data-test=Backlinks]");
-  section?.scrollIntoView({ block: "start", behavior: "smooth" });
+  const behavior = matchMedia("(prefers-reduced-motion: reduce)").matches ? "instant" : "smooth";
+  section?.scrollIntoView({ block: "start", behavior });
 }
 
 /** The lines of other documents that name this one, below its own. */

@@ -13,16 +13,18 @@ export interface CommandAction {
 }
 export type CommandActions = { readonly [Id in CommandId]?: CommandAction };
 
-/** Switches a state on for all Zibs, unless all of them have it. */
+/** Switches a state on for all Zibs that can have it, unless all of them do. */
 export function toggle(
   isOn: (zib: ZibObject) => boolean,
   set: (zib: ZibObject, isOn: boolean) => Promise<unknown>,
+  isEligible: (zib: ZibObject) => boolean = () => true,
 ): CommandAction {
   const areAllOn = (zibs: readonly ZibObject[]) => zibs.length > 0 && zibs.every(isOn);
   return {
-    isOn: ({ zibs }) => areAllOn(zibs),
+    isOn: ({ zibs }) => areAllOn(zibs.filter(isEligible)),
     run: (lookup) =>
-      lookup.write("toggleCommand", async (zibs) => {
+      lookup.write("toggleCommand", async (targets) => {
+        const zibs = targets.filter(isEligible);
         const next = !areAllOn(zibs);
         for (const zib of zibs) if (isOn(zib) !== next) await set(zib, next);
       }),

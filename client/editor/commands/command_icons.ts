@@ -114,6 +114,20 @@ const iconsByCommand: { readonly [Id in CommandId]?: Icon } = {
   editSrsData: icons.CalendarAltIcon,
   date: icons.CalendarAltIcon,
   latex: icons.MathIcon,
+  typeInAnswer: icons.KeyboardV2Icon,
+  disableDescendants: icons.PauseOutlineIcon,
+  cardCluster: icons.LayersIcon,
+  callout: icons.LightbulbOutlineIcon,
+  alias: icons.RenameIcon,
+  copyReference: icons.CopyReferenceIcon,
+  moveBullet: icons.ArrowRightIcon,
+  removeFromPortal: icons.HideIcon,
+  removeSelectionFromPortal: icons.HideIcon,
+  find: icons.SidebarSearchIcon,
+  filter: icons.FilterIcon,
+  pinDocument: icons.PinIcon,
+  quickAdd: icons.QuickAddIcon,
+  keyboardShortcuts: icons.KeyboardV2Icon,
 };
 
 /** Its own icon, else that of its category. */

@@ -29,7 +29,8 @@ export const commandKeysOfTable = {
       void action.run(lookup);
       return true;
     }
-    return false;
+    // A title cannot be indented, but the key must not take the caret out of it.
+    return lookup.isEditable && lookup.isInTitle && (actions.includes("Indent") || actions.includes("Outdent"));
   },
 };
 

@@ -4,7 +4,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
-import type { EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
 
 /**
  * What a command acts on: what was focused or selected when the user called for it. Until the command runs, a menu may have
@@ -46,9 +46,23 @@ export class CommandLookup {
     return this.nodes[0] && this.outline?.display?.textElementOf(this.nodes[0]);
   }
 
-  /** Those that are written already. */
+  /** A selection may also hold portals and columns, which have no text, look or cards of their own. */
+  get lines(): EditorTreeNode[] {
+    return this.nodes.filter(isLine);
+  }
+
+  /** All lines that are shown as selected: also those below the selected ones. Else the one with the caret. */
+  get selectedRangeRecursively(): EditorTreeNode[] {
+    if (!this.hasSelectedLines) return this.lines;
+    const withAllBelow = (node: EditorTreeNode): EditorTreeNode[] => [
+      node,
+      ...node.childrenNodes.flatMap(withAllBelow),
+    ];
+    return this.nodes.flatMap(withAllBelow).filter(isLine);
+  }
+
   get zibs(): ZibObject[] {
-    return this.nodes.map(({ zibId }) => findZib(zibId)).filter((zib) => zib !== undefined);
+    return zibsOf(this.lines);
   }
 
   get document(): ZibObject | undefined {
@@ -56,8 +70,8 @@ export class CommandLookup {
   }
 
   /** Changes the Zibs in one step for undo, behind what the user did before. Nothing in the body waits for a person. */
-  async write(name: string, body: (zibs: ZibObject[]) => Promise<unknown>): Promise<void> {
-    const write = () => body(this.zibs);
+  async write(name: string, body: (zibs: ZibObject[]) => Promise<unknown>, lines = this.lines): Promise<void> {
+    const write = () => body(zibsOf(lines));
     // It takes its place among the edits at once: the next key may be an Enter that goes by what it writes.
     this.outline?.texts.endTyping();
     await (this.outline ? this.outline.writes.add(name, write) : writeGuarantee(name, write));
@@ -65,10 +79,19 @@ export class CommandLookup {
 
   /** Everything that the user did before is written when this resolves. */
   async settle(): Promise<void> {
-    const { nodes, outline } = this;
-    await Promise.all(nodes.map(({ zibId }) => outline?.texts.flush(zibId)));
-    if (outline && this.zibs.length < nodes.length) await outline.writes.whenIdle();
+    const { lines, outline } = this;
+    await outline?.writes.whenIdle();
+    await Promise.all(lines.map(({ zibId }) => outline?.texts.flush(zibId)));
   }
+}
+
+function isLine({ nodeType }: EditorTreeNode): boolean {
+  return nodeType === EditorNodeType.ZIB;
+}
+
+/** Those that are written already, each once: a portal may show a line a second time. */
+function zibsOf(lines: readonly EditorTreeNode[]): ZibObject[] {
+  return [...new Set(lines.map(({ zibId }) => zibId))].map(findZib).filter((zib) => zib !== undefined);
 }
 
 export function findZib(zibId: string): ZibObject | undefined {

@@ -4,6 +4,7 @@ import {
   always,
   atCaret,
   belowAnotherNote,
+  belowFirstLevelOfPortal,
   belowTag,
   type Condition,
   cards,
@@ -15,8 +16,10 @@ import {
   inPortal,
   onLines,
   onNotes,
+  onOneEditableNote,
   onOneLine,
   onOneNote,
+  onRows,
   onSelectedLines,
   onSelectedText,
   onText,
@@ -346,7 +349,7 @@ const commands = {
     keycode: "InsertBlockCode",
     keywords: "snippet program monospace",
   }),
-  document: command("Document", HierarchyAdvanced, "doc", onLines, {
+  document: command("Document", HierarchyAdvanced, "doc", onNotes, {
     keycode: "TagAsDocument",
     keywords: "page turn into",
   }),
@@ -355,7 +358,7 @@ const commands = {
     keycode: "TogglePrivate",
     keywords: "secret hide lock",
   }),
-  typeInAnswer: command("Type In Answer", CardOptions, "tia", onCards, {
+  typeInAnswer: command("Type In Answer", CardOptions, "tia", all(onNotes, cards, outsideTableCells), {
     keywords: "type answer keyboard flashcards cards spelling language text",
     description:
       "When practicing this flashcard and its descendants, compare your typed answer to the answer on the back of the card",
@@ -386,7 +389,7 @@ const commands = {
     keycode: "ToggleHideAllTestOne",
     keywords: "cloze occlusion",
   }),
-  disableDescendants: command("Disable Descendant Cards", CardOptions, "ddc", onCards, {
+  disableDescendants: command("Disable Descendant Cards", CardOptions, "ddc", all(onNotes, cards, outsideTableCells), {
     keywords: "pause folder stop",
   }),
   cardCluster: command("Card Cluster", HierarchyAdvanced, "cl", onCards, {
@@ -451,7 +454,7 @@ const commands = {
     keywords: "field column slot",
   }),
   tagWithParent: command("Parent as Tag", References, "twp", onLines, { keycode: "TagWithParent", keywords: "label" }),
-  addProperties: command("Add All Properties", References, "aap", all(onLines, tagged), {
+  addProperties: command("Add All Properties", References, "aap", all(onNotes, tagged), {
     keycode: "AddAllSlots",
     keywords: "slots fields template",
   }),
@@ -468,7 +471,7 @@ const commands = {
     "Reset Flashcards for Bullet and Descendants",
     CardSettings,
     "resetd",
-    all(onOneLine, cards),
+    all(onOneEditableNote, cards),
     { keywords: "reset rep history schedule" },
   ),
 
@@ -483,22 +486,22 @@ const commands = {
   ),
 
   // Moving, marking and removing lines
-  indent: command("Indent", HierarchyMove, "in", onNotes, {
+  indent: command("Indent", HierarchyMove, "in", onRows, {
     keycode: "Indent",
     keywords: "tab right nest",
     isFrequent: true,
   }),
-  outdent: command("Outdent", HierarchyMove, "out", onNotes, {
+  outdent: command("Outdent", HierarchyMove, "out", onRows, {
     keycode: "Outdent",
     keywords: "shift tab left unindent",
     isFrequent: true,
   }),
-  moveUp: command("Move Up", HierarchyMove, "up", onNotes, {
+  moveUp: command("Move Up", HierarchyMove, "up", onRows, {
     keycode: "SwapUp",
     keywords: "swap order",
     isFrequent: true,
   }),
-  moveDown: command("Move Down", HierarchyMove, "dn", onNotes, {
+  moveDown: command("Move Down", HierarchyMove, "dn", onRows, {
     keycode: "SwapDown",
     keywords: "swap order",
     isFrequent: true,
@@ -507,7 +510,7 @@ const commands = {
     keycode: "ToggleTodoStatus",
     keywords: "task checkbox check done",
   }),
-  moveBullet: command("Move Bullet", HierarchyMove, "m", onLines, {
+  moveBullet: command("Move Bullet", HierarchyMove, "m", onNotes, {
     keycode: "MoveZib",
     keywords: "parent location place",
     description: "Select a new parent for this bullet",
@@ -524,11 +527,11 @@ const commands = {
     keywords: "tag delete remove untag",
     description: "Remove a tag from this bullet.",
   }),
-  deleteBullet: command("Delete Bullet", HierarchyMove, "del", onLines, {
+  deleteBullet: command("Delete Bullet", HierarchyMove, "del", onRows, {
     keycode: "DeleteZib",
     keywords: "remove trash",
   }),
-  removeFromPortal: command("Remove From Portal", HierarchyMove, "rfp", all(onLines, inPortal), {
+  removeFromPortal: command("Remove From Portal", HierarchyMove, "rfp", all(onRows, inPortal), {
     keycode: "HideZib",
     keywords: "hide",
   }),
@@ -567,7 +570,10 @@ const commands = {
     keycode: "AddChildPortal",
     keywords: "embed",
   }),
-  alias: command("Add Alias", References, "al", onOneLine, { keycode: "AddAlias", keywords: "synonym other name" }),
+  alias: command("Add Alias", References, "al", onOneEditableNote, {
+    keycode: "AddAlias",
+    keywords: "synonym other name",
+  }),
   showReferences: command("Show References", References, "sref", onOneNote, {
     keycode: "DisplayReferences",
     keywords: "backlinks mentions",
@@ -617,12 +623,12 @@ const commands = {
     keycode: "ZoomOutOfZibInOtherPane",
     keywords: "parent up",
   }),
-  expand: command("Expand", HierarchyAdvanced, "exp", all(onOneLine, withChildren), {
+  expand: command("Expand", HierarchyAdvanced, "exp", all(onLines, withChildren), {
     keycode: "Expand",
     keywords: "open unfold show",
     isFrequent: true,
   }),
-  collapse: command("Collapse", HierarchyAdvanced, "col", all(onOneLine, withChildren), {
+  collapse: command("Collapse", HierarchyAdvanced, "col", all(onLines, withChildren), {
     keycode: "Collapse",
     keywords: "close fold hide",
     isFrequent: true,
@@ -643,11 +649,17 @@ const commands = {
     keycode: "IncludeAllDescendants",
     keywords: "include portal",
   }),
-  removeParentFromPortal: command("Remove Parent From Portal", HierarchyAdvanced, "rpp", all(onOneLine, inPortal), {
-    keycode: "HideParentZib",
-    keywords: "hide",
-  }),
-  searchDescendants: command("Search Below This Bullet", HierarchyAdvanced, "sbb", onOneLine, {
+  removeParentFromPortal: command(
+    "Remove Parent From Portal",
+    HierarchyAdvanced,
+    "rpp",
+    all(onOneLine, belowFirstLevelOfPortal),
+    {
+      keycode: "HideParentZib",
+      keywords: "hide",
+    },
+  ),
+  searchDescendants: command("Search Below This Bullet", HierarchyAdvanced, "sbb", onOneNote, {
     keycode: "SearchDescendants",
     keywords: "find children hidden",
   }),

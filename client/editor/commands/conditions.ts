@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
+import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 
 /** When a command can be used. Keys ask too, so conditions answer from memory. */
@@ -28,12 +29,17 @@ export const onText: Condition = (lookup) => atCaret(lookup) || onSelectedLines(
 /** A note is a line or, with the caret in its title, the document. */
 export const onNotes: Condition = ({ isEditable, nodes }) => isEditable && nodes.length > 0;
 export const onOneNote: Condition = ({ nodes, hasSelectedLines }) => nodes.length === 1 && !hasSelectedLines;
-export const onLines: Condition = (lookup) => onNotes(lookup) && !lookup.isInTitle;
+export const onOneEditableNote: Condition = (lookup) => onNotes(lookup) && onOneNote(lookup);
+/** Lines, portals and columns. */
+export const onRows: Condition = (lookup) => onNotes(lookup) && !lookup.isInTitle;
+export const onLines: Condition = (lookup) => onRows(lookup) && lookup.lines.length > 0;
 export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSelectedLines;
-export const onSelectedLines: Condition = (lookup) => onLines(lookup) && lookup.hasSelectedLines;
+export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
 
 export const inPortal: Condition = ({ nodes, outline }) =>
   nodes[0] !== undefined && nodes[0].portalId !== outline?.tree.rootId;
+export const belowFirstLevelOfPortal: Condition = ({ nodes: [node] }) =>
+  node?.parentNode?.parentNode?.nodeType === EditorNodeType.PORTAL && node.parentNode.nodeType === EditorNodeType.ZIB;
 export const belowAnotherNote: Condition = ({ outline }) => outline?.notes.parentOf(outline.tree.rootId) !== undefined;
 /** Also where nothing can be changed, or nothing is to be done: else the key would select text. */
 export const inOutline: Condition = ({ nodes }) => nodes.length > 0;
@@ -53,8 +59,10 @@ export const belowTag = some((zib) => {
 });
 export const inEditLater = some((zib) => zib.isInEditLater());
 export const documents = some((zib) => zib.isTaggedAsDocument());
-export const withBack: Condition = ({ nodes, outline }) =>
-  nodes.some(({ zibId }) => outline!.texts.textOf(zibId).value !== undefined);
+/** The back of a card may also stand in the lines below it. */
+export const withBack: Condition = ({ nodes, outline, zibs }) =>
+  nodes.some(({ zibId }) => outline!.texts.textOf(zibId).value !== undefined) ||
+  zibs.some((zib) => zib.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard));
 export const withClozes = (count: number): Condition => {
   return ({ nodes, outline }) =>
     nodes.some(({ zibId }) => clozeIdentifiersInText(outline!.texts.richTextOf(zibId)).length >= count);

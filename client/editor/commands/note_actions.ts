@@ -1,3 +1,4 @@
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -5,13 +6,14 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { askForText } from "../line/text_question.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
-const { Callout, CardCluster, DisableCards, EditLater, TypeInAnswer } = BuiltInPowerupCode;
+const { Callout, CardCluster, DisableCards, EditLater, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
 const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 
 const editLater = toggle(
@@ -73,10 +75,12 @@ export const noteActions: CommandActions = {
   forwardCard: toggle(
     (zib) => ["front", "both"].includes(zib.getFlashcardDirection()),
     (zib) => zib.toggleEnableForwardSR(),
+    hasBack,
   ),
   backwardCard: toggle(
     (zib) => ["back", "both"].includes(zib.getFlashcardDirection()),
     (zib) => zib.toggleEnableBackSR(),
+    hasBack,
   ),
   cardItem: toggle(
     (zib) => zib.getIsCardItem(),
@@ -89,6 +93,7 @@ export const noteActions: CommandActions = {
   hideAllTestOne: toggle(
     (zib) => !!zib[HIDE_ALL_TEST_ONE],
     (zib) => zib.toggleHideAllTestOne(),
+    ({ key, value }) => clozeIdentifiersInText([...(key ?? []), ...(value ?? [])]).length > 0,
   ),
   cardCluster: toggle(
     (zib) => zib.hasPowerup(CardCluster),
@@ -97,8 +102,12 @@ export const noteActions: CommandActions = {
   disableDescendants: {
     isOn: ({ zibs }) => zibs.length > 0 && zibs.every(hasDisabledDescendants),
     run: withSettledZibs(async (zibs) => {
-      const toChange = zibs.every(hasDisabledDescendants) ? zibs : zibs.filter((zib) => !hasDisabledDescendants(zib));
-      for (const zib of toChange) await zib.toggleDisableDescendantCards();
+      const next = !zibs.every(hasDisabledDescendants);
+      for (const zib of zibs.filter((each) => hasDisabledDescendants(each) !== next)) {
+        await zib.toggleDisableDescendantCards();
+        // The user has said no, and is not asked again for the next line.
+        if (hasDisabledDescendants(zib) !== next) return;
+      }
     }),
   },
   mergeClozes: forEachZib((zib) => zib.mergeAllClozes()),
@@ -128,11 +137,12 @@ export const noteActions: CommandActions = {
   tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
   addProperties: forEachZib((zib) => zib.addAllSlots()),
   alias: {
-    async run(lookup) {
-      const { textElement } = lookup;
-      const [{ editAliases }] = await Promise.all([import("../references/alias_popup.tsx"), lookup.settle()]);
-      if (textElement && lookup.zibs[0]) editAliases(lookup.zibs[0], textElement);
-    },
+    run: (lookup) =>
+      holdingKeys(async () => {
+        const { textElement } = lookup;
+        const [{ editAliases }] = await Promise.all([import("../references/alias_popup.tsx"), lookup.settle()]);
+        if (textElement && lookup.zibs[0]) editAliases(lookup.zibs[0], textElement);
+      }),
   },
   mergeDuplicate: {
     isOffered: ({ zibs: [zib] }) => zib?.type === ZibType.CONCEPT || zib?.hasSiblingZibsWithMatchingKey() === true,
@@ -140,20 +150,27 @@ export const noteActions: CommandActions = {
   },
 };
 
+function hasBack(zib: ZibObject): boolean {
+  return !!zib.value || zib.anyChildHasPowerup(MultiLineCard);
+}
+
 function hasDisabledDescendants(zib: ZibObject): boolean {
   return zib.hasPowerup(DisableCards);
 }
 
 /** For a single line the user can say what is to be done. */
 async function markForLater(lookup: CommandLookup): Promise<void> {
-  await editLater.run(lookup);
   void recordUsage(Trackables.ToggleEditLaterShortcut);
-  const { textElement, hasSelectedLines, zibs } = lookup;
-  if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
-  const message = await askForText({
-    anchor: textElement.getBoundingClientRect(),
-    label: translate("What needs improvement?"),
+  let answer: Promise<string | undefined> | undefined;
+  // What is typed until the field is there belongs into it.
+  await holdingKeys(async () => {
+    await editLater.run(lookup);
+    const { textElement, hasSelectedLines, zibs } = lookup;
+    if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
+    answer = askForText({ anchor: textElement.getBoundingClientRect(), label: translate("What needs improvement?") });
   });
+  if (!answer) return;
+  const message = await answer;
   lookup.line?.focus();
   if (!message) return;
   await lookup.write("setEditLaterMessage", ([zib]) =>
@@ -184,13 +201,13 @@ function highlight(color: string | undefined): CommandAction {
     });
   const haveIt = ({ hasSelectedLines, zibs }: CommandLookup) =>
     hasSelectedLines && zibs.every((zib) => zib.getHighlightColor() === color);
-  return { run: (lookup, event) => paint(haveIt(lookup) ? undefined : color).run(lookup, event) };
+  return { run: (lookup) => paint(haveIt(lookup) ? undefined : color).run(lookup) };
 }
 
 async function resetCards(lookup: CommandLookup): Promise<void> {
   const question = translate(
     "Reset practice history for {{count,number}} bullets? The flashcards created from the bullet will return to your queue as if they were new cards.",
-    { count: lookup.nodes.length },
+    { count: lookup.lines.length },
   );
   if (!(await confirmUser(question, { acceptButtonLabel: translate("Reset") }))) return;
   await lookup.write("resetFlashcards", (zibs) => Promise.all(zibs.map((zib) => zib.resetRepetitionHistory())));

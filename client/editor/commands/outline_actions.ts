@@ -2,6 +2,8 @@ import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showAllChildren, showAllDescendants } from "../outline/badges/hidden_children.ts";
 import { wrapInPortal } from "../outline/editing/portal_lines.ts";
 import {
@@ -12,20 +14,20 @@ import {
   insertMultiLineCard,
 } from "../outline/editing/special_lines.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
-import type { CommandLookup } from "./command_lookup.ts";
+import { type CommandLookup, findZib } from "./command_lookup.ts";
 
 /** What moves, makes, hides, removes and opens lines. */
 export const outlineActions: CommandActions = {
-  indent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.indent(nodes) },
-  outdent: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.onPressShiftTab(nodes) },
-  moveUp: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shiftZibsRelative(nodes, -1) },
-  moveDown: { run: ({ outline, nodes, isInTitle }) => !isInTitle && outline!.moves.shiftZibsRelative(nodes, 1) },
+  indent: { run: ({ outline, nodes }) => outline!.moves.indent(nodes) },
+  outdent: { run: ({ outline, nodes }) => outline!.moves.onPressShiftTab(nodes) },
+  moveUp: { run: ({ outline, nodes }) => outline!.moves.shiftZibsRelative(nodes, -1) },
+  moveDown: { run: ({ outline, nodes }) => outline!.moves.shiftZibsRelative(nodes, 1) },
   deleteBullet: { run: ({ outline, nodes }) => outline!.removeZibs(nodes) },
 
-  expand: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "expand") },
-  collapse: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, false, "collapse") },
-  collapseAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true, "collapse") },
-  toggleAll: { run: ({ outline, nodes: [node] }) => outline!.moves.toggleCollapse(node, true) },
+  expand: fold({ direction: "expand" }),
+  collapse: fold({ direction: "collapse" }),
+  collapseAll: fold({ direction: "collapse", deep: true }),
+  toggleAll: fold({ deep: true }),
 
   addChild: { run: ({ outline, nodes: [node] }) => addChild(outline!, node, { split: true }) },
   addChildWhole: { run: ({ outline, nodes: [node] }) => addChild(outline!, node, { split: false }) },
@@ -39,23 +41,26 @@ export const outlineActions: CommandActions = {
   removeFromPortal: { run: ({ outline, nodes }) => outline!.edits.removeLines(nodes, { onlyHere: true }) },
   removeSelectionFromPortal: { run: ({ outline }) => outline!.removeSelectionFromDocument() },
   wrapInPortal: {
+    isOffered: ({ lines, nodes }) => lines.length === nodes.length,
     async run(lookup) {
       await lookup.settle();
       await wrapInPortal(lookup.outline!, lookup.zibs, lookup.nodes[0].portalId);
     },
   },
-  removeParentFromPortal: {
-    run: (lookup) =>
-      lookup.write("removeParentFromPortal", async ([zib]) => {
-        await (await zib.parentZibAsync())?.removeFromPortal(lookup.nodes[0].portalId);
-      }),
-  },
+  removeParentFromPortal: { run: removeParentFromPortal },
 
   showHiddenChildren: {
     isOffered: ({ nodes: [node], outline }) => !!outline!.notes.look(node.zibId, node.portalId).hiddenChildren,
     run: inPortalView("showHiddenChildren", showAllChildren),
   },
   showAllDescendants: { run: inPortalView("showAllDescendants", showAllDescendants) },
+  searchDescendants: {
+    async run(lookup) {
+      const { textElement } = lookup;
+      const [badges] = await Promise.all([import("../outline/badges/badge_actions.tsx"), lookup.settle()]);
+      if (textElement) badges.showHiddenChildren(lookup.outline!, lookup.nodes[0], textElement);
+    },
+  },
   showReferences: {
     async run(lookup) {
       const { textElement } = lookup;
@@ -81,24 +86,53 @@ export const outlineActions: CommandActions = {
   metadata: { run: open(async (zib) => zib.viewZibMetadata()) },
 };
 
+/** Several lines are one step for undo. */
+function fold({ deep, direction }: { deep?: boolean; direction?: "collapse" | "expand" }): CommandAction {
+  return {
+    async run({ outline, nodes }) {
+      const foldAll = () => Promise.all(nodes.map((node) => outline!.moves.toggleCollapse(node, deep, direction)));
+      await (nodes.length === 1 ? foldAll() : writeGuarantee("foldLines", foldAll));
+    },
+  };
+}
+
+/** The lines that are shown below the parent take its place. */
+async function removeParentFromPortal(lookup: CommandLookup): Promise<void> {
+  const [{ parentNode, portalId, zibId }] = lookup.nodes;
+  const { childrenNodes, nodePositionAmongstSiblings: first, zibId: parentId } = parentNode!;
+  const lift = async (zibs: ZibObject[]) => {
+    await findZib(parentId)?.removeFromPortal(portalId);
+    for (const [i, zib] of zibs.entries())
+      await zib.addToPortal(portalId, { position: first + i, placeAmongItems: true });
+  };
+  await holdingKeys(async () => {
+    await lookup.write("removeParentFromPortal", lift, childrenNodes);
+    await lookup.outline!.sync.whenDone();
+    lookup.outline!.focusOnChild(portalId, zibId);
+  });
+}
+
 /** Acts on the line as the portal shows it. */
 function inPortalView(name: string, act: (view: PortalView) => Promise<void>): CommandAction["run"] {
   return (lookup) => lookup.write(name, ([zib]) => act(zib.portalContext(lookup.nodes[0].portalId)));
 }
 
+/** What is typed meanwhile is meant for the page that comes. */
 function open(show: (zib: ZibObject) => Promise<void>) {
-  return async (lookup: CommandLookup) => {
-    await lookup.settle();
-    const [zib] = lookup.zibs;
-    if (zib) await show(zib);
-  };
+  return (lookup: CommandLookup) =>
+    holdingKeys(async () => {
+      await lookup.settle();
+      const [zib] = lookup.zibs;
+      if (zib) await show(zib);
+    });
 }
 
 /** To the note around the one that is open. */
 function zoomOut(options?: ZoomOptions) {
-  return async ({ outline }: CommandLookup) => {
-    const above = outline!.notes.parentOf(outline!.tree.rootId);
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(above);
-    await zib?.zoomIntoZib(options);
-  };
+  return ({ outline }: CommandLookup) =>
+    holdingKeys(async () => {
+      const above = outline!.notes.parentOf(outline!.tree.rootId);
+      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(above);
+      await zib?.zoomIntoZib(options);
+    });
 }

@@ -34,11 +34,17 @@ export const textActions: CommandActions = {
   basicCard: {
     isOffered: ({ outline, nodes }) => outline!.texts.textOf(nodes[0].zibId).value === undefined,
     run({ outline, nodes, line }) {
+      outline!.texts.endTyping();
       line!.commands.insertCard();
       outline!.edits.markAsCard(nodes[0], ">>");
     },
   },
-  cloze: { run: ({ line }) => line!.commands.insertClozeCard() },
+  cloze: {
+    run({ outline, line }) {
+      outline!.texts.endTyping();
+      line!.commands.insertClozeCard();
+    },
+  },
   clozeHint: { run: ({ line }) => line!.commands.insertHintToTheClosestCloze() },
   frontHint: { run: ({ line }) => line!.commands.insertCardHint("front") },
   cardHint: { run: insertCardHint },
@@ -67,6 +73,8 @@ function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
   return {
     isOn: (lookup) => lookup.hasSelectedLines && areLinesMarked(lookup, kind, value),
     run(lookup) {
+      // Undo takes the mark away, and leaves the words that were typed just before.
+      lookup.outline!.texts.endTyping();
       if (lookup.line) lookup.line.commands.toggleMark(kind, value);
       else return markLines(lookup, kind, value);
     },

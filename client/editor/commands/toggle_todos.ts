@@ -1,3 +1,4 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 
 /**
@@ -5,16 +6,18 @@ import type { CommandLookup } from "./command_lookup.ts";
  * ones get done; open and done ones together all get done.
  */
 export function toggleTodos(lookup: CommandLookup): Promise<void> {
-  return lookup.write("toggleTodos", async (zibs) => {
-    const lines = zibs.length === 1 ? zibs : zibs.filter((zib) => zib.getTodoStatus() || !zib.isTextEmpty());
-    const plain = lines.filter((zib) => !zib.getTodoStatus());
-    const open = lines.filter((zib) => zib.getTodoStatus() === "Unfinished");
-    const isMixed = open.length > 0 && open.length < lines.length;
-    if (plain.length === 0 && !isMixed) {
-      for (const zib of lines) await zib.cycleTodoStatus();
-      return;
-    }
-    for (const zib of plain) await zib.setIsTodo(true);
-    for (const zib of open) await zib.toggleTodoStatus();
-  });
+  return lookup.write("toggleTodos", advanceTodos, lookup.selectedRangeRecursively);
+}
+
+async function advanceTodos(zibs: ZibObject[]): Promise<void> {
+  const lines = zibs.length === 1 ? zibs : zibs.filter((zib) => zib.getTodoStatus() || !zib.isTextEmpty());
+  const plain = lines.filter((zib) => !zib.getTodoStatus());
+  const open = lines.filter((zib) => zib.getTodoStatus() === "Unfinished");
+  const isMixed = open.length > 0 && open.length < lines.length;
+  if (plain.length === 0 && !isMixed) {
+    for (const zib of lines) await zib.cycleTodoStatus();
+    return;
+  }
+  for (const zib of plain) await zib.setIsTodo(true);
+  for (const zib of open) await zib.toggleTodoStatus();
 }

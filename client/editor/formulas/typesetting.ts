@@ -3,16 +3,17 @@ export type Typeset = (source: string, block: boolean) => { html: string } | { p
 let loaded: Typeset | undefined;
 let hasChemistry = false;
 
-const isChemistry = (source: string) => /\\(ce|pu)\b/.test(source);
+/** Wherever it stands in the formula: without its part of the library, the whole cannot be read. */
+const isChemistryLatex = (source: string) => /\\(ce|pu)\b/.test(source);
 
 /** Nothing while the library, which is large and brings its fonts, is not there for this source. */
 export function typesetterFor(source: string): Typeset | undefined {
-  return hasChemistry || !isChemistry(source) ? loaded : undefined;
+  return hasChemistry || !isChemistryLatex(source) ? loaded : undefined;
 }
 
 export async function loadTypesetter(source: string): Promise<Typeset> {
   const { typeset } = await import("./typesetter.ts");
-  if (isChemistry(source)) {
+  if (isChemistryLatex(source)) {
     await import("katex/contrib/mhchem");
     hasChemistry = true;
   }

@@ -295,7 +295,7 @@ export class LineEditor {
     const decorations = inputs.fieldType ? invalidTextDecorations(core.text, inputs.fieldType) : [];
     const completion = inputs.backCardCompletionPlaceholder;
     if (completion && core.isCursorAfterDelimiter() && core.selectionOffsets()?.focus === core.length) {
-      this.element.style.setProperty("--completion", JSON.stringify(completion));
+      this.element.style.setProperty("--completion", `"${CSS.escape(completion)}"`);
       decorations.push({ path: core.text.length - 1, decoration: "back_card_completion_placeholder" });
     }
     for (const plugin of this.plugins) plugin.getDecorations?.(this.core.text, decorations);

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -26,7 +27,8 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
       root!.render(null);
       resolve(text);
     };
-    root!.render(<TextQuestionPopup {...question} onAnswer={answer} />);
+    // The field must be there for the next key.
+    flushSync(() => root!.render(<TextQuestionPopup {...question} onAnswer={answer} />));
   });
 }
 

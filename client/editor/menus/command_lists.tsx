@@ -36,7 +36,11 @@ export function CommandList({
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
           id: command.id,
-          label: <span className="whitespace-normal">{command.name}</span>,
+          label: (
+            <span data-test="command-name" className="whitespace-normal">
+              {command.name}
+            </span>
+          ),
           artwork: iconOfCommand(command),
           // Whoever uses a command often learns here how to call it faster.
           shortcut:

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactElement, useState } from "react";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -14,6 +15,7 @@ import { CommandList } from "./command_lists.tsx";
 
 /** All commands, those for the window too, in front of the page. They act on what was focused before. */
 export function openCommandPalette(lookup: CommandLookup): void {
+  void recordUsage("CommandOmnibarOpened");
   const commands = new SlashCommandController(lookup, { includeOmnibarOnlyCommands: true }).getCommands();
   const search = usableAction("search", lookup);
   const searchNotes = search && ((query: string) => search.run(lookup, query));

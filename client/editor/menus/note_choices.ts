@@ -73,13 +73,13 @@ export const addTag: ChoiceAt<SearchHit> =
     };
   };
 
-/** Shows the note in a portal behind the line, or before an empty one, in which the user goes on. */
+/** Shows the note in a portal behind the line, or before an empty one, in which the user goes on. From a title, first below it. */
 export const insertPortal: ChoiceAt<SearchHit> =
   ({ lookup, outline }) =>
   () => {
     const line = new CommandLookup(outline);
     const [node] = line.nodes;
-    const addAsChildOfSourceId = lookup.purpose.isForChild;
+    const addAsChildOfSourceId = lookup.purpose.isForChild || line.isInTitle;
     const taken = lookup.take();
     // The user types on while the rest is written.
     const offset = addAsChildOfSourceId || outline.edits.isEmpty(node) ? 0 : 1;

@@ -10,6 +10,7 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TrashIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { isPopupOpen } from "#client/ui/popups/popup_hosts.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 
 const BAR_HEIGHT = 48;
@@ -24,7 +25,8 @@ export function provideSelectionMenu(): void {
 }
 
 function SelectionContextMenu(): ReactElement | null {
-  const selected = useReactive(() => selectedIds.get(), [], "SelectionContextMenu");
+  // Beside a dialog it would take the Escape that is meant for that.
+  const selected = useReactive(() => (isPopupOpen() ? NONE : selectedIds.get()), [], "SelectionContextMenu");
   const first = selected.length > 0 && document.querySelector(".outline-line.is-selected");
   if (!first || getActiveOrFirstHierarchyEditorTree()?.controller.readOnly) return null;
   const anchor = { getBoundingClientRect: () => visibleBoxOf(first) };

@@ -93,7 +93,8 @@ export class SlashMenu implements LookupPopup {
   /** The command acts on the text without what was typed to find it. The next key may come right behind this one. */
   private choose(command: SlashCommand): void {
     void recordUsage("SlashCommandOptionSelectedInEditor");
-    void this.options.lookup.take();
+    this.options.lookup.removeQuery();
+    this.options.outline.texts.endTyping();
     void command.action();
   }
 

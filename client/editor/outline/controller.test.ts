@@ -58,7 +58,7 @@ async function stored(): Promise<string> {
   await notes.settled();
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(shown().replace(/[|[\]]/g, "")).toBe(before);
-  return outlineBelow(notes, "doc").trimEnd();
+  return outlineBelow(notes, "doc").replace(/\n$/, "");
 }
 
 function outlineText(text: string): string {

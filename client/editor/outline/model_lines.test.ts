@@ -88,6 +88,15 @@ test("a line that is moved out from below an item of a portal stands beside it, 
   await expect.poll(shown).toBe("a\na1\nb\nc\n((\n  a\n  a1|\n  c");
 });
 
+test("a line that leaves a portal in its own document leaves its old place within the key, and keeps the caret", async () => {
+  await outline.notes.showInPortalAt(["b"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  b");
+  outline.focus.focusOn(outline.nodesAsList.at(-1)!);
+  void outline.outdent();
+  expect(outline.focus.node).toBe(outline.nodesAsList.at(-1));
+  await expect.poll(shown).toBe("a\n  a1\nc\nb|");
+});
+
 test("an answer that changes its place in a portal stays an answer at home", async () => {
   await zib("a1").setIsCardItem(true);
   await outline.notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });

@@ -51,6 +51,7 @@ export interface MountOutlineOptions {
   isPart?: boolean;
   /** A bullet was clicked. */
   openZib?(zibId: string, event: MouseEvent): void;
+  onTreeChanged?(root: EditorTreeNode): void;
 }
 
 /** Shows the outline of a Zib in an element and makes it editable. Everything that can be done with it is in `controller`. */
@@ -78,8 +79,8 @@ export class MountedOutline implements OutlineDisplay {
   private readonly stopListening: readonly (() => void)[];
   private seen: SeenOutline | undefined;
   private live: LiveLine | undefined;
-  /** Where it stood last: a node that has left the tree knows no row. */
-  private liveRow = 0;
+  /** Where the caret or the selection stood last: a node that has left the tree knows no row. */
+  private focusRow = 0;
   private selected: readonly EditorTreeNode[] = [];
   /** Where the caret goes in the line that gets the focus next, if not to the offsets of the focus. */
   private placeCaret: ((editor: LineEditor) => void) | undefined;
@@ -131,7 +132,7 @@ export class MountedOutline implements OutlineDisplay {
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.duplicateBadge = new DuplicateBadge(this.view, notes);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
-      void this.controller.moves.toggleCollapse(node, event.shiftKey).then(() => this.toggle.showAt(node));
+      void this.controller.moves.toggleCollapse(node, event.shiftKey);
     });
     this.controller.display = this;
     focus.moved.addListener(() => this.followFocus());
@@ -204,21 +205,24 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   treeChanged(): void {
+    this.options.onTreeChanged?.(this.controller.tree.root);
     this.listPositions.forget();
     this.view.update();
+    this.toggle.update();
     this.duplicateBadge.follow(this.live?.node);
     // The line with the caret has come or gone, or selected ones have.
     const { focus } = this.controller;
     const selected = focus.selectedNodes;
-    const left = this.live?.node;
+    const isFocused = (node: EditorTreeNode) =>
+      focus.focusedZibId === node.zibId && focus.focusedPortalId === node.portalId;
+    const left = this.live?.node ?? (selected.length === 0 ? this.selected.find(isFocused) : undefined);
     if (selected.length > 0 && this.selected.length > 0) this.showSelected(selected);
-    else if (selected.length > 0 || this.selected.length > 0 || focus.node !== left) this.followFocus();
+    else if (selected.length > 0 || this.selected.length > 0 || focus.node !== this.live?.node) this.followFocus();
     // Its line was deleted, moved or closed away elsewhere. Undo says by itself where to go on.
-    const isLost = left && !this.live && focus.focusedZibId === left.zibId && focus.focusedPortalId === left.portalId;
-    if (isLost && document.activeElement === document.body && !this.controller.isTravelling) {
-      focus.focusNear(this.liveRow - 1);
-    }
-    this.liveRow = this.live?.node.row ?? 0;
+    const isLost = left && !this.live && isFocused(left);
+    const hasKeys = document.activeElement === document.body || document.activeElement === this.element;
+    if (isLost && hasKeys && !this.controller.isTravelling) focus.focusNear(this.focusRow - 1);
+    this.focusRow = focus.node?.row ?? 0;
   }
 
   redraw(nodes: readonly EditorTreeNode[], hasNewLook = false): void {
@@ -230,6 +234,7 @@ export class MountedOutline implements OutlineDisplay {
     if (hasNewLook) this.listPositions.forget();
     const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
     this.view.redraw(changed, (node) => node === this.live?.node);
+    this.toggle.update();
   }
 
   private drawTitle(): void {
@@ -249,8 +254,8 @@ export class MountedOutline implements OutlineDisplay {
     const node = selected.length > 0 ? undefined : focus.node;
     const before = this.live;
     if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
+    this.focusRow = focus.node?.row ?? this.focusRow;
     if (node !== before?.node) {
-      this.liveRow = node?.row ?? this.liveRow;
       this.live = node && this.goLive(node);
       this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
     }

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -13,7 +14,8 @@ let root: Root | undefined;
 /** The further names of a note, with a place for a new one. What is emptied goes. */
 export function editAliases(zib: ZibObject, anchor: Element): void {
   root ??= createRoot(document.createElement("div"));
-  root.render(<AliasPopup zib={zib} anchor={anchor} onClose={() => root!.render(null)} />);
+  // The field must be there for the next key.
+  flushSync(() => root!.render(<AliasPopup zib={zib} anchor={anchor} onClose={() => root!.render(null)} />));
 }
 
 function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void }): ReactElement {

@@ -203,8 +203,13 @@ export class InlineLookup implements LineEditorPlugin {
     this.line.focus();
   }
 
-  /** The query goes, and the text without it is written, so that a command or a tag can act on the stored line. */
+  /** The query goes, and the text without it is written, so that a tag or a portal can act on the stored line. */
   async take(): Promise<void> {
+    this.removeQuery();
+    await this.line.inputs.forceClearSurroundingCaches?.();
+  }
+
+  removeQuery(): void {
     this.line.endCurrentActiveComposition();
     const item = this.openItem();
     if (!item) return;
@@ -213,7 +218,6 @@ export class InlineLookup implements LineEditorPlugin {
     deleteNode(core, core.text.indexOf(item));
     this.isBehindTakenQuery = true;
     this.line.focus();
-    await this.line.inputs.forceClearSurroundingCaches?.();
   }
 
   /** What was typed becomes ordinary text, the trigger included. */

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -53,6 +54,17 @@ export function showTag(
     { label: translate("Remove tag"), action: () => void remove() },
   ];
   showMenu(anchor, readOnly ? entries.slice(0, -1) : entries);
+}
+
+export function showPowerup(
+  { readOnly, writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+  anchor: HTMLElement,
+): void {
+  const code = anchor.dataset.code!;
+  if (readOnly || powerupOnlyProgrammaticTagging(code)) return;
+  const remove = () => writes.add("removePowerup", async () => findZib(zibId)?.removePowerupByCode(code));
+  showMenu(anchor, [{ label: translate("Remove tag"), action: () => void remove() }]);
 }
 
 /** The same was written elsewhere. */

@@ -8,6 +8,7 @@ const editLater = () => import("./edit_later.ts");
 
 const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".outline-tag": async () => (await actions()).showTag,
+  ".outline-powerup": async () => (await actions()).showPowerup,
   ".outline-references": async () => (await actions()).showReferences,
   ".outline-hidden-children": async () => (await actions()).showHiddenChildren,
   ".outline-portal-menu": async () => (await actions()).showPortalMenu,

@@ -5,12 +5,17 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 /** The children that a portal leaves out. What is counted and what is listed must be the same. */
 export function hiddenChildrenIn(view: PortalView): ZibObject[] {
-  if (view.getPortal()?.type !== ZibType.PORTAL || view.type === ZibType.PORTAL) return [];
+  if (!isInPortal(view) || view.type === ZibType.PORTAL) return [];
   const visible = new Set(view.visibleChildrenZib().map(({ _id }) => _id));
   return view.childrenZibLazy().filter((child) => !visible.has(child._id) && isLine(child));
 }
 
-/** Shows one note from below the line, with the way to it and nothing beside that. To be called in a write. */
+/** A document shows all children of an open line. */
+export function isInPortal(view: PortalView): boolean {
+  return view.getPortal()?.type === ZibType.PORTAL;
+}
+
+/** Shows one note from below the line, with the way to it; in a portal nothing beside that. To be called in a write. */
 export async function showDescendant(view: PortalView, zibId: string): Promise<void> {
   const path = (await (await getZibCollection(view.owner).findOneAsync(zibId))?.getAncestorsAsync()) ?? [];
   const start = path.findIndex(({ _id }) => _id === view._id);
@@ -19,6 +24,10 @@ export async function showDescendant(view: PortalView, zibId: string): Promise<v
   for (const [index, child] of views.slice(1).entries()) {
     const parent = views[index];
     await parent.childrenZibAsync();
+    if (!isInPortal(view)) {
+      await parent.setIsCollapsed(false);
+      continue;
+    }
     const shown = parent.visibleChildrenZib().map((zib) => zib.portalContext(view.portalId));
     if (shown.some(({ _id }) => _id === child._id)) continue;
     // Beside a child that is included by name, only such ones are shown.
@@ -68,6 +77,6 @@ export async function showParent(view: PortalView): Promise<void> {
 }
 
 /** Properties of powerups and the like are shown as lines nowhere. */
-function isLine(child: ZibObject): boolean {
+export function isLine(child: ZibObject): boolean {
   return !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
 }

@@ -11,7 +11,7 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex, type Suggestion, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 import { ZibTextView } from "../../note_views/zib_text_view.tsx";
 import { suggestionOfHit } from "../../references/note_hits.tsx";
-import { hiddenChildrenIn } from "./hidden_children.ts";
+import { hiddenChildrenIn, isInPortal, isLine } from "./hidden_children.ts";
 
 interface HiddenChildrenPopupProps {
   anchor: Element;
@@ -85,7 +85,7 @@ export function HiddenChildrenPopup({
             aria-label={translate("Search below this bullet")}
             className="flex-1"
           />
-          {!query && choices.length > 0 && (
+          {!query && choices.length > 0 && isInPortal(view) && (
             <Button onClick={() => onAddAll(choices[0].zibId)}>{translate("Add all")}</Button>
           )}
         </div>
@@ -111,23 +111,21 @@ export function HiddenChildrenPopup({
 /** The hidden children, or what a search finds anywhere below the line. */
 async function findChoices(view: PortalView, query: string): Promise<Choice[]> {
   if (query.trim() === "") {
-    await view.childrenZibAsync();
-    return hiddenChildrenIn(view)
-      .slice(0, MOST_LISTED)
-      .map((child) => ({
-        id: child._id,
-        zibId: child._id,
-        label: (
-          <ZibTextView
-            zib={child}
-            className="font-normal"
-            dontBold
-            singleLine
-            renderSmallImages
-            preventClickingZibReferences
-          />
-        ),
-      }));
+    const children = await view.childrenZibAsync();
+    return (isInPortal(view) ? hiddenChildrenIn(view) : children.filter(isLine)).slice(0, MOST_LISTED).map((child) => ({
+      id: child._id,
+      zibId: child._id,
+      label: (
+        <ZibTextView
+          zib={child}
+          className="font-normal"
+          dontBold
+          singleLine
+          renderSmallImages
+          preventClickingZibReferences
+        />
+      ),
+    }));
   }
   const hits = await searchWhileTyping(query, {
     knowledgeBaseId: view.owner,

@@ -7,11 +7,12 @@ import "./badges.css";
 
 /** At the right end of a line, as far as its look tells. What counts references adds its own. */
 export function drawBadges(row: HTMLElement, look: LineLook, before: LineLook | undefined): void {
-  const { tags, hiddenChildren, isForLater, isCode, codeLanguage } = look;
-  const hadBadges = before?.tags || before?.hiddenChildren || before?.isForLater || before?.isCode;
+  const { tags, powerups, hiddenChildren, isForLater, isCode, codeLanguage } = look;
+  const hadBadges = before?.tags || before?.powerups || before?.hiddenChildren || before?.isForLater || before?.isCode;
   if (hadBadges) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
   if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
   for (const { id, name } of tags ?? []) addBadge(row, "outline-tag", name).dataset.tagId = id;
+  for (const { code, name } of powerups ?? []) addBadge(row, "outline-powerup", name).dataset.code = code;
   if (hiddenChildren) {
     const badge = addBadge(row, "outline-hidden-children", `+${hiddenChildren}`);
     badge.title = translate("{{count, number}} hidden here", { count: hiddenChildren });

@@ -1,6 +1,14 @@
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { outlineSettings } from "../needs.ts";
-import { EditorNodeType, type EditorTreeNode, isNodeWithin, placeOf } from "../tree/editor_tree_node.ts";
+import {
+  contextBelow,
+  EditorNodeType,
+  type EditorTreeNode,
+  isNodeWithin,
+  isWithinAny,
+  nodesInOrder,
+  placeOf,
+} from "../tree/editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** More than a screen holds. */
@@ -44,8 +52,16 @@ export class LineMoves {
     if (ids.length > 0) await writes.add("removeFormat", () => notes.removeFormat(ids, format));
   }
 
-  /** Behind the line above them. The first and the last lines of a portal leave it. */
+  /** The view goes along: the end of what they stood in may be pages away. */
   async outdentZib(nodes: readonly EditorTreeNode[]): Promise<void> {
+    const written = this.moveOut(nodes);
+    const { node } = this.parts.focus;
+    if (node) this.parts.bringIntoView(node);
+    await written;
+  }
+
+  /** Behind the line above them. The first and the last lines of a portal leave it. */
+  private async moveOut(nodes: readonly EditorTreeNode[]): Promise<void> {
     const { notes, tree } = this.parts;
     const parent = nodes[0].parentNode;
     const outer = parent?.parentNode;
@@ -104,28 +120,38 @@ export class LineMoves {
     const { focus, notes, sync, texts, tree, writes } = this.parts;
     // The root of a list that is stored nowhere holds nothing.
     if (!notes.exists(parent.zibId)) return;
-    texts.endTyping();
-    const from = { portalId: nodes[0].portalId };
     const ids = nodes.map((node) => node.zibId);
+    const { portalId } = nodes[0];
+    // A portal can show a line below that line itself.
+    if (portalId !== contextBelow(parent) && isWithinAny(parent, new Set(ids), notes)) return;
+    texts.endTyping();
     const { caretLine: caret, selectedNodes, props } = focus;
     const opens = this.isClosed(parent);
+    const twins = ids.flatMap((id) => tree.getNodeForZibAndPortal(id, contextBelow(parent)) ?? []);
+    const left = [nodes[0].parentNode];
     let moved = nodes;
     tree.patch(() => {
       moved = tree.move(nodes, parent, index);
       if (moved === nodes) return;
-      // In another portal the lines have other nodes.
+      // In another portal the lines have other nodes, and may have had some there before.
+      for (const twin of twins) {
+        left.push(twin.parentNode);
+        if (tree.has(twin)) tree.remove([twin]);
+      }
       const node = caret && !tree.has(caret.node) && tree.getNodeForZibAndPortal(caret.node.zibId, moved[0].portalId);
       if (node) focus.focusOn(node, caret.start, caret.end);
       if (selectedNodes[0] === nodes[0]) focus.selectRange(ids, moved[0].portalId, props?.selectedRangeReversed);
     });
     const place = { ...placeOf(moved[0]), isLast };
     await writes.add(name, async () => {
-      await notes.move(ids, from, place);
+      await notes.move(ids, { portalId }, place);
       if (opens) await this.open(parent);
       await alongWith?.();
     });
     // The notes may have refused.
     sync.recheckPlaces(ids);
+    // Each portal has its own closed and hidden lines.
+    if (moved !== nodes) sync.recheck([...left, parent, ...nodesInOrder(moved)]);
     if (!opens) return;
     // What the parent had hidden comes in between.
     sync.recheck([parent]);
@@ -170,7 +196,8 @@ export class LineMoves {
       if (deep) await notes.expandAll(node.zibId, node.portalId, LINES_OPENED_FIRST);
       else await this.open(node);
       const first = deep ? tree.nodesAsList.slice(node.row + 1, node.row + LINES_OPENED_FIRST) : [];
-      sync.recheckNow([node, ...first.filter((line) => isNodeWithin(line, node))]);
+      // The root is never closed, and may have thousands of children.
+      sync.recheckNow([node, ...first].filter((line) => line !== tree.root && isNodeWithin(line, node)));
       letKeysGo();
       if (deep) await notes.expandAll(node.zibId, node.portalId);
     });

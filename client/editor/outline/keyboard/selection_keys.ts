@@ -27,10 +27,12 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
       return true;
     case "ArrowLeft":
     case "Home":
+    case "PageUp":
       focus.focusOn(firstLine, 0);
       return true;
     case "ArrowRight":
     case "End":
+    case "PageDown":
       leaveAtEnd();
       return true;
     case "Escape":
@@ -45,7 +47,8 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
       void outline.removeZibs();
       return true;
     default:
-      return false;
+      // The browser would scroll the selection out of sight.
+      return event.key === " ";
   }
 }
 

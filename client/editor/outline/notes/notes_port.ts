@@ -89,6 +89,8 @@ export interface LineLook {
   /** Of a column, as its share of the width of all. */
   columnWidth?: number;
   tags?: readonly { id: string; name: string }[];
+  /** Those that show as tags: nothing else would tell of them. */
+  powerups?: readonly { code: string; name: string }[];
 }
 
 export interface BacklinkCounts {

@@ -1,4 +1,5 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
+import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
@@ -27,6 +28,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
     isTopLevelInPortal: !zib.parent && isTreePortal(zib.getPortal()),
     columnWidth: zib.hasPowerup(SingleColumn) ? columnWidthOf(zib) : undefined,
+    powerups: zib[APPLIED_POWERUPS] ? shownPowerupsOf(zib) : undefined,
   };
 }
 
@@ -110,6 +112,11 @@ function tagsOf(zib: ZibObject): LineLook["tags"] {
   if (zib.typeParentIds().length === 0) return undefined;
   const tags = zib.typeParentZib({ reactive: false }).filter((tag) => !tag.isPowerupHiddenInEditor());
   return tags.map((tag) => ({ id: tag._id, name: tag.getKeyAsString() }));
+}
+
+function shownPowerupsOf(zib: ZibObject): LineLook["powerups"] {
+  const codes = zib.getAppliedPowerupCodes().filter((code) => powerupHideTagByDefault(code) === false);
+  return codes.length > 0 ? codes.map((code) => ({ code, name: powerupNamesByCode.get(code) ?? code })) : undefined;
 }
 
 export function cardDirectionOf(zib: ZibObject): CardDirection {

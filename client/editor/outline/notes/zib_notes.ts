@@ -11,6 +11,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
@@ -44,7 +45,7 @@ interface Draft extends DraftOptions {
 }
 
 const { Columns, SingleColumn } = BuiltInPowerupCode;
-const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, PORTAL_TYPE } = ZibFieldKeys;
+const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, PARENT, PORTAL_TYPE } = ZibFieldKeys;
 
 const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<void>>> = {
   todo: (zib) => zib.setTodoStatus(undefined),
@@ -77,6 +78,7 @@ export function provideLineTexts(): void {
     write: async (zibId, text) => notesOf(zibId)?.writeText(zibId, text),
     triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
   });
+  provide(focusedEditor, { refresh: (zibId) => lineTexts().triggerExternalTextUpdateVersion(zibId) });
 }
 
 /** The notes of a knowledge base as outlines ask for them. */
@@ -86,6 +88,8 @@ export class ZibNotes implements NotesPort {
   private readonly drafts = new Map<string, Draft>();
   /** Nothing for those that have been looked for. Some are there no longer. */
   private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
+  /** An item that stands below another one is not listed by itself, so any move can change what these list. */
+  private readonly portalsWithSeveralItems = new Set<string>();
   private readonly creation: ZibCreation;
   private readonly finishedTodos: FinishedTodos;
 
@@ -179,7 +183,10 @@ export class ZibNotes implements NotesPort {
   }
 
   shownChildren(zibId: string, portalId: string): readonly string[] {
-    const children = this.view(zibId, portalId)?.visibleChildrenZib() ?? [];
+    const view = this.view(zibId, portalId);
+    if (view?.type === ZibType.PORTAL && view.directlyIncludedZibIds().length > 1)
+      this.portalsWithSeveralItems.add(zibId);
+    const children = view?.visibleChildrenZib() ?? [];
     return this.finishedTodos.shownOf(children).map((zib) => zib._id);
   }
 
@@ -251,6 +258,7 @@ export class ZibNotes implements NotesPort {
           for (const path of paths) {
             this.finishedTodos.follow(zibId, path);
             changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
+            if (path === PARENT) for (const id of this.portalsWithSeveralItems) listener({ zibId: id, shown: true });
           }
         }
       }),
@@ -394,7 +402,10 @@ export class ZibNotes implements NotesPort {
       if (!zib.hasChildren()) return;
       const view = zib.portalContext(portalId);
       if (view.getIsCollapsed()) await view.setIsCollapsed(false);
-      for (const child of (await zib.childrenZibAsync()).toReversed()) if (!met.has(child._id)) rest.push(child);
+      const children = firstLines
+        ? await this.collection.findManyFromNumberIdsAsync(zib.childrenZibNumberIds().slice(0, firstLines))
+        : await zib.childrenZibAsync();
+      for (const child of children.toReversed()) if (child && !met.has(child._id)) rest.push(child);
     };
     // The first lines in their order; all of them level by level, which reads many at once.
     if (firstLines) while (rest.length > 0 && met.size < firstLines) await open(rest.pop()!);

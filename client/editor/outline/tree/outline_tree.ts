@@ -135,7 +135,7 @@ export class OutlineTree {
     const row = at < siblings.length ? siblings[at].row : this.endRow(parent);
     const removed = siblings.slice(at, at + deleted);
     const removedRows = removed.length === 0 ? 0 : this.endRow(removed.at(-1)!) - row;
-    for (const node of this.nodesAsList.slice(row, row + removedRows)) this.forget(node);
+    this.forgetRows(row, row + removedRows);
     for (const node of removed) node.parentNode = undefined;
 
     parent.childrenNodes = siblings.slice(0, at).concat(inserted, siblings.slice(at + deleted));
@@ -182,6 +182,21 @@ export class OutlineTree {
     node.nextOfSameZib = first?.nextOfSameZib;
     if (first) first.nextOfSameZib = node;
     else this.firstNodeByZibId.set(node.zibId, node);
+  }
+
+  /** Where most rows go, it is quicker to learn the others anew. */
+  private forgetRows(first: number, end: number): void {
+    const rows = this.nodesAsList;
+    if (end - first < rows.length * 0.75) {
+      for (let row = first; row < end; row++) this.forget(rows[row]);
+      return;
+    }
+    this.firstNodeByZibId.clear();
+    for (const node of rows) {
+      node.nextOfSameZib = undefined;
+      if (node.row < first || node.row >= end) this.remember(node);
+      else node.row = -1;
+    }
   }
 
   private forget(node: EditorTreeNode): void {

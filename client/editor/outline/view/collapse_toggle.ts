@@ -5,6 +5,7 @@ import type { OutlineView } from "./outline_view.ts";
 /** The one arrow that opens and closes lines. It stands beside the line under the pointer, if there is something below. */
 export class CollapseToggle {
   private readonly button = document.createElement("button");
+  /** The line under the pointer. */
   private node: EditorTreeNode | undefined;
 
   constructor(
@@ -19,18 +20,25 @@ export class CollapseToggle {
     this.button.addEventListener("click", (event) => this.node && toggle(this.node, event));
   }
 
+  /** Its line may have been opened or closed by a key, or have other children. */
+  update(): void {
+    this.showAt(this.node);
+  }
+
   showAt(node: EditorTreeNode | undefined): void {
     // What a portal shows is open.
     const line = node?.nodeType === EditorNodeType.ZIB ? this.view.lineOf(node) : undefined;
     const hasChildren = line?.row.classList.contains("has-children") || (node && this.hasSection(node));
-    this.node = hasChildren ? node : undefined;
+    this.node = node;
     if (!line || !hasChildren) {
       this.button.remove();
       return;
     }
     const isCollapsed = line.look?.isCollapsed === true;
-    this.button.ariaLabel = isCollapsed ? translate("Expand") : translate("Collapse");
-    this.button.ariaExpanded = String(!isCollapsed);
+    if (this.button.ariaExpanded !== String(!isCollapsed)) {
+      this.button.ariaLabel = isCollapsed ? translate("Expand") : translate("Collapse");
+      this.button.ariaExpanded = String(!isCollapsed);
+    }
     if (this.button.parentElement !== line.row) line.row.prepend(this.button);
   }
 

@@ -151,6 +151,7 @@ const lookByClass = {
   collapsed: "isCollapsed",
   bulletless: "hasNoBullet",
   concept: "isConcept",
+  descriptor: "isDescriptor",
   quote: "isQuote",
   divider: "isDivider",
   code: "isCode",

@@ -1,0 +1,96 @@
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import Database from "better-sqlite3";
+import type { Page } from "playwright-core";
+import { SEEDED } from "#client/search/search_tables.ts";
+import { Application } from "../../e2e/application.ts";
+import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
+import { openFirstLine, openSearch, untilStored } from "../everyday_use/steps.ts";
+import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
+import { median, percentile95, type Result } from "../measurement.ts";
+import { startAnswerClock } from "./answer_clock.ts";
+import { rewriteLines } from "./rewriting.ts";
+
+const SEARCH_MS = 50;
+const SEARCH_WHILE_INDEXING_MS = 80;
+const QUERIES = ["photo", "hydrogen", "system of", "cardio", "theory", "neurolog", "heart wall", "the cell cytop"];
+const BETWEEN_KEYS_MS = 150;
+
+/** From each key in the search field to its results on screen. */
+export async function measureSearch(run: BenchRun): Promise<Result[]> {
+  const small = await search(run, ALMOST_EMPTY);
+  const large = await search(run, run.notes);
+  const row = (what: string, when: keyof typeof large, of: typeof median, budget: number): Result => {
+    const name = `${run.notes.toLocaleString("en")} notes: ${what}`;
+    return { what: name, unit: "ms", ours: of(large[when]), baseline: of(small[when]), budget };
+  };
+  return [
+    row("from a key to its results", "atRest", median, SEARCH_MS),
+    row("the same, 95 of 100 keys", "atRest", percentile95, SEARCH_MS),
+    row("while another window rewrites a long document", "meanwhile", median, SEARCH_MS),
+    row("the same, 95 of 100 keys", "meanwhile", percentile95, SEARCH_WHILE_INDEXING_MS),
+  ];
+}
+
+async function search(run: BenchRun, notes: number) {
+  const knowledgeBase = await run.knowledgeBase(notes, (unopened) => {
+    run.say(`preparing search among ${notes.toLocaleString("en")} notes, for this and later runs`);
+    // The snapshot of the graph follows its time.
+    return whenSearchable(unopened, () => sleep(10_000));
+  });
+  run.say(`searching ${notes.toLocaleString("en")} notes`);
+  return whenSearchable(knowledgeBase, async (application, page) => {
+    const atRest = await searchAsYouType(page);
+    const meanwhile = await whileWriting(application, knowledgeBase.longDocuments[0].id, () => searchAsYouType(page));
+    return { atRest, meanwhile };
+  });
+}
+
+async function whenSearchable<T>(
+  { homeFolder, folder, longDocuments }: GeneratedKnowledgeBase,
+  act: (application: Application, page: Page) => Promise<T>,
+): Promise<T> {
+  const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
+  const database = new Database(path.join(folder, "kessaro.db"), { readonly: true });
+  try {
+    const page = await application.window();
+    await openFirstLine(page, longDocuments[1].name);
+    await untilStored(database, SEEDED, "key_value_store");
+    await untilStored(database, "lastFlushedTime", "tiny_graph_metadata");
+    return await act(application, page);
+  } finally {
+    database.close();
+    await application.stop();
+  }
+}
+
+async function searchAsYouType(page: Page): Promise<number[]> {
+  const times: number[] = [];
+  for (const query of QUERIES) {
+    await openSearch(page);
+    await page.waitForTimeout(500);
+    await page.evaluate(startAnswerClock);
+    await page.keyboard.type(query, { delay: BETWEEN_KEYS_MS });
+    await page.waitForFunction((count) => answerTimes.length === count, query.length);
+    if ((await page.getByRole("option").count()) === 0) throw new Error(`There are no results for "${query}"`);
+    times.push(...(await page.evaluate(() => answerTimes)));
+    await page.keyboard.press("Escape");
+    await page.waitForTimeout(200);
+  }
+  return times;
+}
+
+/** Another window changes every line of a document, again and again: the heavy worker has them to write and to index. */
+async function whileWriting<T>(application: Application, documentId: string, act: () => Promise<T>): Promise<T> {
+  await application.startAgain();
+  const writer = (await application.windows(2))[1]!;
+  await writer.waitForFunction(() => "Zib" in globalThis);
+  const rewriting = writer.evaluate(rewriteLines, documentId);
+  // It would otherwise count as unhandled while `act` still runs.
+  rewriting.catch(() => {});
+  await writer.waitForFunction(() => rewrites.count > 0, undefined, { timeout: 120_000 });
+  const result = await act();
+  await writer.evaluate(() => void (rewrites.isOver = true));
+  await rewriting;
+  return result;
+}
