@@ -18,8 +18,10 @@ beforeAll(async () => {
 });
 afterAll(() => application?.stop());
 
+const databaseFile = () => path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+
 function storedCards(): CardFields[] {
-  const database = new Database(path.join(notesFolderIn(application.homeFolder), "kessaro.db"), { readonly: true });
+  const database = new Database(databaseFile(), { readonly: true });
   try {
     return (database.prepare("SELECT doc FROM cards").pluck().all() as string[]).map((doc) => JSON.parse(doc));
   } finally {
@@ -30,7 +32,6 @@ function storedCards(): CardFields[] {
 const answeredCards = () => storedCards().filter(({ h }) => h?.length);
 const countActive = () => storedCards().filter((card) => card.activeNextTime).length;
 const open = (page: Page, name: string) => page.locator("aside").getByText(name).first().click();
-const goTo = (page: Page, address: string) => page.goto(new URL(address, page.url()).href);
 
 test("a kill in the middle of practice leaves whole answers, and each of them counted", async () => {
   let page = await application.window();
@@ -53,7 +54,9 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
   for (const { h, lastRepetitionTime, nextTime } of answered) {
     expect([h!.length, lastRepetitionTime, nextTime > Date.now() + DAY_MS]).toEqual([1, h![0]!.date, true]);
   }
-  await goTo(page, "/flashcards/streak");
+  await open(page, "Flashcards");
+  await page.locator("[data-queue-actions]").getByRole("button", { name: "More" }).click();
+  await page.getByText("Streak and practice history").click();
   await page.getByRole("cell", { name: `${answered.length} cards` }).waitFor();
   await page.getByText("Days in a row: 1.").waitFor();
 });
@@ -77,4 +80,24 @@ test("weeks later all are due in both windows, and a deck that is paused in one 
   await expect.poll(countActive).toBe(NUM_CARDS);
   await second.locator(".queue-card").waitFor();
   expect(application.pageErrors).toEqual([]);
+});
+
+test("an answer for which no next time can be found is not lost in silence, and counts for nothing", async () => {
+  await application.kill("SIGTERM");
+  const database = new Database(databaseFile());
+  database.exec("UPDATE spaced_repetition_scheduler SET doc = json_set(doc, '$.targetRetention', 1.5)");
+  database.close();
+  await application.restart();
+  const page = await application.window();
+  await open(page, "All notes");
+  await setClockAhead(page, 20 * DAY_MS);
+  await open(page, "Flashcards");
+  const question = page.locator(".queue-card .queue-question");
+  const [before, asked] = [storedCards(), await question.textContent()];
+
+  await press(page, "Space", "3");
+  await page.getByText("Your answer was not saved").waitFor();
+  await page.getByText(/^0 of \d+ today/).waitFor();
+  expect(await question.textContent()).not.toBe(asked);
+  expect(storedCards()).toEqual(before);
 });

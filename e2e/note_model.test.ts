@@ -12,6 +12,9 @@ declare const Zib: (knowledgeBaseId: string) => ZibCollection;
 declare const q: (id: string) => ZibObject;
 declare const qa: (id: string) => Promise<ZibObject>;
 declare const checkOrphan: (skipConfirmation: boolean) => Promise<void>;
+declare const currentFocusedDocument: () => ZibObject | undefined;
+declare const waitUntilChangesAreStored: (reason: string) => Promise<void>;
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
 
 const patiently = { timeout: 20_000 };
 
@@ -53,6 +56,7 @@ function stored(sql: string): any[] {
   }
 }
 
+const store = () => page.evaluate(() => waitUntilChangesAreStored("test"));
 const row = (id: string) => JSON.parse(stored(`SELECT doc FROM quanta WHERE _id = '${id}'`)[0] ?? "null");
 
 test("a note that one window holds follows what another one writes, and so do the instances of a tag", async () => {
@@ -117,6 +121,73 @@ test("a merge that is killed on its way has happened whole or not at all", async
   await restart();
   const state = await page.evaluate(async () => [(await qa("from")).numChildren(), (await qa("to")).numChildren()]);
   expect(state).toEqual([300, 0]);
+});
+
+test("the heavy worker spreads a drawing over its holders, and a window empties their trash", async () => {
+  await create({ sketch: [] });
+  const strokes = Array.from({ length: 250 }, (_, i) => ({ _id: `s${i}`, type: "stroke" }));
+  const save = (items: typeof strokes) =>
+    page.evaluate((items) => q("sketch").setDrawingItems__RUNS_IN_WORKER__(items), items);
+  await save(strokes);
+  const counts = `SELECT (SELECT count(*) FROM json_each(doc, '$.drawing_items')) AS count FROM quanta
+    WHERE 'sketch' IN (_id, doc ->> 'parent') ORDER BY count`;
+  await expect.poll(() => stored(counts)).toEqual([50, 100, 100]);
+  await save(strokes.slice(1));
+  await page.evaluate(() => q("sketch").clearDrawingTrash());
+  await expect.poll(() => row("sketch").drawing_items.s0.i).toBeNull();
+});
+
+test("a line is opened within its document, until it has ten lines below it", async () => {
+  const below = (parent: string, count: number) =>
+    Object.fromEntries(Array.from({ length: count }, (_, i) => [`${parent}${i}`, [parent] as [string]]));
+  await create({ book: [], nine: ["book"], ten: ["book"], ...below("nine", 9), ...below("ten", 10) });
+  await page.evaluate(() => q("book").setIsDocument(true));
+  await page.evaluate(() => q("nine").goToZib());
+  await page.locator(".outline-text:focus").waitFor();
+  await page.keyboard.type("!");
+  await expect.poll(() => row("nine")?.key).toEqual(["nine!"]);
+  const opened = () => page.evaluate(() => currentFocusedDocument()?._id);
+  expect(await opened()).toBe("book");
+  await page.evaluate(() => q("ten").goToZib());
+  await expect.poll(opened).toBe("ten");
+});
+
+test("a merge that the user gives up, or that is refused, writes nothing", async () => {
+  await create({ twins: [], left: ["twins", { value: ["a"] }], right: ["twins", { value: ["b"] }] });
+  const rows = () => stored("SELECT doc FROM quanta WHERE 'twins' IN (_id, doc ->> 'parent') ORDER BY _id");
+  await expect.poll(() => rows().filter((doc) => doc.includes("dup_key"))).toHaveLength(3);
+  const before = rows();
+  const merge = (id: string) => page.evaluate(async (id) => void (await q("left").mergeAndSetAlias(q(id))), id);
+  const givenUp = merge("right");
+  await page.getByText("Which text stays?").waitFor();
+  await page.keyboard.press("Escape");
+  await givenUp;
+  await merge("twins");
+  await page.getByText("Cannot merge a bullet with one of its descendants").waitFor();
+  await store();
+  expect(rows()).toEqual(before);
+});
+
+test("a start brings old notes and settings up to date, and leaves one Zib for the daily documents", async () => {
+  const finished = { t: { s: { v: ["Finished"], s: "Finished" } } };
+  await create({
+    todos: [undefined, { v: 4, rcrt: "t" }],
+    task: [undefined, { v: 4, type_parents: { todos: { t: true } }, crt: finished }],
+    younger: [undefined, { rcrt: "d", createdAt: 2 }],
+    older: [undefined, { rcrt: "d", createdAt: 1 }],
+    day: ["younger"],
+  });
+  await page.evaluate(async () => {
+    await UserDataStore.mcqAnswers.set({ quiz: { 1: 2 } });
+    await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(false);
+  });
+  await store();
+  await restart();
+  await page.waitForFunction(() => UserDataStore.hasRunGlobalMigrationUpToVersion(126).get());
+  expect(await page.evaluate(async () => [(await qa("task")).getTodoStatus(), UserDataStore.mcqAnswers.get()])).toEqual(
+    ["Finished", { quiz: { 1: { answerIndex: 2, timeTaken: 0, flaggedForReview: false } } }],
+  );
+  await expect.poll(() => [row("younger"), row("day").parent]).toEqual([null, "older"]);
 });
 
 test("the check for orphans shows the user where they are now", async () => {

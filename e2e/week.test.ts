@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => application?.stop());
 
-/** Line by line; an indented line is a level deeper. What follows "[[" or "##" is chosen from the list with Enter. */
+/** Line by line; an indented line is a level deeper. What follows "[[" or "##" is chosen from the list with Enter; stars stand for Ctrl+B. */
 const lecture = `
 /h1 The cell
   Every living thing is made of cells
@@ -53,14 +53,14 @@ const lecture = `
 /h1 For next week
   Read chapter 3 ##school
   /todo Buy a microscope
-  Ask about viruses
+  Ask about *viruses* again
   Bring the drawings
 `;
 
 /** As a person copies it out. */
 const written = lecture
   .trim()
-  .replace(/ ##\w+|\/\w+ |[[\]{}]|>>$/gm, "")
+  .replace(/ ##\w+|\/\w+ |[[\]{}*]|>>$/gm, "")
   .replace(/>>|::/g, " - ");
 
 test("day 1: forty lines with ten cards", async () => {
@@ -70,6 +70,10 @@ test("day 1: forty lines with ten cards", async () => {
   await press(page, "Biology of the cell", "Enter");
   await writeOutline(lecture);
   await page.getByRole("button", { name: "Practise 10" }).waitFor();
+  const texts = (selector: string) => page.locator(selector).allTextContents();
+  expect(await texts(".outline-text .mark-bold")).toEqual(["viruses"]);
+  expect(await texts(".outline-tag")).toEqual(["school"]);
+  expect(await texts(".outline-line[data-todo] .outline-text")).toEqual(["Buy a microscope"]);
   expect(await outlineText()).toBe(written);
 });
 
@@ -103,23 +107,35 @@ test("day 1: the cards are practised, two of them after a wrong answer", async (
   await page.getByText("Left for later: 1").waitFor();
 });
 
-test.for([1, 2, 3, 4, 5, 6])("%i days later: the day's page, what is due, and one more day in a row", async (day) => {
-  await application.restart({ signal: "SIGTERM" });
-  page = await application.window();
-  await moveToDay(page, day);
-  await page.locator("aside").getByText("Today").click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toContain(dateOfDay(day));
-  await press(page, `written on day ${day}`);
-  await page.locator("aside").getByText("Flashcards").click();
-  await practise();
-  await page.getByText(`${day + 1} days in a row`).waitFor();
-});
+test.for([1, 2, 3, 4, 5, 6])(
+  "%i days later: the day's page, the goal reached, and one more day in a row",
+  async (day) => {
+    await application.restart({ signal: "SIGTERM" });
+    page = await application.window();
+    await moveToDay(page, day);
+    await page.locator("aside").getByText("Today").click();
+    await expect.poll(() => page.locator(".outline-title").textContent()).toContain(dateOfDay(day));
+    await page.locator("aside [aria-current]", { hasText: "Today" }).waitFor();
+    // With a card a day, something is due on each.
+    await press(page, `Which day is it?>>number ${day}`, "Enter");
+    await page.getByText("1 card, 1 due").waitFor();
+    await page.locator("aside").getByText("Flashcards").click();
+    await page.getByText(/^0 of \d+ today/).waitFor();
+    await practise();
+    await page.getByText(`${day + 1} days in a row`).waitFor();
+    await expect
+      .poll(() => page.locator("aside [data-row]", { hasText: "Flashcards" }).textContent())
+      .toBe("Flashcards");
+  },
+);
 
-test("the first day's lines are found again", async () => {
+test("the first day's lines are found again, and those of the other days", async () => {
   await press(page, "Control+p", "hooke cork");
   await page.getByRole("option", { name: /in cork in 1665/ }).waitFor();
   await press(page, "Enter");
   await page.locator(".outline-text", { hasText: "in cork in 1665" }).waitFor();
+  await press(page, "Control+p", "which day");
+  await expect.poll(() => page.getByRole("option", { name: /Which day is it/ }).count()).toBe(6);
   expect(application.pageErrors).toEqual([]);
 });
 
@@ -175,7 +191,10 @@ async function writeOutline(text: string): Promise<void> {
     for (; level < spaces.length / 2; level++) await keyboard.press("Tab");
     for (; level > spaces.length / 2; level--) await keyboard.press("Shift+Tab");
     if (command) await press(page, command.trim(), "Enter");
-    await keyboard.type(written);
+    for (const [part, words] of written.split("*").entries()) {
+      if (part > 0) await keyboard.press("Control+b");
+      await keyboard.type(words);
+    }
     if (end) await press(page, end, "Enter");
     // The next line is the first part of the answer.
     if (written.endsWith(">>")) level++;

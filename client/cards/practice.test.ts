@@ -3,6 +3,7 @@ import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -285,4 +286,17 @@ test("a line of a card of several has a preview of its own", async () => {
   const intervalOf = async (subCardId: string) =>
     (await cards.previewAnswers(item!, { subCardId, subCardScores, isFullMultiLineRep: true })).GOOD.interval;
   expect(await Promise.all(["known", "forgotten", "never asked"].map(intervalOf))).toEqual(["8 days", "1 min", "48 h"]);
+});
+
+test("an answer counts for nothing once its card is gone, and for the card that undo has brought back", async () => {
+  const cards = await openCards();
+  await deckOf(cards, 1);
+  const [item] = await cards.dueCards();
+  await item!.q.remove(RemoveReason.TEST);
+  await expect(cards.answerCard(item!, { score: GOOD })).rejects.toThrow("removed");
+  expect(cards.getQueueActionsTodayIncludingPending("userA")).toBe(0);
+
+  await cards.undoHistory.undo();
+  for (const score of [AGAIN, GOOD]) await cards.answerCard(item!, { score });
+  expect(item!.card.refind()!.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
 });

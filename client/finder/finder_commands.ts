@@ -1,6 +1,7 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { isNodeWithin } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CtrlFSearchMode, shownOutlines } from "./find/open_find_bars.ts";
 import { searchFor, withScreens } from "./lazy_screens.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
@@ -8,7 +9,7 @@ import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 /** What the commands for finding notes do, and those that ask for a note before they act. */
 export const finderCommands: CommandActions = {
   search: { run: (_, query) => searchFor(query) },
-  moveBullet: { run: (lookup) => openFor(lookup, "move") },
+  moveBullet: { run: (lookup) => Promise.all([openFor(lookup, "move"), recordUsage("MoveZibOmnibarOpened")]) },
   moveAndFinish: { run: (lookup) => openFor(lookup, "move", { finishesEditing: true }) },
   mergeBullet: { run: (lookup) => openFor(lookup, "merge") },
   addTag: { run: (lookup) => openFor(lookup, "tag") },

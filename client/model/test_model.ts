@@ -1,19 +1,21 @@
 import { openStorage } from "#client/storage/documents/test_storage.ts";
 import type { TestServer } from "#libs/sqlite_server/test_server.ts";
 
-let flushes: (() => Promise<void>)[] = [];
+let endings: (() => Promise<void>)[] = [];
 
 /** Before the server stops. */
 export async function closeModels(): Promise<void> {
-  for (const flush of flushes) await flush();
-  flushes = [];
+  for (const end of endings) await end();
+  endings = [];
 }
 
 /** For tests: the model over a real database, as one thread has it. A second call is the application after a restart. */
 export async function openModel(server: TestServer) {
   await closeModels();
   const storage = await openStorage(server);
-  flushes.push(storage.flush);
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  // What follows a write a second later would meet the next test, or a server that has stopped.
+  endings.push(() => waitUntilFinishedAllConsumerJobs().then(storage.flush));
   const { provide } = await import("#libs/shared/service.ts");
   const { undoRecorder } = await import("#client/storage/needs.ts");
   const { backgroundJobSets } = await import("#client/storage/jobs/needs.ts");

@@ -1,4 +1,6 @@
 import { LONGEST_INDEXED_BEGINNING } from "./search_tables.ts";
+import { indexWords } from "./search_words.ts";
+import { shownText } from "./stored_rows.ts";
 
 /**
  * What the index lists a row by besides its own words. Notes that are looked up by name have the first three. No text can
@@ -7,8 +9,15 @@ import { LONGEST_INDEXED_BEGINNING } from "./search_tables.ts";
 export const IS_TITLED = "!t";
 export const beginsTitle = (word: string) => `^${word}`;
 export const hasTitleWords = (count: number) => `=${count}`;
-/** Only ever asked for by its beginning. */
-export const isAbove = (word: string) => indexedBeginning(`>${word}`);
+const isAbove = (word: string) => indexedBeginning(`>${word}`);
+
+/** More of an ancestor's text would only repeat it below, in thousands of notes. */
+const LONGEST_NAME_ABOVE = 200;
+
+/** What everything below a note with this key is listed by. */
+export function wordsHandedDown(key: string): string[] {
+  return [...indexWords(shownText(key).slice(0, LONGEST_NAME_ABOVE))].map(isAbove);
+}
 
 /** More words only cost time: these narrow the choice enough, and the ranking looks at all. */
 const MAX_WORDS = 4;
@@ -35,6 +44,11 @@ export function candidateLists(allWords: readonly string[]): string[] {
 export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);
   return words.map((_, left) => anywhereButHereToo(words.toSpliced(left, 1)));
+}
+
+/** Narrows a list down to the rows that have these of their ancestors. */
+export function withinList(list: string, handedDown: readonly string[]): string {
+  return and(list, ...chooseWords(handedDown).map(exactly));
 }
 
 /** The first words name what stands above; the others begin the title, or are all of it. */

@@ -12,7 +12,7 @@ import {
   isTemplate,
 } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { isPowerupProperty } from "#client/storage/tinygraph/queries/tree.ts";
-import { beginsTitle, hasTitleWords, IS_TITLED, isAbove } from "./candidate_lists.ts";
+import { beginsTitle, hasTitleWords, IS_TITLED, wordsHandedDown } from "./candidate_lists.ts";
 import type { NoteTexts, StoredNote } from "./note_texts.ts";
 import { decayedRecencyCount, isTitled } from "./ranking.ts";
 import { bucketOf, searchRowNumber } from "./search_tables.ts";
@@ -25,9 +25,6 @@ export interface IndexedRow extends StoredRow {
 }
 
 export type Recency = Pick<StoredRow, "freq" | "freq_time">;
-
-/** More of an ancestor's text would only repeat it below, in thousands of notes. */
-const LONGEST_NAME_ABOVE = 200;
 
 /** What all notes directly below one have of their ancestors. */
 interface Above {
@@ -109,9 +106,7 @@ export class RowBuilder {
   }
 
   private extend(above: Above, by: number): Above {
-    const words = new Set(above.words);
-    for (const word of indexWords(shownText(this.texts.keyOf(by)).slice(0, LONGEST_NAME_ABOVE)))
-      words.add(isAbove(word));
+    const words = new Set([...above.words, ...wordsHandedDown(this.texts.keyOf(by))]);
     const text = [...words].join(" ");
     const depth = above.depth + 1;
     const isInTemplate = above.isInTemplate || isTemplate(this.graph.kind(by));

@@ -128,7 +128,9 @@ class SearchRun {
     const context = parentContextId ? await this.numberOf(parentContextId) : undefined;
     const isMeant = this.rowTest(linked, context);
     if (this.words.length > 0) {
-      await this.collect((limit) => this.engine.candidates(this.words, limit, isMeant), context, true);
+      const handedDown = context === undefined ? [] : await this.engine.wordsBelow(context);
+      const scope = isMeant && { isMeant, handedDown };
+      await this.collect((limit) => this.engine.candidates(this.words, limit, scope), context, true);
     }
     if ((linked || includeAllZib) && this.found.size < this.numResults) {
       const below = context === undefined ? undefined : descendantsInOrder(this.graph.graph, context);

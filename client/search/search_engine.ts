@@ -6,7 +6,7 @@ import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { openSQLiteDatabaseLock } from "#client/storage/locks/storage_locks.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
-import { candidateLists, listsWithOneWordLess } from "./candidate_lists.ts";
+import { candidateLists, listsWithOneWordLess, withinList, wordsHandedDown } from "./candidate_lists.ts";
 import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
 import { rowColumns, rowOfValues, type StoredRow } from "./stored_rows.ts";
 
@@ -19,9 +19,17 @@ export interface Candidates {
   isCut: boolean;
 }
 
+/** Only some notes are looked among. */
+export interface Scope {
+  /** Tests row numbers before any row is read. */
+  isMeant(row: number): boolean;
+  /** Words that all of them have of their ancestors: the index then names few others. */
+  handedDown: readonly string[];
+}
+
 /** So few candidates are worth a second look with less of the query. */
 const FEW = 40;
-/** Numbers alone are cheap: this many are looked at where only some notes are meant. */
+/** Numbers alone are cheap: this many are looked at where the index cannot tell the meant notes from others. */
 const MANY = 5000;
 const BEST_WORDS =
   "SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ?)";
@@ -31,14 +39,11 @@ const columns = rowColumns.map((name) => `r.${name}`).join(", ");
 export class SearchEngine {
   constructor(readonly db: SqlClient) {}
 
-  /**
-   * For each way in which rows can answer the words, the `limit` best rows. `isMeant` tests row numbers before
-   * any row is read.
-   */
-  async candidates(words: readonly string[], limit: number, isMeant?: (row: number) => boolean): Promise<Candidates> {
-    const found = await this.findByLists(candidateLists(words), limit, isMeant);
+  /** For each way in which rows can answer the words, the `limit` best rows. */
+  async candidates(words: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
+    const found = await this.findByLists(candidateLists(words), limit, scope);
     if (found.hits.length >= FEW || words.length < 2) return found;
-    const more = await this.findByLists(listsWithOneWordLess(words), limit, isMeant);
+    const more = await this.findByLists(listsWithOneWordLess(words), limit, scope);
     const known = new Set(found.hits.map(({ x }) => x));
     return {
       hits: [...found.hits, ...more.hits.filter(({ x }) => !known.has(x))],
@@ -50,6 +55,11 @@ export class SearchEngine {
   /** The rows of the Zibs with these numbers, in no order. */
   async rowsOf(numbers: readonly number[]): Promise<Candidates> {
     return this.readRows("SELECT value FROM json_each(?)", [JSON.stringify(numbers)]);
+  }
+
+  /** What everything below this note has of it and of its ancestors. */
+  async wordsBelow(note: number): Promise<string[]> {
+    return (await this.rowsOf([note])).rows.flatMap(({ key }) => wordsHandedDown(key));
   }
 
   /** The best rows of a whole knowledge base, or of the Zibs with these numbers. */
@@ -64,24 +74,20 @@ export class SearchEngine {
     return { ...found, isCut: found.hits.length >= limit };
   }
 
-  private async findByLists(
-    lists: readonly string[],
-    limit: number,
-    isMeant?: (row: number) => boolean,
-  ): Promise<Candidates> {
+  private async findByLists(lists: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
     const rowIds = (count: number) => ({
       text: lists.map(() => BEST_WORDS).join(" UNION "),
-      values: lists.flatMap((match) => [match, count]),
+      values: lists.flatMap((match) => [withinList(match, scope?.handedDown ?? []), count]),
     });
-    if (!isMeant) {
+    if (!scope) {
       const { text, values } = rowIds(limit);
       const found = await this.readRows(`SELECT DISTINCT id & ${ROW_BITS} FROM (${text})`, values);
       // No list was full when there are fewer rows in all.
       return { ...found, isCut: found.hits.length >= limit };
     }
-    const many = Math.max(limit, MANY);
+    const many = scope.handedDown.length > 0 ? limit : Math.max(limit, MANY);
     const best = (await this.query(rowIds(many))).map(({ id }) => id as number).sort((one, other) => one - other);
-    const meant = best.map(rowOfWords).filter(isMeant);
+    const meant = best.map(rowOfWords).filter(scope.isMeant);
     const found = await this.readRows("SELECT value FROM json_each(?)", [
       JSON.stringify(meant.slice(0, limit * lists.length)),
     ]);

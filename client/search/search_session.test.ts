@@ -32,6 +32,18 @@ test("only the newest query gets its turn, and the old list stays until then", a
   expect(await chosen).toEqual([hitFor("pho")]);
 });
 
+test("who gives up while Enter waits for its results has chosen nothing, not a hit of the query before", async () => {
+  const { search, answerNext } = slowSearch();
+  const session = new LookupSession(search);
+  session.setQuery("p");
+  await answerNext();
+  session.setQuery("pho");
+  const chosen = session.settled();
+  session.dispose();
+  await answerNext();
+  expect(await chosen).toEqual([]);
+});
+
 test("a search that fails says so, and the next one works", async () => {
   let fails = true;
   const session = new LookupSession(async (query) => {

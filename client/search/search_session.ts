@@ -34,10 +34,10 @@ export class LookupSession<Hit> {
     });
   }
 
-  /** The hits of the newest query, for the key that chooses one. */
+  /** The hits of the newest query, for the key that chooses one. None when the user has given up meanwhile. */
   async settled(): Promise<readonly Hit[]> {
     while (this.running) await this.running;
-    return this.state.getNonReactive().hits;
+    return this.isDisposed ? [] : this.state.getNonReactive().hits;
   }
 
   dispose(): void {

@@ -55,6 +55,13 @@ function storedNotes(device: Device): StoredDocument[] {
   return rows.map(({ doc }) => exchangedFields(JSON.parse(doc), zibSchema));
 }
 
+function storedSchedulerIds(device: Device): unknown[] {
+  const database = new Database(databaseFile(device), { readonly: true });
+  const ids = database.prepare("SELECT _id FROM spaced_repetition_scheduler ORDER BY _id").pluck().all();
+  database.close();
+  return ids;
+}
+
 const lines = ({ page }: Device) =>
   page.locator("main .outline-line").evaluateAll((rows) => rows.map((row) => row.textContent.replace(/\W/g, "")));
 
@@ -95,6 +102,7 @@ test("two applications that write to the same notes, one of them offline, end wi
 test("a device whose database was put aside gets its notes again", async () => {
   const [, there] = devices;
   const before = storedNotes(there);
+  const schedulerIds = storedSchedulerIds(there);
   await there.page.evaluate(() => setDatabaseError("test"));
   await there.page.getByText("Reloading does not help").click();
   await there.page.getByText("Delete local databases").click();
@@ -104,4 +112,6 @@ test("a device whose database was put aside gets its notes again", async () => {
   expect(existsSync(databaseFile(there))).toBe(false);
   await there.application.restart({ env: { KESSARO_BACKEND: there.cable.url } });
   await vi.waitFor(() => expect(storedNotes(there)).toEqual(before), { timeout: 60_000 });
+  // A scheduler of its own would take the place of the one that the user has set up, on all devices.
+  await expect.poll(() => storedSchedulerIds(there)).toEqual(schedulerIds);
 });

@@ -38,10 +38,10 @@ export interface RecordedAnswer extends CountedAnswer {
 
 /**
  * Records an answer, or a skip, and schedules the card. The next time is found before anything is written: when there is
- * none, this rejects and the card stays as it was. The counts of the day are written with the card, or not at all.
+ * none, or the card is gone, this rejects and nothing has changed. The counts of the day are written with the card.
  */
 export async function updateCardRepetitionStatus(
-  card: Card,
+  held: Card,
   answer: Answer,
   notBefore?: Promise<void>,
 ): Promise<RecordedAnswer> {
@@ -49,9 +49,9 @@ export async function updateCardRepetitionStatus(
   const isLearned = isPassingScore(score);
   // An answer that is given anew stands in the counts already.
   const isOneMore = isGradeScore(score) && !isGradeScore(replaces?.interaction.score);
-  const pending = isOneMore ? noteDailyGoalActionSubmitted(card.owner, !(isLearned && card.notYetLearned)) : undefined;
+  const pending = isOneMore ? noteDailyGoalActionSubmitted(held.owner, !(isLearned && held.notYetLearned)) : undefined;
   try {
-    return await withHistoryOf(card, async () => {
+    const written = await withHistoryOf(held, async (card) => {
       await notBefore;
       const context = await contextOfCard(card);
       const practiceScopeKey = getPracticeScopeKeyForCard(context);
@@ -86,6 +86,8 @@ export async function updateCardRepetitionStatus(
       announce("AnswerCard", recorded);
       return recorded;
     });
+    if (!written) throw new Error(`The card ${held._id} was removed`);
+    return written;
   } finally {
     pending?.end();
   }
@@ -97,8 +99,8 @@ export async function addLeechInteraction(card: Card): Promise<void> {
 }
 
 /** Drops the answer and what it counted for. What was answered since stays. */
-export async function takeBackAnswer(card: Card, answer: RecordedAnswer): Promise<void> {
-  await withHistoryOf(card, async () => {
+export async function takeBackAnswer(held: Card, answer: RecordedAnswer): Promise<void> {
+  await withHistoryOf(held, async (card) => {
     const history = historyWithout(card, answer);
     if (history.length === card.history.length) return;
     const context = await contextOfCard(card);

@@ -4,6 +4,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Cards } from "./card_collection.ts";
 import type { Card } from "./card_object.ts";
 import { contextOfCard, statusAfter } from "./card_status.ts";
 
@@ -11,10 +12,14 @@ type History = readonly RepetitionInteraction[];
 
 /**
  * Whoever reads a card's history to write it again holds this lock meanwhile. Otherwise one of two overlapping writes
- * would lose an answer.
+ * would lose an answer. `change` gets the card as its collection has it: one that was removed and brought back is another
+ * object than the caller holds. It does not run for a card that is gone.
  */
-export function withHistoryOf<T>(card: Card, change: () => Promise<T>): Promise<T> {
-  return withLock(`cardHistory:${card.owner}:${card._id}`, change);
+export function withHistoryOf<T>({ _id, owner }: Card, change: (card: Card) => Promise<T>): Promise<T | undefined> {
+  return withLock(`cardHistory:${owner}:${_id}`, async () => {
+    const card = await Cards(owner).findOneAsync(_id);
+    return card && change(card);
+  });
 }
 
 /** Lets the card begin anew, and keeps what was. */
@@ -54,8 +59,8 @@ export function overrideSetRepetitionHistory(card: Card, history: History): Prom
 }
 
 /** Brings the card's next time and whether it is practised up to date. */
-export function recomputeCardStatus(card: Card, options: { fuzz?: boolean } = {}): Promise<void> {
-  return withHistoryOf(card, async () => {
+export function recomputeCardStatus(held: Card, options: { fuzz?: boolean } = {}): Promise<void> {
+  return withHistoryOf(held, async (card) => {
     const context = await contextOfCard(card);
     if (!context.zib) return;
     const { changes } = await statusAfter(card, card.history, context, options);
@@ -71,8 +76,8 @@ export async function recomputeCardStatusAndCheckDisabled(card: Card): Promise<v
 }
 
 /** Nothing is written when `change` answers nothing, or when no next time can be found. */
-export function rewriteHistory(card: Card, change: (history: History) => History | undefined): Promise<void> {
-  return withHistoryOf(card, async () => {
+export function rewriteHistory(held: Card, change: (history: History) => History | undefined): Promise<void> {
+  return withHistoryOf(held, async (card) => {
     const history = change(card.history);
     if (!history) return;
     const { changes } = await statusAfter(card, history, await contextOfCard(card));

@@ -107,6 +107,24 @@ test.each([
   expect(states).toEqual(["f", "(f)", "f", "(f)"]);
 });
 
+test("a card that has just woken from a rest of its own still rests with its deck", async () => {
+  const [deck, elsewhere] = await Promise.all(["a", "b"].map((key) => cards.createZib("userA", { key: [key] })));
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"], parent: deck!._id });
+  const states = [];
+  for (const change of [
+    () => zib.ensureCardsExistForZib(),
+    () => zib.update({ forget: true }),
+    () => elsewhere!.update({ key: ["written meanwhile"] }),
+    () => zib.update({ forget: false }),
+    () => deck!.setDeckStatus(DeckStatus.Paused),
+  ]) {
+    await change();
+    await cards.followUp();
+    states.push(await cardsOf(zib));
+  }
+  expect(states).toEqual(["f", "(f)", "(f)", "f", "(f)"]);
+});
+
 test("lines below a note that are marked as its answer make it a card", async () => {
   const zib = await cards.createZib("userA", { key: ["Colours"] });
   const line = await cards.createZib("userA", { key: [] });

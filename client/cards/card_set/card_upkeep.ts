@@ -3,7 +3,6 @@ import { beforeZibsAreRemoved } from "#client/model/removal/removal.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
@@ -62,14 +61,12 @@ async function cardsAtOddsWithSurroundings(owner: string): Promise<{ zibs: ZibOb
   const checked = checkedCardsByGraph.get(graph);
   const cards = await Cards(owner).findManyFromNumberIdsAsync(atOdds.filter((card) => !checked?.has(card)));
   const zibIds = [...new Set(cards.map((card) => card.zibId))];
-  const wasActive = new Map(cards.map((card) => [card, !!card.activeNextTime]));
   return {
     zibs: await getZibCollection(owner).findManyAsync(zibIds, { reactive: false }),
     noteChecked() {
-      const mended = cards.filter((card) => wasActive.get(card) !== !!card.activeNextTime);
-      const left = new Set(atOdds);
-      for (const card of mended) left.delete(card[X_NUMBER_ID]!);
-      checkedCardsByGraph.set(graph, left);
+      // One that is no longer at odds, for whatever reason, must be looked at when it is again.
+      const left = new Set(graph.cardsAtOddsWithSurroundings());
+      checkedCardsByGraph.set(graph, new Set(atOdds.filter((card) => left.has(card))));
     },
   };
 }

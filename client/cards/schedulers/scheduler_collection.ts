@@ -9,6 +9,7 @@ import {
 } from "#client/records/scheduler_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { ClientCollectionCache } from "#client/storage/documents/client_collection_cache.ts";
 import type { DocumentCollection, WriteOptions } from "#client/storage/documents/document_collection.ts";
@@ -63,6 +64,7 @@ export const defaultScheduler: SchedulerConfig = Object.freeze({ schedulerType: 
 
 /** The scheduler for all Zibs that choose none. Nothing while it was never changed. */
 export async function getGlobalSchedulerAsync(knowledgeBaseId: string): Promise<SpacedRepetitionScheduler | undefined> {
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: knowledgeBaseId });
   const id = coreUserSettings.spacedRepetitionSchedulerIdKb.getNonReactive({ owner: knowledgeBaseId });
   return id ? findScheduler(id, knowledgeBaseId) : undefined;
 }
@@ -78,9 +80,13 @@ export async function findScheduler(
 
 /** For the settings of the global scheduler, which change a stored one. */
 export async function createGlobalSchedulerIfDoesntExist(knowledgeBaseId: string): Promise<SpacedRepetitionScheduler> {
+  // On a new device the one that the user has set up is still on its way, and a second one would take its place.
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: knowledgeBaseId, strictFirstSignup: true });
+  const collection = SpacedRepetitionSchedulerCollection(knowledgeBaseId);
+  await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const existing = await getGlobalSchedulerAsync(knowledgeBaseId);
   if (existing) return existing;
-  const created = await SpacedRepetitionSchedulerCollection(knowledgeBaseId).insert({
+  const created = await collection.insert({
     ...phaseSchedulerDefaults,
     ...otherSchedulerDefaults,
     ...defaultScheduler,

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { buildLearningHistoryDays } from "./learning_history.ts";
 import { advanceRunStreak, nextStreakRewardMilestone } from "./milestones.ts";
@@ -28,6 +28,14 @@ test.each([
   ["a day that nobody began", "-", 0, 0],
 ])("%s", (_, days, streakDays, remaining) => {
   expect(streakOf(days)).toMatchObject({ streakDays, remaining });
+});
+
+test("where the clocks go forward at midnight, the days after it still count up to today", () => {
+  vi.stubEnv("TZ", "America/Santiago");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const days = ["Sat Sep 05 2026", "Sun Sep 06 2026", "Mon Sep 07 2026"];
+  const creditedDays = Object.fromEntries(days.map((each) => [each, { v: true }]));
+  expect(new StreakDays({ creditedDays }, 30).streakUntil(days[2]!).streakDays).toBe(3);
 });
 
 test("a day counts when enough was practised, by its own goal or the usual one", () => {

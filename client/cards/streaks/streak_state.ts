@@ -106,7 +106,9 @@ export class StreakDays {
   /** Up to and including `today`, which breaks no run while it does not count yet. */
   streakUntil(today: string): StreakState {
     const state: StreakState = { remaining: 0, frozenDays: new Set(), streakDays: 0, longestStreakDays: 0 };
-    for (const day = this.firstDayOfWalk(today), end = new Date(today); day <= end; day.setDate(day.getDate() + 1)) {
+    // Not midnight: where the clocks skip that hour, the walk goes on an hour later.
+    const end = new Date(today).setHours(12);
+    for (const day = this.firstDayOfWalk(today); day.getTime() <= end; day.setDate(day.getDate() + 1)) {
       const dateBucket = day.toDateString();
       if (this.isStreakDay(dateBucket)) {
         state.streakDays++;

@@ -47,8 +47,8 @@ export const staleCards = forEachCard("setStaleCardDates", async (card) => {
   if (card[NEXT_TIME]) await card.update({ [STALE_TIME]: card.recomputeStaleTime() });
 });
 
-export const migrateRepetitionDateStringsToEpoch = forEachCard("migrateRepetitionDateStringsToEpoch", (card) =>
-  withHistoryOf(card, async () => {
+export const migrateRepetitionDateStringsToEpoch = forEachCard("migrateRepetitionDateStringsToEpoch", (found) =>
+  withHistoryOf(found, async (card) => {
     const history: readonly StoredInteraction[] = card.history;
     if (history.some(({ date }) => typeof date === "string")) {
       await card.update({ [HISTORY]: history.map(withTimeAsNumber) });

@@ -53,7 +53,7 @@ export function Omnibar({
   const latest = useReactive(() => session.state.get(), [session], "Omnibar");
   const listId = useId();
   const [scopeIds] = useState(() => (request.parentContextId ? [request.parentContextId] : undefined));
-  /** Enter waits for the results: a second one must not choose once more. */
+  /** Enter waits for the results: they must be those of the text as it was, and are chosen from once. */
   const isTaking = useRef(false);
   /** The keys that are held during a click. */
   const clickKeys = useRef(noKeys);
@@ -112,6 +112,7 @@ export function Omnibar({
         data-test="Omnibar Input"
         value={query}
         onChange={(next) => {
+          if (isTaking.current) return;
           setQuery(next);
           setChosenId(undefined);
           setPointedAt(undefined);
@@ -123,6 +124,7 @@ export function Omnibar({
       <IndexProgress />
       <div
         className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
+        data-answered={answered}
         onClickCapture={({ shiftKey, ctrlKey, metaKey }) => {
           clickKeys.current = { shiftKey, ctrlKey, metaKey };
         }}

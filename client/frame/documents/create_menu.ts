@@ -1,4 +1,5 @@
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -16,3 +17,9 @@ export function createMenu(): MenuEntry[] {
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
   ];
 }
+
+const createMenuWanted = new EventHub("open_create_menu");
+
+/** Opens the menu at its button in the sidebar, for a tutorial that points at it. */
+export const emitOpenCreateMenu = (): void => createMenuWanted.dispatchEvent();
+export const onOpenCreateMenu = (handler: () => void): (() => void) => createMenuWanted.addListener(handler);

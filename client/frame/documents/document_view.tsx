@@ -7,6 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { focusIdOfOutline, focusIdOfPane, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
 import { findZib, isWide, openInNewTab } from "./documents.ts";
@@ -14,6 +15,7 @@ import { DocumentHeader } from "./header/document_header.tsx";
 import { useDocumentTitle } from "./header/document_title.ts";
 import { returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
+import { makeOutlineCounter } from "./open_document_counts.ts";
 
 export interface DocumentViewProps {
   paneId: string;
@@ -39,7 +41,11 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
   const [mounted, setMounted] = useState<MountedOutline>();
   const hasWholeWidth = useReactive(() => isWide(findZib(zibId)), [zibId], "hasWholeWidth");
 
+  const isFolder = useReactive(() => findZib(zibId)?.isFolder(), [zibId], "isFolder");
+  useOpenViewCounter(isFolder ? openFolderViewCount : openDocumentViewCount, isFolder !== undefined);
+
   useLayoutEffect(() => {
+    const countOutline = makeOutlineCounter();
     const opened = mountOutline(outline.current!, {
       notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
       rootId: zibId,
@@ -47,9 +53,11 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
       focusId: focusIdOfOutline(paneId),
       titleElement: title.current!,
       readOnly,
+      onTreeChanged: countOutline,
       openZib: (id, event) => (openNote ? openNote(id) : void zoomInto(id, event)),
     });
     setMounted(opened);
+    countOutline(opened.controller.tree.root);
     paneControllers.set(paneId, opened.controller);
     const notePlace = returnToLeftPlace(opened, { paneId, zibId, scroller: scroller.current! });
     return () => {
@@ -57,6 +65,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
       if (isVoiceTypingActive()) setVoiceTypingActive(false);
       if (paneControllers.getNonReactive(paneId) === opened.controller) paneControllers.delete(paneId);
       opened.dispose();
+      countOutline();
     };
   }, [paneId, zibId, readOnly, openNote]);
   useDocumentTitle(title, { paneId, zibId, controller: mounted?.controller });

@@ -13,7 +13,12 @@ export interface GraphQuestion<T> {
   isConcernedBy(change: DocumentChange, answer: T): boolean;
   /** One action writes several fields, and they are answered together. */
   delayMs: number;
+  /** A change that must not wait for so long. */
+  isUrgent?(change: DocumentChange): boolean;
 }
+
+/** Still long enough for the writes of one action to be answered together. */
+const URGENT_DELAY_MS = 30;
 
 /** What the graph index answers, kept up to date. Nothing until it has loaded. The question is a constant of its module. */
 export function useGraphAnswer<T>(question: GraphQuestion<T>): T | undefined {
@@ -61,8 +66,10 @@ class SharedAnswer<T> {
 
   private readonly onChange = (change: DocumentChange) => {
     const answer = this.answer.getNonReactive();
-    if (this.timer || answer === undefined || !this.question.isConcernedBy(change, answer)) return;
-    this.timer = setTimeout(() => void this.ask(), this.question.delayMs);
+    const isUrgent = this.question.isUrgent?.(change);
+    if ((this.timer && !isUrgent) || answer === undefined || !this.question.isConcernedBy(change, answer)) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.ask(), isUrgent ? URGENT_DELAY_MS : this.question.delayMs);
   };
 }
 

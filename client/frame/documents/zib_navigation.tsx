@@ -3,14 +3,14 @@ import { type LineToShow, type ShowOptions, type ZoomOptions, zibNavigation } fr
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
-import { focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
+import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
@@ -21,6 +21,7 @@ import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./docum
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
 const END_OF_TEXT = 99_999;
+const LONGEST_OPENING_MS = 3000;
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
@@ -77,6 +78,9 @@ async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOpt
   if (!caret || !paneId) return;
   if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);
   else if (left && findZib(left)?.parent === zib._id) focusLine(paneId, zib._id, left, END_OF_TEXT);
+  // Commands hold back the keys that follow them until now.
+  const opened = controllerOfPane(paneId, zib._id).then((outline) => outline?.display?.opened);
+  await Promise.race([opened.then(waitOneTick), sleep(LONGEST_OPENING_MS)]);
 }
 
 function caretInOutline(): { zibId: string; offset: number } | undefined {

@@ -13,4 +13,6 @@ export const noteSummaries: GraphQuestion<NoteSummary[]> = {
       .getAlzIvado(graph.getDocumentAndTopLevelNumberIds())
       .map((note) => ({ ...note, updated_at: note.updated_at_estimate })),
   isConcernedBy: () => true,
+  // The row of a removed note has nothing to show.
+  isUrgent: ({ isRemoved }) => isRemoved === true,
 };

@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from "react";
+import { sectionCrashed } from "#client/ui/registries/crash_listeners.ts";
 import { ErrorScreen } from "./error_screen.tsx";
 
 interface ErrorBoundaryProps {
@@ -13,6 +14,10 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failure?: { e
 
   static getDerivedStateFromError(error: unknown) {
     return { failure: { error } };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    sectionCrashed.dispatchEvent(error);
   }
 
   override componentDidUpdate(before: ErrorBoundaryProps, { failure }: { failure?: object }): void {

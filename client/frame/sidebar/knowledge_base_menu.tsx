@@ -57,7 +57,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: () => void showKeyboardShortcuts(),
     },
     {
-      label: translate("MCP Server"),
+      label: translate("AI assistants"),
       artwork: SparklesOneIcon,
       action: async () => (await import("../assistant/assistant_settings.tsx")).openAssistantSettings(),
     },

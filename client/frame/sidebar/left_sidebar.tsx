@@ -1,6 +1,7 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { searchFor } from "#client/finder/lazy_screens.ts";
+import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { useQueueCount } from "#client/queue/queue_count.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
@@ -19,12 +20,13 @@ import {
   SidebarSearchIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
-import { createMenu } from "../documents/create_menu.ts";
-import { openToday, startDocument } from "../documents/documents.ts";
+import { createMenu, onOpenCreateMenu } from "../documents/create_menu.ts";
+import { findZib, openToday, startDocument } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
+import { panes } from "../tabs/window_tabs.ts";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
@@ -39,8 +41,14 @@ export function LeftSidebar(): ReactElement {
   const width = leftSidebarWidth.useValue();
   const { due, toGoal } = useQueueCount();
   const routeName = useReactive(() => router.current().name, [], "routeName");
+  const isToday = useReactive(showsToday, [], "showsToday");
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
   const fileDrop = useFileDrop();
+  const createButton = useRef<HTMLButtonElement>(null);
+  useEffect(
+    () => onOpenCreateMenu(() => createButton.current?.ariaExpanded !== "true" && createButton.current?.click()),
+    [],
+  );
   return (
     <aside
       data-window-region
@@ -68,7 +76,12 @@ export function LeftSidebar(): ReactElement {
           shortcut={searchKeys}
           onClick={() => searchFor()}
         />
-        <SidebarRow icon={CalendarAltIcon} label={translate("Today")} onClick={() => void openToday()} />
+        <SidebarRow
+          icon={CalendarAltIcon}
+          label={translate("Today")}
+          isCurrent={isToday}
+          onClick={() => void openToday()}
+        />
         {hasCards && (
           <SidebarRow
             icon={LayersIcon}
@@ -101,7 +114,12 @@ export function LeftSidebar(): ReactElement {
           />
         </div>
         <Menu options={createMenu} placement="top-end">
-          <IconButton icon={ChevronUpIcon} label={translate("New document or folder")} tooltipPlacement="top" />
+          <IconButton
+            ref={createButton}
+            icon={ChevronUpIcon}
+            label={translate("New document or folder")}
+            tooltipPlacement="top"
+          />
         </Menu>
       </div>
       <ResizeHandle
@@ -113,6 +131,11 @@ export function LeftSidebar(): ReactElement {
       />
     </aside>
   );
+}
+
+function showsToday(): boolean {
+  const shown = panes.focusedPane && findZib(panes.focusedPane.zibId);
+  return shown ? isTodaysDocument(shown) : false;
 }
 
 function startFromButton(): void {

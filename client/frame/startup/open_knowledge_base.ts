@@ -11,10 +11,10 @@ import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import {
+  addKnowledgeBaseIdPrefix,
   type KnowledgeBaseId,
   KnowledgeBaseKind,
   type KnowledgeBaseRecord,
-  LOCAL_KNOWLEDGE_BASE_PREFIX,
 } from "#client/storage/ids/knowledge_base_forms.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
@@ -60,7 +60,7 @@ export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
 
 /** Its database comes into being when it is first opened, its folder now: later, a missing one means that it was moved. */
 export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseRecord> {
-  const _id = LOCAL_KNOWLEDGE_BASE_PREFIX + generateId();
+  const _id = addKnowledgeBaseIdPrefix(generateId());
   const directory = getKnowledgeBaseFolderPath(getDatabaseName(_id));
   const record = { _id, name, type: KnowledgeBaseKind.LOCAL_ONLY, directory };
   await ipcMkdir(directory, { recursive: true });

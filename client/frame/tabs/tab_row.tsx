@@ -154,10 +154,11 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   const { title, icon: TabIcon } = useReactive(() => lookOfTab(tab), [tab], "tabLook");
   useEffect(() => tabs.cacheTitle(tab.id, title), [tab.id, title]);
   const shownTitle = tab.customTitle ?? title;
+  const canClose = !isOnly && !tab.isLocked;
   return (
     <div
       data-tab-id={tab.id}
-      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[104px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[120px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
     >
       <button
         type="button"
@@ -165,7 +166,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         aria-selected={isCurrent}
         tabIndex={isCurrent ? 0 : -1}
         title={shownTitle}
-        className="flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm px-2.5 font-medium focus-visible:-outline-offset-2"
+        className={`flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm ps-2.5 font-medium focus-visible:-outline-offset-2 ${canClose ? "pe-7" : "pe-2.5"}`}
         onPointerDown={(event) => event.button === 0 && onPress(event)}
         onClick={() => tabs.switchToTab(tab.id)}
         onDoubleClick={onRename}
@@ -177,12 +178,12 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         <span className="truncate">{shownTitle}</span>
         {tab.isLocked && <LockIcon size={12} />}
       </button>
-      {!isOnly && !tab.isLocked && (
+      {canClose && (
         <button
           type="button"
           aria-label={translate("Close tab")}
           tabIndex={-1}
-          className="absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-background-tertiary opacity-0 hover:zq-clr-content-primary group-hover/tab:opacity-100"
+          className={`absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary ${isCurrent ? "" : "opacity-0 group-hover/tab:opacity-100"}`}
           onClick={() => tabs.closeTab(tab.id)}
         >
           <CloseIcon size={12} />

@@ -32,10 +32,17 @@ const { DailyDocument } = BuiltInPowerupCode;
 const { Date: DATE } = PowerupSlotCodes.DailyDocument;
 const { APPLIED_POWERUPS, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
 
-/** Today lasts until the hour at which the user's days begin. */
 export function getTodaysDocument(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject | undefined> {
-  const startHour = Tracker.nonreactive(getNextDayStartsAtHour);
-  return getOrCreateDailyDocument(startOfLearningDay(currentTimeMs(), startHour), knowledgeBaseId);
+  return getOrCreateDailyDocument(today(), knowledgeBaseId);
+}
+
+export function isTodaysDocument(zib: ZibObject): boolean {
+  return dayOfDailyDocument(zib) === toDayText(today());
+}
+
+/** Today lasts until the hour at which the user's days begin. */
+function today(): Date {
+  return startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
 }
 
 /** Nothing only when the log tells why. */

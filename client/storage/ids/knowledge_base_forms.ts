@@ -34,3 +34,7 @@ export const LOCAL_KNOWLEDGE_BASE_PREFIX = "local-";
 export const PUBLISHED_KNOWLEDGE_BASE_PREFIX = "published_knowledge_base_";
 export const ARTICLE_KNOWLEDGE_BASE_PREFIX = "a/";
 export const SHARED_ARTICLE_PREVIEW_PREFIX = "a/shared_article_study_preview_";
+
+/** Between the id of a local knowledge base and its random part. */
+export const addKnowledgeBaseIdPrefix = (id: string): string => LOCAL_KNOWLEDGE_BASE_PREFIX + id;
+export const stripKnowledgeBaseIdPrefix = (id: string): string => id.slice(LOCAL_KNOWLEDGE_BASE_PREFIX.length);
