@@ -76,7 +76,16 @@ test("marks and to-dos go over all lines that are shown as selected, and such li
 });
 
 test("the palette over selected lines closes by Escape", async () => {
-  await press(page, "a", "Enter", "b", "Shift+ArrowUp", "Shift+ArrowUp", "Control+/", "quote", "Escape");
+  await press(page, "a", "Enter", "b");
+  const keyboard = await page.context().newCDPSession(page);
+  const down = (key: string, modifiers: number) =>
+    keyboard.send("Input.dispatchKeyEvent", { type: "keyDown", key, modifiers });
+  // Nobody waits for the answer to a key before the next one.
+  await Promise.all([down("ArrowUp", 8), down("ArrowUp", 8), down("/", 2)]);
+  await press(page, "quote");
+  // The bar beside the lines is drawn apart from the page, and later.
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+  await press(page, "Escape");
   await page.getByPlaceholder("Find a command").waitFor({ state: "detached" });
   await press(page, "Control+Shift+h");
   await expect.poll(lines).toEqual(["Yellow a", "Yellow b"]);

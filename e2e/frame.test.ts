@@ -161,6 +161,7 @@ test("practice goes on while a note stands beside it", async () => {
   await beside.getByText("Genes").waitFor();
   expect(await tabTitles(page)).toContain("Flashcards");
   await beside.getByRole("button", { name: "Close" }).click();
+  await beside.waitFor({ state: "detached" });
   await page.locator("aside").getByText("Cell biology").click();
 });
 

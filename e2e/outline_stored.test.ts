@@ -207,15 +207,31 @@ test("a search below a closed line opens the way to what is chosen, and hides no
   await writeDocument("below", "top", "Enter", "Tab", "first", "Enter", "second", "Control+Home", "Control+ArrowUp");
   await press(page, "End", " /sbb");
   await page.getByText("Search Below This Bullet").click();
-  await page.locator("[data-test='Hidden Children Popup']").getByText("second").click();
+  await page.getByRole("option", { name: "second" }).click();
   await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["second"]);
   expect(await lines()).toEqual(["top ", "  first", "  second"]);
 });
 
-test("a line whose cards are switched off says so, and there they are switched on again", async () => {
-  await press(page, " /ddc");
-  await page.getByText("Disable Descendant Cards").click();
-  await page.locator(".outline-powerup", { hasText: "Disable Descendant Cards" }).click();
+test("an option of a card shows as a tag on its line, and is taken off there", async () => {
+  await press(page, " /tia");
+  await page.getByText("Type In Answer").click();
+  await page.locator(".outline-powerup", { hasText: "Type in Answer" }).click();
   await page.getByText("Remove tag").click();
   await expect.poll(() => page.locator(".outline-powerup").count()).toBe(0);
+});
+
+test("a line that is opened in a portal opens there in another window too", async () => {
+  await writeDocument("watched", "((top");
+  await page.getByRole("option", { name: /^top/ }).first().click();
+  await page.locator(".outline-portal .outline-text").click();
+  await application.startAgain();
+  const other = (await application.windows(2)).find((each) => each !== page)!;
+  await other.goto(page.url());
+  const linesThere = other.locator(".outline-portal .outline-text");
+  await expect.poll(() => linesThere.count()).toBe(1);
+  await page.bringToFront();
+  await press(page, "Control+ArrowDown");
+  await expect.poll(() => linesThere.count()).toBeGreaterThan(1);
+  await press(page, "Control+ArrowUp");
+  await expect.poll(() => linesThere.count()).toBe(1);
 });

@@ -142,6 +142,10 @@ test("an image is made smaller by its edge, and a click selects it", async () =>
   await page.mouse.up();
   await expect.poll(async () => Math.round((await image.boundingBox())!.width / 10)).toBe(20);
   await image.click();
+  await page.locator(".is-selected-item").waitFor();
+  await page.locator(".outline-title").click();
+  await page.locator(".is-selected-item").waitFor({ state: "detached" });
+  await image.click();
   await press(page, "Delete");
   await expect.poll(lines).toEqual(["ab"]);
   await expect.poll(() => image.count()).toBe(0);
@@ -207,16 +211,23 @@ test("a caret copies its line: pasted it is a reference, a link on selected word
 test("a formula is typed between dollars, also faster than its popup opens", async () => {
   await press(page, "formulas", "Enter", "so $$\\frac{a}{b}", "Enter", " holds");
   await expect.poll(() => page.locator(".outline-text .katex").count()).toBe(1);
-  await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/^so .*holds/);
+  await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/^so .* holds/);
   // Opened and left at once, it stays what it is.
-  await page.locator(".katex").evaluate((formula) => {
-    formula.dispatchEvent(new MouseEvent("click", { bubbles: true }));
-    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }));
+  await page.locator(".katex").click();
+  await press(page, "Escape", ",");
+  await expect.poll(() => page.locator(".outline-text").first().textContent()).toMatch(/frac.*, holds/);
+  // Frames come late on a busy computer, and the keys do not wait for them.
+  await page.evaluate(() => {
+    const request = requestAnimationFrame;
+    window.requestAnimationFrame = (run) => request(() => setTimeout(run, 300));
+    setTimeout(() => Object.assign(window, { requestAnimationFrame: request }), 1000);
   });
   await page.locator(".katex").click();
-  await page.locator(".formula-field [contenteditable]").waitFor();
   await press(page, "Delete", "Backspace", "!");
-  await expect.poll(lines).toEqual(["so ! holds"]);
+  await expect.poll(lines).toEqual(["so !, holds"]);
+  // Keys that have waited for a new document wait again for the popup.
+  await press(page, "Control+n", "more", "Enter", "$$x$$ too");
+  await page.locator(".outline-line", { hasText: " too" }).locator(".katex").waitFor();
 });
 
 test("words that the pointer selects get a bar of formats", async () => {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 
 /**
  * Lets a window believe that it is some days later, or earlier. Its clock runs on, and its timers are not touched.

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
-import { moveToDay } from "./shifted_clock.ts";
+import { DAY_MS, moveToDay, setClockAhead } from "./shifted_clock.ts";
 
 let application: Application;
 let page: Page;
@@ -52,9 +52,9 @@ const lecture = `
   How many cells come out of meiosis?>>Four
 /h1 For next week
   Read chapter 3 ##school
-  /todo Buy a microscope
   Ask about *viruses* again
   Bring the drawings
+  /todo Buy a microscope
 `;
 
 /** As a person copies it out. */
@@ -113,6 +113,9 @@ test.for([1, 2, 3, 4, 5, 6])(
     await application.restart({ signal: "SIGTERM" });
     page = await application.window();
     await moveToDay(page, day);
+    await page.locator("aside").getByText("Biology of the cell").waitFor();
+    // The worker counts what is due by its own clock.
+    await setClockAhead(page, day * DAY_MS);
     await page.locator("aside").getByText("Today").click();
     await expect.poll(() => page.locator(".outline-title").textContent()).toContain(dateOfDay(day));
     await page.locator("aside [aria-current]", { hasText: "Today" }).waitFor();

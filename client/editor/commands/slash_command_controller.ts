@@ -79,6 +79,6 @@ function describe(id: CommandId): Omit<SlashCommand, "action"> {
     quickCode,
     keycode,
     // The English words find a command in every language.
-    keywords: `${keywords} ${translate(keywords)}`,
+    keywords: [...new Set([keywords, translate(keywords)])].join(" "),
   };
 }

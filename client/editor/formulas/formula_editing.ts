@@ -2,6 +2,7 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
 import { halfWidth } from "../line/input/half_width.ts";
 import { takesSigns } from "../line/input/typing_shortcuts.ts";
@@ -11,7 +12,7 @@ import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { formulaElement, readSource } from "./latex_clozes.ts";
+import { formulaElement } from "./latex_clozes.ts";
 
 type Formula = LatexElement & { elementId: string };
 
@@ -19,23 +20,13 @@ type Formula = LatexElement & { elementId: string };
 export function formulaEditing(line: LineEditor): LineEditorPlugin {
   return {
     onKeyDown({ key }) {
-      const [selected, ...others] = key === "Enter" && !opening ? line.commands.selectedItems : [];
-      if (isFormula(selected) && others.length === 0 && !line.inputs.readOnly) {
-        void openFormula(line, selected.elementId);
-        return true;
-      }
-      if (opening?.line !== line || !["Enter", "Escape", "Backspace"].includes(key)) return false;
-      if (key === "Backspace") opening.typed = opening.typed.slice(0, -1);
-      else opening.finish();
+      const [selected, ...others] = key === "Enter" ? line.commands.selectedItems : [];
+      if (!isFormula(selected) || others.length > 0 || line.inputs.readOnly) return false;
+      openFormula(line, selected.elementId);
       return true;
     },
     onBeforeInputText(_, { data }) {
       const { core } = line;
-      if (opening?.line === line) {
-        opening.typed += data;
-        if (opening.typed.endsWith("$$")) opening.finish();
-        return true;
-      }
       const isTrigger = halfWidth(core.charBeforeSelection() + data) === "$$";
       if (!isTrigger || !core.selection?.isCollapsed() || !takesSigns(line)) return false;
       makeDelete(core, -1);
@@ -47,7 +38,7 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
         target instanceof Element &&
         target.closest<HTMLElement>(`[data-linear-editor-item-type="${RichTextElementKind.LATEX}"]`);
       if (!element || line.inputs.readOnly) return false;
-      void openFormula(line, element.dataset.linearEditorElementId!);
+      openFormula(line, element.dataset.linearEditorElementId!);
       return true;
     },
   };
@@ -59,19 +50,15 @@ export function insertFormula(line: LineEditor, block = false): void {
   const formula: Formula = { ...formulaElement(text, block), elementId: nextElementId() };
   if (text) line.commands.insertNodes([formula]);
   else insertNode(line.core, formula);
-  void openFormula(line, formula.elementId);
+  openFormula(line, formula.elementId);
 }
 
-interface OpeningFormula {
-  line: LineEditor;
-  typed: string;
-  /** The user is done before the popup is there. */
-  finish(): void;
+/** What is pressed while the popup is on its way is meant for it. */
+function openFormula(line: LineEditor, elementId: string): void {
+  void holdingKeys(() => showPopupFor(line, elementId));
 }
-/** While the popup is on its way, what is typed is meant for it. */
-let opening: OpeningFormula | undefined;
 
-async function openFormula(line: LineEditor, elementId: string): Promise<void> {
+async function showPopupFor(line: LineEditor, elementId: string): Promise<void> {
   const pathOf = () => line.core.text.findIndex((item) => item.elementId === elementId);
   const change = (attributes: Partial<LatexElement>) => setItemAttributes<Formula>(line.core, attributes, pathOf());
   const leave = (direction: 1 | -1) => {
@@ -83,33 +70,12 @@ async function openFormula(line: LineEditor, elementId: string): Promise<void> {
     if (isEmpty) deleteNode(line.core, path);
     if (!line.isDisposed) line.focus();
   };
-  let hide: (() => void) | undefined;
-  const isOpening: OpeningFormula = {
-    line,
-    typed: "",
-    finish() {
-      opening = undefined;
-      hide?.();
-      if (isOpening.typed) change(readSource(isOpening.typed));
-      leave(1);
-    },
-  };
-  opening = isOpening;
   const { showFormulaPopup } = await import("./formula_popup.tsx");
-  if (opening !== isOpening) return;
   const formula = line.core.text[pathOf()];
-  if (!isFormula(formula)) {
-    opening = undefined;
-    return;
-  }
-  hide = showFormulaPopup({
+  if (!isFormula(formula)) return;
+  await showFormulaPopup({
     anchor: line.element.children[pathOf()],
     formula,
-    takeTyped() {
-      const typed = opening?.typed ?? "";
-      opening = undefined;
-      return typed;
-    },
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),

@@ -1,4 +1,5 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { createRef, type ReactElement, type RefObject, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { LatexElement } from "#client/records/rich_text.ts";
@@ -20,8 +21,6 @@ import { loadTypesetter } from "./typesetting.ts";
 interface FormulaPopupOptions {
   anchor: Element;
   formula: LatexElement & { elementId: string };
-  /** What was typed since the formula was opened. From now on it comes to the popup. */
-  takeTyped(): string;
   /** Of the other formulas in the line. */
   otherClozeIds: readonly string[];
   /** Only where AI may be asked. */
@@ -33,36 +32,31 @@ interface FormulaPopupOptions {
 
 let root: Root | undefined;
 
-/** Answers a function that takes it away again, also before it is there. */
-export function showFormulaPopup(options: FormulaPopupOptions): () => void {
+/** Resolves when the popup has the keyboard, with its source selected. */
+export async function showFormulaPopup(options: FormulaPopupOptions): Promise<void> {
   root ??= createRoot(document.createElement("div"));
-  const hide = () => root!.render(null);
+  const editor = createRef<LineEditor>();
   const leave = (direction: 1 | -1) => {
-    hide();
+    root!.render(null);
     options.moveOutOfTextPopup(direction);
   };
-  root.render(<FormulaPopup key={options.formula.elementId} {...options} moveOutOfTextPopup={leave} />);
-  return hide;
+  flushSync(() =>
+    root!.render(
+      <FormulaPopup key={options.formula.elementId} {...options} editor={editor} moveOutOfTextPopup={leave} />,
+    ),
+  );
+  // It has its place after the first frame.
+  await new Promise(requestAnimationFrame);
+  editor.current?.focus({ anchor: 0, focus: Number.POSITIVE_INFINITY });
 }
 
-function FormulaPopup(props: FormulaPopupOptions): ReactElement {
-  const { anchor, formula, takeTyped, otherClozeIds, surroundings, change, moveOutOfTextPopup: leave } = props;
+function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEditor | null> }): ReactElement {
+  const { anchor, formula, editor, otherClozeIds, surroundings, change, moveOutOfTextPopup: leave } = props;
   const [text, setText] = useState(formula.text);
   const [block, setBlock] = useState(formula.block ?? false);
   const [proposal, setProposal] = useState<{ forText: string; source: string | null }>();
   const suggestion = proposal?.forText === text && proposal.source !== text ? proposal.source : undefined;
   const problem = useProblem(text, block);
-  const editor = useRef<LineEditor>(null);
-
-  // The popup has its place after the first frame, and takes the focus then.
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      editor.current?.focus({ anchor: 0, focus: Number.POSITIVE_INFINITY });
-      const typed = takeTyped();
-      if (typed) editor.current?.commands.insertText(typed);
-    });
-    return () => cancelAnimationFrame(frame);
-  }, [takeTyped]);
 
   const write = (source: string) => {
     setText(source);

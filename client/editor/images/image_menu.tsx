@@ -75,12 +75,9 @@ function changesOf(image: LineImage): MenuEntry[] {
 
 export function showLarge({ url, title = "" }: ImageElement): void {
   const image = (
-    <img
-      src={addressOfImage(url)}
-      alt={title}
-      referrerPolicy="no-referrer"
-      className="m-auto max-h-[80vh] max-w-full"
-    />
+    <div className="grid h-full place-items-center">
+      <img src={addressOfImage(url)} alt={title} referrerPolicy="no-referrer" className="max-h-[80vh] max-w-full" />
+    </div>
   );
   setPopupContent(image, { title: title || translate("Image"), size: "page" });
 }

@@ -1,4 +1,4 @@
-import { holdEvent, pressAgain } from "#client/ui/focus/held_keys.ts";
+import { holdEvent, pressInTurn } from "#client/ui/focus/held_keys.ts";
 
 /** After this the keys were meant for something that does not come. */
 const GIVE_UP_MS = 10_000;
@@ -26,7 +26,7 @@ export function keepTypedKeys(): () => void {
   const write = () => {
     if (listening.signal.aborted || !hasCaret(document.activeElement)) return;
     stop();
-    pressed.forEach(pressAgain);
+    pressInTurn(pressed);
   };
   const timer = setTimeout(stop, GIVE_UP_MS);
 

@@ -1,4 +1,4 @@
-import { pressAgain } from "#client/ui/focus/held_keys.ts";
+import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 
 declare global {
   interface Window {
@@ -10,7 +10,7 @@ declare global {
 /** What was pressed before the application could answer happens now, in the same order. Answers whether anything was. */
 export function pressEarlyKeys(): boolean {
   const pressed = letKeysThrough();
-  pressed.forEach(pressAgain);
+  pressInTurn(pressed);
   return pressed.length > 0;
 }
 

@@ -16,13 +16,22 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
     return await body();
   } finally {
     holders--;
-    // A key that is pressed again may begin the next such body.
-    while (holders === 0 && waiting.length > 0) waiting.shift()!();
-    if (holders === 0) {
-      listening?.abort();
-      listening = undefined;
-    }
+    release();
   }
+}
+
+/** Keys that were kept elsewhere. Where one of them begins such a body, the rest wait for it. */
+export function pressInTurn(events: readonly KeyboardEvent[]): void {
+  waiting.unshift(...events.map((event) => () => pressAgain(event)));
+  release();
+}
+
+function release(): void {
+  // A key that is pressed again may begin the next such body.
+  while (holders === 0 && waiting.length > 0) waiting.shift()!();
+  if (holders > 0) return;
+  listening?.abort();
+  listening = undefined;
 }
 
 function listen(signal: AbortSignal): void {
@@ -86,7 +95,7 @@ const edits: Readonly<Record<string, [inputType: string, command: string]>> = {
 const commandByLetter: Readonly<Record<string, string>> = { a: "selectAll", c: "copy", x: "cut" };
 
 /** Where the focus is now. What the browser itself does on a key, it does only for the keyboard: the rest is done here. */
-export function pressAgain(event: KeyboardEvent): void {
+function pressAgain(event: KeyboardEvent): void {
   const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
   const target = document.activeElement ?? document.body;
   if (!target.dispatchEvent(new KeyboardEvent("keydown", event))) return;

@@ -35,6 +35,8 @@ export class LineView implements LinearEditorView {
   dispose(): void {
     cancelAnimationFrame(this.decorationFrame);
     decorateLine(this.element, this.editor.text, []);
+    // A press in another line ends this one while it still has the focus.
+    for (const item of this.element.children) item.classList.remove("is-selected-item");
   }
 
   get hasNativeFocus(): boolean {

@@ -112,6 +112,8 @@ export interface NoteChange {
   place?: boolean;
   /** Which of the Zibs below it are shown. */
   shown?: boolean;
+  /** Which lines this portal shows open, closed or not at all, at any depth. */
+  inside?: boolean;
   removed?: boolean;
   /** Which Zibs are shown, below any of them. */
   all?: boolean;

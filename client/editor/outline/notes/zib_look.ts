@@ -172,6 +172,9 @@ export function changesOfPath(
   parentOf: (zibId: string) => string | undefined,
 ): readonly NoteChange[] {
   const [field, entry = zibId] = path.split(".");
+  // Of another window's change only the field is known, not which entry in it.
+  if (path === PORTAL_EXPANDED_ZIB || path === PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE)
+    return [{ zibId, inside: true }];
   switch (field) {
     case PORTAL_EXPANDED_ZIB:
       return [{ zibId: entry, look: true, shown: true }];

@@ -2,7 +2,7 @@ import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import type { NoteChange, NotesPort } from "../notes/notes_port.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import type { WriteQueue } from "../notes/write_queue.ts";
-import { contextBelow, EditorNodeType, type EditorTreeNode, isNodeWithin } from "./editor_tree_node.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode, isNodeWithin, nodesInOrder } from "./editor_tree_node.ts";
 import type { OutlineTree } from "./outline_tree.ts";
 import type { TreeGrower } from "./tree_grower.ts";
 
@@ -88,6 +88,11 @@ export class TreeSync {
     if (change.rewritten) this.parts.texts.edited.dispatchEvent(change.zibId);
     else if (nodes.length > 0 && (change.text || change.look || change.children)) this.parts.redraw(nodes, change.look);
     if (change.shown) this.recheck(nodes);
+    if (change.inside && nodes.length > 0) {
+      const inside = nodesInOrder(nodes);
+      this.parts.redraw(inside, true);
+      this.recheck(inside);
+    }
     if (change.shown || change.look) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
     if (!this.hasStarted || !(change.place || change.removed)) return;
     if (this.parentsToUpdate(change.zibId).length === 0) return;
