@@ -38,7 +38,7 @@ test.each([
     const options = { hasSharedWorkers, backend: { url: backend.url, signIn: backend.addAccount(owner) } };
     const sync = (owner: string) => browserStorage.zibs.lookup(owner).database.syncAll(true, "test");
     const children = (owner: string) => browserStorage.childrenOf(owner, "top");
-    const sent = (id: string) => backend.documentsOf(owner, "quanta").storedById.get(id);
+    const sent = (id: string) => backend.documentsOf(owner, "quanta").storedById.get(id)?.state;
 
     const first = await browser.openWindow(options);
     await first.evaluate(async (owner) => {

@@ -25,7 +25,6 @@ import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./w
  */
 export function startWindowStorage(heavyWorkerAddress: string): void {
   Object.assign(globalThis, consoleHelpers);
-  if (backendBaseUrl) startSyncInWindow();
   refreshRequested.addListener((debugName) => {
     surroundings().reloadPage(`broadcastChannel-${debugName}`, { force: true });
     setDatabaseError(`Need to refresh reload broadcast ${debugName}`, undefined, undefined, {
@@ -38,6 +37,7 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
     provide(consumerJobs, { runConsumersNextTime });
     return;
   }
+  if (backendBaseUrl) startSyncInWindow();
   provide(localStore, { openKnowledgeBases, flushToDatabaseStore: waitUntilChangesAreStored });
   provide(madeChanges, { handOver: handOverToWorker });
   startHandOvers();
