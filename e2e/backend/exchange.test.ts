@@ -129,8 +129,6 @@ test.each<Trouble>(["throttle", "refuse", "silence", "loseAnswer", "silenceAfter
     backend.trouble = ({ sent }) => (sent > 0 && troubles++ === 0 ? trouble : undefined);
     await mine.update("a", { $set: { reviews: [1, 2] } });
     await mine.insert({ _id: "b", reviews: [3] });
-    // An exchange covers whole milliseconds.
-    await sleep(2);
     const synced = here.syncAll();
     await vi.waitFor(() => expect(troubles).toBeGreaterThan(0), { timeout: 20_000 });
     await mine.update("a", { $set: { reviews: [1, 2, 4] } });

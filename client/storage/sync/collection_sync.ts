@@ -1,6 +1,7 @@
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
@@ -31,8 +32,10 @@ export interface CatchUpOptions {
   dontSendDiffsOnlyFetch: boolean;
 }
 
-/** Every edit until then has reached this thread. */
+/** Every edit until then has reached this thread. It lies after all that were made before the call. */
 export async function latestCompleteMoment(): Promise<number> {
+  // Only whole milliseconds are complete: the present one has to end first.
+  await sleep(2);
   return (await getExclusiveWriteLockConsumerTimestamp()) - 1;
 }
 
