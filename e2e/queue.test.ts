@@ -167,3 +167,28 @@ test("each kind of card that the editor makes is practised to its end", async ()
   await page.getByText("Done: 5 cards").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("a long card is read by keys, a double click answers once, and a card that is put off leaves the queue", async () => {
+  const page = await application.window();
+  await page.locator("aside").getByText("All notes").click();
+  await press(page, "Control+n", "my long cards", "Enter");
+  for (const question of ["first", "second"]) {
+    await page.locator(".outline-text:focus").waitFor();
+    await page.keyboard.insertText(`${question} ${"of many words ".repeat(300)}`);
+    await press(page, ">>yes", "Enter");
+  }
+  await page.getByRole("button", { name: "Practise 2" }).click();
+  await card(page).waitFor();
+  await press(page, "PageDown");
+  await expect.poll(() => page.locator("[data-queue-scroller]").evaluate((box) => box.scrollTop)).toBeGreaterThan(100);
+
+  await press(page, "Space");
+  await page.getByRole("button", { name: /^Easy/ }).dblclick({ delay: 60 });
+  await page.getByRole("button", { name: "More" }).click();
+  expect(await card(page).innerText()).not.toContain("yes");
+  await page.getByText("Change its schedule…").click();
+  await page.getByLabel("Next practice").fill("2999-01-01");
+  await page.getByRole("button", { name: "Save" }).click();
+  await page.getByText("Done: one card").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});

@@ -42,6 +42,8 @@ const slidesAfterPhase: { [Phase in DeckActiveStatus]?: SlideItem } = {
 
 /** The item of the queue that changed it last. */
 export const ReactiveCurrentQueueCard = new ReactiveVar<QueueItem | undefined>(undefined, Object.is, "queueCard");
+// For people who look into a window from its console.
+Object.assign(globalThis, { ReactiveCurrentQueueCard });
 
 /**
  * One run of practice: what is on screen, what comes next, and the way back. It never waits to show the next item: what is

@@ -25,9 +25,17 @@ export async function editSrsData(lookup: CommandLookup): Promise<void> {
     toast.info(translate("There are no flashcards here."));
     return;
   }
+  openSrsDataEditor(cards, (write) => lookup.write("editSrsData", write));
+}
+
+/** `runWrite` gets what the user has decided, and says in which step it is written. */
+export function openSrsDataEditor(
+  cards: readonly Card[],
+  runWrite: (write: () => Promise<void>) => Promise<void>,
+): void {
   const save = async (schedule: ScheduleByHand) => {
     await closePopup(true);
-    await lookup.write("editSrsData", async () => {
+    await runWrite(async () => {
       for (const card of cards) await scheduleByHand(card.refind() ?? card, schedule);
     });
     toast.info(translate("The schedule is changed."));

@@ -7,7 +7,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowRightIcon } from "#client/ui/icons/icons.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { GradingButtons, useIntervals } from "./grading_buttons.tsx";
+import { GradingButtons, onSingleClick, useIntervals } from "./grading_buttons.tsx";
 import { KeyLine } from "./key_line.tsx";
 import type { Practice } from "./practice.ts";
 
@@ -38,7 +38,7 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
             className={wide}
             startEnhancer={ArrowRightIcon}
             shortcut="Space"
-            onClick={() => card.answerCard(AGAIN)}
+            onClick={onSingleClick(() => card.answerCard(AGAIN))}
           >
             {card.finalRepetitionData(AGAIN) ? translate("Next card") : translate("Next line")}
           </Button>
@@ -53,7 +53,7 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
 
 function RevealButtons({ card }: { card: SpacedRepetitionBase }): ReactElement {
   const reveal = (label: string) => (
-    <Button className={wideAndPlain} shortcut="Space" onClick={() => card.handleRevealAnswer()}>
+    <Button className={wideAndPlain} shortcut="Space" onClick={onSingleClick(() => card.handleRevealAnswer())}>
       {label}
     </Button>
   );
@@ -63,7 +63,7 @@ function RevealButtons({ card }: { card: SpacedRepetitionBase }): ReactElement {
       <Button
         className={wideAndPlain}
         shortcut={keyHintOf("QueueRevealMultipleChoiceAnswer")}
-        onClick={() => card.answerCard(AGAIN)}
+        onClick={onSingleClick(() => card.answerCard(AGAIN))}
       >
         {translate("I don't know")}
       </Button>

@@ -1,8 +1,10 @@
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import {
   ArrowBothIcon,
+  CalendarAltIcon,
   DisableFlashcardIcon,
   EditBoxIcon,
   EyeOpenIcon,
@@ -51,6 +53,14 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     await viewOrDisableAncestors(q);
     queue.queueLoader.removeDoneCards();
   };
+  const manageSRSData = async () => {
+    const { openSrsDataEditor } = await import("../mending/srs_data_editor.tsx");
+    const cards = (await q.getCards({ ignorePausing: true })).filter(({ _id }) => _id === item.cardId);
+    openSrsDataEditor(cards, async (write) => {
+      await writeGuarantee("manageSRSData", write);
+      queue.queueLoader.removeDoneCards(new Set([item.cardId]));
+    });
+  };
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
   const groups = [
     [
@@ -64,6 +74,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
         editLaterWithNote,
       ),
       action(translate("Add a tag…"), TagIcon, "QueueAddTag", () => tagChooser().showSetTagPopup([q._id])),
+      action(translate("Change its schedule…"), CalendarAltIcon, undefined, manageSRSData),
       isOneWay &&
         action(translate("Ask backwards too"), ArrowBothIcon, "QueuePracticeBackwards", () =>
           practiceBackwardsToo(item),

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type MouseEvent, type ReactElement, useEffect, useState } from "react";
 import { previewAnswers } from "#client/cards/practice.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
@@ -48,8 +48,7 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
             type="button"
             disabled={isDisabled}
             className={`h-[55px] min-w-0 flex-1 rounded-md border text-center font-semibold text-md transition-colors disabled:opacity-40 ${looks[name].color} ${isProposed ? looks[name].proposed : plain}`}
-            // The second half of a double click on what stood here before is no grade.
-            onClick={({ detail }) => detail < 2 && card.answerCard(score)}
+            onClick={onSingleClick(() => card.answerCard(score))}
           >
             {translate(label)}
             <small className="block font-normal text-sm leading-4 zq-clr-content-tertiary">
@@ -60,6 +59,11 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
       ))}
     </>
   );
+}
+
+/** Buttons take each other's place: the second half of a double click was meant for the one that stood there before. */
+export function onSingleClick(run: () => void): (event: MouseEvent) => void {
+  return ({ detail }) => detail < 2 && run();
 }
 
 /** None where answers change nothing, and while a card has more to ask. */

@@ -111,12 +111,15 @@ function ProgressDetails({ practice }: { practice: Practice }): ReactElement {
   const lines = useReactive(
     () => {
       const { needToLearn, review } = practice.queue.remainingCardCounts();
-      const segments = practice.goal.goalKind === "global" ? getTodaysGoalSegments(practice.props.knowledgeBaseId) : [];
+      const { goalKind, goalTarget, isFirstGoalDone, studiedToday } = practice.goal;
+      const hasNextGoal = isFirstGoalDone && goalKind === "global" && goalTarget > studiedToday;
+      const segments = goalKind === "global" ? getTodaysGoalSegments(practice.props.knowledgeBaseId) : [];
       return [
         // One part would only repeat the goal.
         ...(segments.length > 1 ? segments : []).map(({ label, studied, target }) =>
           translate("{{label}}: {{studied, number}} of {{target, number}}", { label, studied, target }),
         ),
+        ...(hasNextGoal ? [translate("Next goal: {{count, number}}", { count: goalTarget })] : []),
         translate("Cards left: {{count, number}}", { count: review }),
         ...(needToLearn > 0 ? [translate("Still to learn: {{count, number}}", { count: needToLearn })] : []),
       ];

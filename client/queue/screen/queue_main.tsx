@@ -79,7 +79,12 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
   return (
     <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
       <GoalBar practice={practice} />
-      <div key={keyOf(item)} className="min-h-0 flex-1 overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
+      <div
+        key={keyOf(item)}
+        tabIndex={-1}
+        data-queue-scroller
+        className="min-h-0 flex-1 overflow-y-auto px-6 outline-none [scrollbar-gutter:stable_both-edges]"
+      >
         <div className="mx-auto flex min-h-full max-w-[640px] flex-col pt-[clamp(20px,30vh-152px,11vh)]">
           <CheckpointRefContext value={practice.checkpointRef}>
             {card && isEditing ? (

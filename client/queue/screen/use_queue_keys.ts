@@ -56,9 +56,10 @@ export function useQueueKeys(
   useEffect(() => takeFocus(page.current), [item, page]);
 }
 
-/** Unless the user writes, or has a menu or dialog open. */
+/** Unless the user writes, or has a menu or dialog open. What scrolls gets it, so that keys move a long card. */
 function takeFocus(page: HTMLElement | null): void {
-  if (!document.activeElement?.closest(`${FIELDS}, ${LAYERS}`)) page?.focus({ preventScroll: true });
+  if (document.activeElement?.closest(`${FIELDS}, ${LAYERS}`)) return;
+  page?.querySelector<HTMLElement>("[data-queue-scroller]")?.focus({ preventScroll: true });
 }
 
 function isForQueue({ target }: KeyboardEvent, page: HTMLElement | null): boolean {
