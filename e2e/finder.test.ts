@@ -27,9 +27,8 @@ test("a line written a moment ago is found by keyboard alone, opened, and left a
   await expect.poll(results).toContain("Cell biology");
   await press(page, "ribos");
   await expect.poll(results).toEqual(["Ribosomes build proteinsCell biology", "Create “ribos”"]);
-  await press(page, "Enter");
+  await press(page, "Enter", "!");
   await expect.poll(() => title().textContent()).toBe("Cell biology");
-  await press(page, "End", "!");
   await page.getByText("Ribosomes build proteins!").waitFor();
   await page.getByRole("button", { name: "Back" }).click();
   await expect.poll(() => title().textContent()).toBe("Shopping list");
@@ -114,7 +113,7 @@ test("a line is moved by keyboard, and the caret goes on in the next one", async
 
 test("several lines move in one step, to the day's page or to the top level, and never below themselves", async () => {
   await writeDocument(page, "Errands", "fetch parcel", "fetch keys", "fetch bike", "rest");
-  await withNotes(page, ["fetch bike"], () => {});
+  await withNotes(page, ["fetch bike", "rest"], () => {});
   await press(page, "ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "Shift+ArrowUp", "Control+Shift+m");
   await page.getByText("1 more...").waitFor();
   await press(page, "fetch");
@@ -131,6 +130,8 @@ test("several lines move in one step, to the day's page or to the top level, and
   await expect.poll(() => Promise.all(["fetch parcel", "fetch bike"].map(parentOf))).toEqual([home, home]);
   await page.getByText("rest", { exact: true }).click();
   await press(page, "Control+Shift+m", "top level", "Enter");
+  // The key behind the choice is not lost while the line moves.
+  await writeDocument(page, "After the move");
   await expect.poll(() => parentOf("rest")).toBe("top");
 });
 

@@ -1,5 +1,4 @@
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
 import { failures } from "#client/runtime/needs.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { richTextOfLine } from "./line_text.ts";
@@ -92,14 +91,6 @@ export async function flushAllTextCaches(): Promise<void> {
   await Promise.all([...pendingByZibId.values()].map((pending) => pending.flush()));
 }
 
-/** What the user is typing there and is not written yet. Reactive, for titles that follow every key. */
-export function typedTextOf(zibId: string): LineText | undefined {
-  typing.depend(zibId);
-  return pendingByZibId.get(zibId)?.edit;
-}
-
-const typing = new KeyedDependencies<string>();
-
 /** Whether a page that is left now would lose words. */
 export function hasUnwrittenText(): boolean {
   return [...pendingByZibId.values()].some((pending) => pending.edit !== undefined || pending.isWriting);
@@ -140,7 +131,6 @@ class PendingText {
   take(next: LineText): void {
     this.edit = next;
     this.lastEdit++;
-    typing.changed(this.zibId);
     this.lastKeyAt = Date.now();
     if (this.timer !== undefined) return;
     this.firstKeyAt = this.lastKeyAt;
@@ -182,7 +172,6 @@ class PendingText {
     try {
       await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value });
       if (this.edit === edit) this.edit = undefined;
-      typing.changed(this.zibId);
     } catch (error) {
       this.lastWritten = 0;
       // The words are kept, and tried again.

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { keepIndexCurrent, LookupSession, type LookupState } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
@@ -94,8 +95,11 @@ export function Omnibar({
     const next = moveActiveIndex(event.key, activeIndex, entries.length);
     if (next !== undefined) setChosenId(rows[next].id);
     else if (event.key !== "Enter") return;
-    else if (isSearching && !pointedAt) void takeWhenFound(event);
-    else void take(entries[activeIndex], event);
+    else {
+      const takeChosen = () => (isSearching && !pointedAt ? takeWhenFound(event) : take(entries[activeIndex], event));
+      // The keys behind Enter are meant for where the choice leads. Merging asks first, and needs them.
+      void (request.kind === "merge" ? takeChosen() : holdingKeys(takeChosen));
+    }
     event.preventDefault();
   };
 

@@ -67,7 +67,9 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
   const paneId = options.openInNewTab
     ? panes.findShowing(document._id)
     : openDocument(document, { inNewPane: options.openInNewPane });
-  if (paneId) focusLine(paneId, portalId, zib._id, END_OF_TEXT);
+  if (!paneId) return;
+  focusLine(paneId, portalId, zib._id, END_OF_TEXT);
+  await untilOpened(paneId, document);
 }
 
 /** The caret stays in the note that has it: that is the title after zooming in, and a line after zooming out. */
@@ -78,8 +80,12 @@ async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOpt
   if (!caret || !paneId) return;
   if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);
   else if (left && findZib(left)?.parent === zib._id) focusLine(paneId, zib._id, left, END_OF_TEXT);
-  // Commands hold back the keys that follow them until now.
-  const opened = controllerOfPane(paneId, zib._id).then((outline) => outline?.display?.opened);
+  await untilOpened(paneId, zib);
+}
+
+/** Commands and the search hold back the keys that follow them until then. */
+async function untilOpened(paneId: string, document: ZibObject): Promise<void> {
+  const opened = controllerOfPane(paneId, document._id).then((outline) => outline?.display?.opened);
   await Promise.race([opened.then(waitOneTick), sleep(LONGEST_OPENING_MS)]);
 }
 

@@ -16,7 +16,7 @@ import { inBackground } from "./in_background.ts";
 import { beginSavingToDatabase, endSavingToDatabase } from "./saves_counter.ts";
 
 /** How long a change may wait. Steady typing does not put the flush off. */
-const FLUSH_DELAY_MS = 500;
+export const FLUSH_DELAY_MS = 500;
 const LONGEST_WAIT_FOR_WRITES_MS = 2000;
 const MAX_TICKS_TO_WAIT = 1_000_000;
 

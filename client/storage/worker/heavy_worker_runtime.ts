@@ -5,7 +5,7 @@ import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getAllRegisteredClientCollectionCaches } from "../documents/client_collection_cache.ts";
 import { getDatabaseForOwner } from "../documents/database.ts";
-import { getDatabaseCache } from "../documents/database_cache.ts";
+import { FLUSH_DELAY_MS, getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { OwnershipLevel } from "../ids/ownership.ts";
@@ -24,8 +24,6 @@ import { storedWindowBatch, type WindowBatch, WindowBatches } from "./window_bat
 import { takeWorkerFacts, type WorkerFacts } from "./worker_facts.ts";
 import { announceWorkerWrites, broadcastMergedChanges, getWorkerWriteBatchCounter } from "./worker_writes.ts";
 
-/** How long a window's changes may wait for the disk. Steady typing does not put it off. */
-const FLUSH_DELAY_MS = 500;
 const IMPORT_POLL_MS = 100;
 
 const windowBatches = new WindowBatches();

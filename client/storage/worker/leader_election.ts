@@ -14,9 +14,3 @@ export async function standForElection(onLost: () => void): Promise<void> {
 export async function waitUntilElected(): Promise<void> {
   if (isWorker && useHeavyWorker) await heavyWorkerLock.lockFlag.waitUntilTrue();
 }
-
-/** Runs what only the worker that serves may do. */
-export async function runAsLeader<T>(body: () => T | Promise<T>): Promise<T> {
-  await waitUntilElected();
-  return body();
-}
