@@ -15,5 +15,7 @@ export async function rewriteLines(documentId: string): Promise<void> {
   while (!rewrites.isOver) {
     const text = `Written ${++rewrites.count} times`;
     await Promise.all(lines.map((line) => line.update({ key: [text] })));
+    // Writes that never wait would leave the page no turn in which to hear that it is over.
+    await new Promise((resolve) => setTimeout(resolve));
   }
 }
