@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { untilNewDocument, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -14,13 +15,8 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 beforeEach(async () => {
-  await press(page, "Control+n");
-  await newPage();
-  await press(page, "document", "Enter");
+  await writeDocument(page, "document", "");
 });
-
-const newPage = () =>
-  expect.poll(() => page.locator(".outline-title:focus").allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
 
 /** Every line after its marks, as the user sees it. */
 const lines = () =>
@@ -105,7 +101,7 @@ test.each([
 
 test("a portal that is made in the title stands in the document, and keeps its lines when their parent leaves", async () => {
   await press(page, "kidney", "Enter", "nephron", "Tab", "Control+n");
-  await newPage();
+  await untilNewDocument(page);
   await press(page, "urine ", "((kidney");
   await page
     .getByRole("option", { name: /^kidney/ })
@@ -174,7 +170,7 @@ test("the palette finds commands for the line and for the window", async () => {
   await press(page, "one", "Control+Shift+p", "quote", "Enter");
   await expect.poll(() => page.locator(".is-quote").count()).toBe(1);
   await press(page, "!", "Control+Shift+p", "new doc", "Enter");
-  await newPage();
+  await untilNewDocument(page);
 });
 
 test("a lecture is written without a pause: nothing is lost, and every word stays where it was typed", async () => {
@@ -241,7 +237,7 @@ test("a line that is left for later is listed with its message, and the list lea
   await press(page, "vague", "Control+Shift+e");
   await page.getByPlaceholder("What needs improvement?").fill("say more");
   await press(page, "Enter", "Control+n");
-  await newPage();
+  await untilNewDocument(page);
   await press(page, "Control+/", "edit later queue", "Enter");
   await page.getByRole("option", { name: /vague.*say more/ }).click();
   await expect.poll(lines).toEqual(["vague"]);
@@ -339,5 +335,5 @@ test("chosen keys are there after the next start, and the sidebar names them", a
   page = await application.window();
   await expect.poll(hintIn(page), { timeout: 30_000 }).toEqual(["Alt N"]);
   await press(page, "Alt+n");
-  await newPage();
+  await untilNewDocument(page);
 });

@@ -2,11 +2,16 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
+/** Until the caret is in a title that has no words yet. */
+export async function untilNewDocument(page: Page): Promise<void> {
+  const titleWithCaret = page.locator(".outline-title:focus");
+  await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
+}
+
 /** Begins a document and types its title and its lines. */
 export async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");
-  const titleWithCaret = page.locator(".outline-title:focus");
-  await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
+  await untilNewDocument(page);
   for (const [index, line] of lines.entries()) {
     if (index > 0) await page.keyboard.press("Enter");
     await page.keyboard.type(line);

@@ -89,17 +89,18 @@ export function Omnibar({
     );
     await take(found[index], event);
   };
+  const takeByEnter = (event: OpeningKeys) => {
+    const takeChosen = () => (isSearching && !pointedAt ? takeWhenFound(event) : take(entries[activeIndex], event));
+    // The keys behind Enter are meant for where the choice leads. Merging asks first, and needs them.
+    void (request.kind === "merge" ? takeChosen() : holdingKeys(takeChosen));
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     // Enter and arrows belong to an open composition first.
     if (event.nativeEvent.isComposing) return;
     const next = moveActiveIndex(event.key, activeIndex, entries.length);
     if (next !== undefined) setChosenId(rows[next].id);
     else if (event.key !== "Enter") return;
-    else {
-      const takeChosen = () => (isSearching && !pointedAt ? takeWhenFound(event) : take(entries[activeIndex], event));
-      // The keys behind Enter are meant for where the choice leads. Merging asks first, and needs them.
-      void (request.kind === "merge" ? takeChosen() : holdingKeys(takeChosen));
-    }
+    else takeByEnter(event);
     event.preventDefault();
   };
 
