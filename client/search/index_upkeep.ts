@@ -165,6 +165,8 @@ class IndexUpkeep {
 
   async noteAndFinish(): Promise<void> {
     await localStore().flushToDatabaseStore("search");
+    // Work that is going on may have had its last look at what has changed.
+    await this.finish();
     this.wake();
     await this.finish();
   }

@@ -58,3 +58,23 @@ test("a search that fails says so, and the next one works", async () => {
   expect(await session.settled()).toEqual([hitFor("ab")]);
   expect(session.state.getNonReactive().hasFailed).toBeUndefined();
 });
+
+test("what was written a moment ago is waited for, and found without another key", async () => {
+  let catchUp = () => {};
+  let known = "old";
+  const session = new LookupSession(async () => [known], new Promise<void>((resolve) => (catchUp = resolve)));
+  session.setQuery("a");
+  const chosen = session.settled();
+  await expect.poll(() => session.state.getNonReactive()).toMatchObject({ hits: ["old"], isSearching: true });
+  known = "new";
+  catchUp();
+  expect(await chosen).toEqual(["new"]);
+  expect(session.state.getNonReactive().isSearching).toBe(false);
+});
+
+test("an index that is far behind does not hold up the choice", async () => {
+  const session = new LookupSession(async () => ["old"], new Promise(() => {}));
+  session.setQuery("a");
+  expect(await session.settled()).toEqual(["old"]);
+  expect(session.state.getNonReactive().isSearching).toBe(false);
+});

@@ -1,8 +1,8 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { type SearchOptions, type SearchQueryText, searchRows } from "./search.ts";
-import { askForRightOfWay, prepSearchCache } from "./search_cache.ts";
+import { askForRightOfWay } from "./search_cache.ts";
 import type { SearchHit } from "./search_hits.ts";
 
 export interface LookupState<Hit> {
@@ -14,6 +14,9 @@ export interface LookupState<Hit> {
   hasFailed?: boolean;
 }
 
+/** After an import the index is behind for minutes. */
+const LONGEST_CATCHING_UP_MS = 2000;
+
 /**
  * The results for a text that somebody is typing, for popups and search fields. One search runs at a time; of the queries
  * that come meanwhile only the newest gets its turn.
@@ -22,12 +25,30 @@ export class LookupSession<Hit> {
   readonly state = new ReactiveVar<LookupState<Hit>>({ query: "", hits: [], isSearching: false }, undefined, "lookup");
   private wanted?: SearchQueryText;
   private running?: Promise<void>;
+  private newest?: SearchQueryText;
+  private catchingUp?: Promise<void>;
   private isDisposed = false;
 
-  constructor(private readonly find: (query: SearchQueryText) => Promise<readonly Hit[]>) {}
+  /**
+   * `caughtUp` resolves when `find` knows what was written a moment ago. It is asked again then, and its answers until then
+   * are shown but not chosen from: Enter would make a note anew that is there already.
+   */
+  constructor(
+    private readonly find: (query: SearchQueryText) => Promise<readonly Hit[]>,
+    caughtUp?: Promise<unknown>,
+  ) {
+    if (!caughtUp) return;
+    const askAgain = () => {
+      this.catchingUp = undefined;
+      if (this.newest !== undefined && !this.isDisposed) this.setQuery(this.newest);
+    };
+    const answered = caughtUp.then(askAgain, askAgain);
+    const outwaited = sleep(LONGEST_CATCHING_UP_MS).then(() => this.catchingUp && askAgain());
+    this.catchingUp = Promise.race([answered, outwaited]);
+  }
 
   setQuery(query: SearchQueryText): void {
-    this.wanted = query;
+    this.wanted = this.newest = query;
     this.state.set({ ...this.state.getNonReactive(), isSearching: true });
     this.running ??= this.run().finally(() => {
       this.running = undefined;
@@ -36,6 +57,7 @@ export class LookupSession<Hit> {
 
   /** The hits of the newest query, for the key that chooses one. None when the user has given up meanwhile. */
   async settled(): Promise<readonly Hit[]> {
+    await this.catchingUp;
     while (this.running) await this.running;
     return this.isDisposed ? [] : this.state.getNonReactive().hits;
   }
@@ -57,7 +79,7 @@ export class LookupSession<Hit> {
         },
       );
       if (this.isDisposed) return;
-      this.state.set({ query, ...found, isSearching: this.wanted !== undefined });
+      this.state.set({ query, ...found, isSearching: this.wanted !== undefined || this.catchingUp !== undefined });
     }
   }
 }
@@ -65,9 +87,4 @@ export class LookupSession<Hit> {
 /** Without waiting for notes that the index does not hold yet. */
 export function searchWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
   return searchRows(query, { prepareCache: async (knowledgeBaseId) => askForRightOfWay(knowledgeBaseId), ...options });
-}
-
-/** The heavy worker may be a new one that has not opened the index yet. */
-export function keepIndexCurrent(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): void {
-  prepSearchCache(knowledgeBaseId).catch(() => {});
 }

@@ -3,7 +3,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
-import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
+import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
@@ -16,6 +16,7 @@ import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertRefe
 import { withOfferBeforePartialHits } from "./offer_to_create.ts";
 import { translatePrompts } from "./prompts.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
+import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
 import { SearchMenu } from "./search_menu.ts";
 import { SlashMenu } from "./slash_menu.ts";
 
@@ -40,12 +41,13 @@ function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent
   const { lookup, outline } = options;
   const searchContextZibId = outline.focus.focusedZibId;
   const searchOptions = { addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
-  keepIndexCurrent();
   return new SearchMenu({
     label: translate("Notes"),
     lookup,
-    search: new LookupSession<SearchHit>((query) =>
-      query === "" ? recent.hits() : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
+    search: new LookupSession<SearchHit>(
+      (query) =>
+        query === "" ? recent.hits() : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
+      whenRecentWritingCanBeFound(),
     ),
     toSuggestion: suggestionOfHit,
     choose: choose(options),

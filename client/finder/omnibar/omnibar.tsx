@@ -1,7 +1,8 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useRef, useState } from "react";
+import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { keepIndexCurrent, LookupSession, type LookupState } from "#client/search/search_session.ts";
+import { LookupSession, type LookupState } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -39,7 +40,10 @@ export function Omnibar({
   ...request
 }: OmnibarProps): ReactElement {
   const [session] = useState(() => {
-    const lookup = new LookupSession((text) => findEntries(text as string, request, numResults));
+    const lookup = new LookupSession(
+      (text) => findEntries(text as string, request, numResults),
+      whenRecentWritingCanBeFound(),
+    );
     lookup.setQuery(initialQuery);
     return lookup;
   });
@@ -64,13 +68,13 @@ export function Omnibar({
   const rows = useMemo(() => entries.map((entry) => suggestionOf(entry, answered as string)), [entries, answered]);
   const activeIndex = indexOfRow(rows, chosenId);
 
-  useEffect(() => {
-    keepIndexCurrent();
-    return () => {
+  useEffect(
+    () => () => {
       session.dispose();
       pointerRests.cancel();
-    };
-  }, [session, pointerRests]);
+    },
+    [session, pointerRests],
+  );
 
   const take = async (entry: OmnibarEntry | undefined, event: OpeningKeys) => {
     if (!entry) return;

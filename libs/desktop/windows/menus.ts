@@ -3,7 +3,6 @@ import type { MenuItem, Shell, ShellWindow } from "#libs/shell/shell.ts";
 import type { AppWindowRegistry } from "./app_windows.ts";
 import { zoomWindow } from "./zoom.ts";
 
-const NEW_TAB_KEYS = "CommandOrControl+T";
 const NEW_WINDOW_KEYS = "CommandOrControl+Shift+N";
 
 /** The menus of the system and the keys that they show. */
@@ -11,7 +10,6 @@ export class Menus {
   private dueCount = 0;
   /** Shown in the menus, but run by `handleTabShortcuts`: so they work where there is no menu bar too. */
   private readonly actionsByKeys: Record<string, () => void> = {
-    [NEW_TAB_KEYS]: () => this.windows.sendDesktopMenuAction(DesktopMenuAction.NEW_TAB),
     [NEW_WINDOW_KEYS]: () => void this.windows.createWindow(),
   };
 
@@ -78,7 +76,10 @@ export class Menus {
       {
         label: "File",
         submenu: [
-          withKeys("newTab", "New Tab", NEW_TAB_KEYS),
+          // Its key is the page's own: by way of this process it would arrive behind keys that were pressed later.
+          withKeys("newTab", "New Tab", "CommandOrControl+T", () =>
+            this.windows.sendDesktopMenuAction(DesktopMenuAction.NEW_TAB),
+          ),
           withKeys("newWindow", "New Window", NEW_WINDOW_KEYS),
           { id: "dueCards", label: `Flashcards due: ${this.dueCount}`, enabled: false },
         ],

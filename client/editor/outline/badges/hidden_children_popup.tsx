@@ -2,13 +2,14 @@ import { type KeyboardEvent, type ReactElement, useEffect, useState } from "reac
 import type { PortalView } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
-import { keepIndexCurrent, LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
+import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex, type Suggestion, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+import { whenRecentWritingCanBeFound } from "../../menus/recent_writing.ts";
 import { ZibTextView } from "../../note_views/zib_text_view.tsx";
 import { suggestionOfHit } from "../../references/note_hits.tsx";
 import { hiddenChildrenIn, isInPortal, isLine } from "./hidden_children.ts";
@@ -37,17 +38,17 @@ export function HiddenChildrenPopup({
   onAddAll,
 }: HiddenChildrenPopupProps): ReactElement {
   const [session] = useState(() => {
-    const lookup = new LookupSession((text) => findChoices(view, text as string));
+    const lookup = new LookupSession(
+      (text) => findChoices(view, text as string),
+      whenRecentWritingCanBeFound(view.owner),
+    );
     lookup.setQuery("");
     return lookup;
   });
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
   const { hits: choices, isSearching } = useReactive(() => session.state.get(), [session], "HiddenChildrenPopup");
-  useEffect(() => {
-    keepIndexCurrent(view.owner);
-    return () => session.dispose();
-  }, [session, view]);
+  useEffect(() => () => session.dispose(), [session]);
 
   const chooseWhenFound = async () => {
     const choice = (await session.settled())[activeIndex];
