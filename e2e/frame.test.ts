@@ -248,6 +248,41 @@ test("while the graph is built anew all windows wait, and then show what they sh
   expect(await history()).toBe(before);
 });
 
+test("after the first download a window waits until its notes can be found", async () => {
+  const page = await application.window();
+  const id = await page.evaluate(() => sessionStorage.getItem("lastKnowledgeBaseId"));
+  const setDownload = (state: string) => page.evaluate(`TabSyncedSession.initialLoginDownload("${id}").set(${state})`);
+  const inWorker = (name: string) =>
+    page.evaluate(
+      `getHeavyWorker().then((worker) => worker.runHeavyWorkerFunctionAndWaitForWrites("${name}", ["${id}"]))`,
+    );
+  const waiting = page.getByText("Getting your notes");
+  await setDownload("true");
+  await waiting.waitFor();
+  await inWorker("emptySearchIndex");
+  await page.waitForFunction(`!TabSyncedSession.loadedSearchCache("${id}").get()`);
+  await setDownload("null");
+  await page.waitForTimeout(500);
+  expect(await waiting.count()).toBe(1);
+  await inWorker("prepareSearchIndex");
+  await page.locator("main").getByText("Ribosomes").waitFor();
+});
+
+test("the icon counts the cards of the day only for who wants that, the menu always", async () => {
+  const page = await application.window();
+  const badge = () => [...application.debugLog().matchAll(/due cards badge to (\d+)/g)].at(-1)?.[1];
+  const setBadge = (isOn: boolean) => page.evaluate((value) => UserDataStore.enableDueCardsBadge.set(value), isOn);
+  await writeDocument(page, "Capitals", "France>>Paris", "Italy>>Rome");
+  await expect.poll(badge).toBe("2");
+  await setBadge(false);
+  await expect.poll(badge).toBe("0");
+  await page.keyboard.press("Alt");
+  await page.getByText("Flashcards due: 2").waitFor();
+  await page.keyboard.press("Escape");
+  await setBadge(true);
+  await expect.poll(badge).toBe("2");
+});
+
 test("each window stays with its knowledge base, and a link into an unknown one costs no tab", async () => {
   const [page, second] = await application.windows(2);
   await second.getByRole("button", { name: "My notes" }).click();
@@ -273,7 +308,8 @@ test("each window stays with its knowledge base, and a link into an unknown one 
 test("knowledge bases change their order only when one is dropped on another", async () => {
   const page = await application.window();
   await page.getByRole("button", { name: "My notes" }).click();
-  const rows = page.getByRole("menuitemradio");
+  // On its way down the pointer may open the menu of themes.
+  const rows = page.getByRole("menuitemradio", { name: /My notes|Work/ });
   await rows.first().hover();
   const storedOrder = () => page.evaluate(() => UserDataStore.knowledgeBasesOrder.get());
   const dragFirstRow = async (...stops: number[]) => {

@@ -46,6 +46,7 @@ export const settingsTable = {
   fixedKBListMarch2024: flag("fixedKBListMarch2024", Local),
 
   // Goals, streaks and practice counters
+  enableDueCardsBadge: flag("enableDueCardsBadge", Sync, true),
   activeDailyTargetMode: coreUserSettings.activeDailyTargetMode,
   activeDailyTargetModeLegacyUserLevel: orNull<string>("activeDailyTargetMode", Sync),
   maxDailyTarget: coreUserSettings.maxDailyTarget,
