@@ -13,6 +13,13 @@ export interface Result {
 
 export type Measurement = (run: BenchRun) => Promise<Result[]>;
 
+/** In milliseconds. */
+export async function timeOf(act: () => unknown): Promise<number> {
+  const startedAt = performance.now();
+  await act();
+  return performance.now() - startedAt;
+}
+
 /** The value that 95 of 100 don't exceed. */
 export function percentile95(values: readonly number[]): number {
   return quantile(values, 0.95);

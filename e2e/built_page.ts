@@ -1,5 +1,5 @@
 import path from "node:path";
-import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { build, type Rollup } from "vite";
 
 const address = "http://localhost/";
@@ -13,10 +13,7 @@ export async function openBuiltPage(folder: string, options: BrowserContextOptio
     logLevel: "warn",
     build: { write: false },
   })) as Rollup.RollupOutput;
-  const browser = await chromium.launch({
-    executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"], ...options });
   const page: Page = await context.newPage();
   const errors: Error[] = [];
@@ -30,4 +27,12 @@ export async function openBuiltPage(folder: string, options: BrowserContextOptio
   });
   await page.goto(address);
   return { page, errors, close: () => browser.close() };
+}
+
+/** Without windows, and without the application. */
+export function launchBrowser(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
 }

@@ -5,11 +5,10 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CardFields } from "#client/records/card_fields.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
-import { setClockAhead } from "./shifted_clock.ts";
-import { notesFolderIn } from "./stored_notes.ts";
+import { DAY_MS, setClockAhead } from "./shifted_clock.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
-const DAY_MS = 86_400_000;
 const NUM_CARDS = 20;
 
 let application: Application;
@@ -21,12 +20,7 @@ afterAll(() => application?.stop());
 const databaseFile = () => path.join(notesFolderIn(application.homeFolder), "kessaro.db");
 
 function storedCards(): CardFields[] {
-  const database = new Database(databaseFile(), { readonly: true });
-  try {
-    return (database.prepare("SELECT doc FROM cards").pluck().all() as string[]).map((doc) => JSON.parse(doc));
-  } finally {
-    database.close();
-  }
+  return storedColumn<string>(databaseFile(), "SELECT doc FROM cards").map((doc) => JSON.parse(doc));
 }
 
 const answeredCards = () => storedCards().filter(({ h }) => h?.length);

@@ -1,7 +1,8 @@
 import path from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { createServer, type ViteDevServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { launchBrowser } from "./built_page.ts";
 
 let server: ViteDevServer;
 let browser: Browser;
@@ -16,10 +17,7 @@ beforeAll(async () => {
     server: { port: 0 },
   });
   await server.listen();
-  browser = await chromium.launch({
-    executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  browser = await launchBrowser();
   page = await browser.newPage();
   page.on("pageerror", (error) => failures.push(error.message));
   await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`);

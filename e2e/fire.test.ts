@@ -6,9 +6,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { setClockAhead } from "./shifted_clock.ts";
 import { notesFolderIn } from "./stored_notes.ts";
+import { clickNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -26,8 +28,7 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 beforeEach(async () => {
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await press(page, "fire", "Enter", "first", "Enter");
   await untilStored();
 });
@@ -87,33 +88,22 @@ test("after a night's sleep, and with a clock that was set ahead and back, writi
 });
 
 test("whatever is pasted is only text", async () => {
-  const paste = (type: string, text: string) =>
-    page.evaluate(
-      ([kind, content]) => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData(kind, content);
-        const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-        document.activeElement!.dispatchEvent(event);
-      },
-      [type, text],
-    );
   const harm = "globalThis.isHarmed = true";
-  await paste(
-    "text/html",
-    `<script>${harm}</script><p onclick="${harm}">a <a href="javascript:${harm}">link</a><img src="x" onerror="${harm}"></p>
+  await paste(page, {
+    "text/html": `<script>${harm}</script><p onclick="${harm}">a <a href="javascript:${harm}">link</a><img src="x" onerror="${harm}"></p>
      <iframe src="javascript:parent.${harm}"></iframe><svg onload="${harm}"></svg>`,
-  );
+  });
   await expect.poll(lines).toEqual(["first", "a link"]);
   await page.getByText("link").click();
   expect(await page.evaluate(() => "isHarmed" in globalThis)).toBe(false);
 
   await press(page, "End", "Enter");
-  await paste("text/plain", "/home/me/strange\r\nname\n.txt");
+  await paste(page, { "text/plain": "/home/me/strange\r\nname\n.txt" });
   await expect.poll(lines).toEqual(["first", "a link", "/home/me/strange", "name", ".txt"]);
 
   await press(page, "Enter");
   const long = "word ".repeat(1_000_000);
-  await paste("text/plain", long);
+  await paste(page, { "text/plain": long });
   await press(page, "end");
   await killAndStart();
   await expect.poll(async () => (await lines()).at(-1)?.length, SLOWLY).toBe(`${long}end`.length);

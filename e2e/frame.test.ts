@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { reload } from "./reload.ts";
 
 // What every window offers on its console.
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
@@ -13,13 +14,6 @@ afterAll(() => application?.stop());
 
 const title = (page: Page) => page.locator(".outline-title");
 const tabTitles = (page: Page) => page.getByRole("tab").allTextContents();
-
-/** As a person does: the page first stores what it still holds. */
-async function reload(page: Page): Promise<void> {
-  const loaded = page.waitForEvent("load");
-  await page.evaluate(() => location.reload());
-  await loaded;
-}
 
 async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");

@@ -1,42 +1,17 @@
-import path from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build, type Rollup } from "vite";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
+import { openBuiltPage } from "./built_page.ts";
 
-let browser: Browser;
 let page: Page;
-const address = "http://localhost/";
-
+let opened: Awaited<ReturnType<typeof openBuiltPage>>;
 beforeAll(async () => {
-  const root = path.join(import.meta.dirname, "line_editor");
-  const { output } = (await build({
-    root,
-    configFile: false,
-    logLevel: "warn",
-    build: { write: false },
-  })) as Rollup.RollupOutput;
-  browser = await chromium.launch({
-    executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
-  const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
-  page = await context.newPage();
-  page.on("pageerror", (error) => failures.push(error));
-  await page.route(`${address}**`, (route) => {
-    const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
-    const file = output.find(({ fileName }) => fileName === name);
-    if (!file) return route.fulfill({ status: 404 });
-    const contentType = name.endsWith(".js") ? "text/javascript" : name.endsWith(".css") ? "text/css" : "text/html";
-    return route.fulfill({ contentType, body: file.type === "chunk" ? file.code : Buffer.from(file.source) });
-  });
-  await page.goto(address);
+  opened = await openBuiltPage("line_editor");
+  page = opened.page;
 });
-afterAll(() => browser?.close());
-
-const failures: Error[] = [];
+afterAll(() => opened?.close());
 beforeEach(() => {
-  failures.length = 0;
+  opened.errors.length = 0;
 });
 
 const zib = { i: "q", _id: "cell" } as const;
@@ -81,7 +56,7 @@ test.each<
   expect(await caretOffset()).toBe(caretAfter);
   // What stands there is what a fresh drawing of the stored text shows.
   expect(await shownText()).toBe(await freshlyDrawnText(after));
-  expect(failures).toEqual([]);
+  expect(opened.errors).toEqual([]);
 });
 
 const cloze = (text: string) => ({ i: "m", text, [RichTextMark.CLOZE]: "id" }) as const;
@@ -103,7 +78,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], after
   expect(await caretOffset()).toBe(caretAfter);
   await page.keyboard.type("x");
   expect(JSON.stringify(await stored())).toContain("日本x");
-  expect(failures).toEqual([]);
+  expect(opened.errors).toEqual([]);
 });
 
 test("signs that an input method composes mean what typed ones mean, and behind a link it writes plain text", async () => {
@@ -120,7 +95,7 @@ test("signs that an input method composes mean what typed ones mean, and behind 
     .toMatchObject({ trigger: "[[", query: "名" });
   await page.keyboard.press("Escape");
   expect(await stored()).toEqual([link("ab"), "日本", { i: "s" }, "語【【名"]);
-  expect(failures).toEqual([]);
+  expect(opened.errors).toEqual([]);
 });
 
 test.each<[name: string, text: RichText, typed: string, after: RichText]>([
@@ -394,7 +369,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   await page.keyboard.type(typed);
   const plain = (value: unknown) => JSON.parse(JSON.stringify(value).replace(/"cId":"[^"]+"/g, '"cId":"id"'));
   expect(plain(await stored())).toEqual(plain(after));
-  expect(failures).toEqual([]);
+  expect(opened.errors).toEqual([]);
 });
 
 test("a reference is looked up in the line and takes the marks around it", async () => {
@@ -470,7 +445,7 @@ test("in a React view, React draws inside items and never in the text that is ty
   await page.keyboard.type("two");
   expect(await stored()).toEqual(["two", { ...image, [RichTextMark.BOLD]: true }, bold("one")]);
   expect(await page.innerText("label")).toBe("twoa.pngone\n3 items");
-  expect([complaints, failures]).toEqual([[], []]);
+  expect([complaints, opened.errors]).toEqual([[], []]);
 });
 
 test("the spelling checker's word takes the place of the wrong one, marks and caret included", async () => {

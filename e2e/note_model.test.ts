@@ -1,11 +1,10 @@
 import path from "node:path";
-import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
-import { notesFolderIn } from "./stored_notes.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 
 /** What the application gives its console. */
 declare const Zib: (knowledgeBaseId: string) => ZibCollection;
@@ -48,12 +47,7 @@ function create(notes: Record<string, [parent?: string, fields?: object]>): Prom
 }
 
 function stored(sql: string): any[] {
-  const database = new Database(path.join(notesFolderIn(application.homeFolder), "kessaro.db"), { readonly: true });
-  try {
-    return database.prepare(sql).pluck().all();
-  } finally {
-    database.close();
-  }
+  return storedColumn(path.join(notesFolderIn(application.homeFolder), "kessaro.db"), sql);
 }
 
 const store = () => page.evaluate(() => waitUntilChangesAreStored("test"));

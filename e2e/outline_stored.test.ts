@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -13,13 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => application?.stop());
 
-const lines = () =>
-  page.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
-      return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
-    }),
-  );
+const lines = () => indentedLines(page);
 
 test("what is typed without a pause is there after a kill, five seconds later", async () => {
   await press(page, "cells", "Enter", "one", "Enter", "two", "Enter", "three", "Tab", "Enter", "four");
@@ -96,8 +91,7 @@ test("after a restart portals and tags are filled, and a document shows who refe
     await page.waitForTimeout(800);
     await press(page, "Enter");
   };
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await press(page, "lab notes", "Enter", "tagged ");
   await type("##Organelle");
   await press(page, "Enter", "about ");
@@ -121,8 +115,7 @@ test("after a restart portals and tags are filled, and a document shows who refe
 
 test("lines side by side stay so after a restart, until one column has no line left", async () => {
   const leftOf = async (text: string) => (await page.locator(".outline-row", { hasText: text }).boundingBox())!.x;
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await press(page, "pages", "Enter", "/col2");
   await page.getByRole("option", { name: "Two Columns" }).or(page.getByText("Two Columns")).first().click();
   await expect.poll(() => page.locator(".outline-column").count()).toBe(2);
@@ -140,8 +133,7 @@ test("lines side by side stay so after a restart, until one column has no line l
 });
 
 async function writeDocument(title: string, ...keys: string[]): Promise<void> {
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await press(page, title, "Enter", ...keys);
 }
 

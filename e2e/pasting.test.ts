@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openBuiltPage } from "./built_page.ts";
+import { paste } from "./paste.ts";
 
 let page: Page;
 let opened: Awaited<ReturnType<typeof openBuiltPage>>;
@@ -11,16 +12,6 @@ beforeAll(async () => {
   page.on("request", (request) => requests.push(request.url()));
 });
 afterAll(() => opened?.close());
-
-/** As another program's clipboard arrives: the page could write only what the browser finds harmless. */
-async function paste(entries: Record<string, string>): Promise<void> {
-  await page.evaluate(async (given) => {
-    const clipboardData = new DataTransfer();
-    for (const [type, text] of Object.entries(given)) clipboardData.setData(type, text);
-    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
-  }, entries);
-}
 
 /** Waits for the lines, and gives them with what they are and how their words are marked. */
 async function pasted(): Promise<string> {
@@ -54,7 +45,7 @@ async function pasteIntoEmptyLine(entries: Record<string, string>): Promise<stri
   await page.locator("#title").click();
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
-  await paste(entries);
+  await paste(page, entries);
   return pasted();
 }
 
@@ -171,7 +162,7 @@ test.each<[name: string, keys: string[], entries: Record<string, string>, lines:
   for (const key of keys) await page.keyboard.press(key);
   const shown = () => page.locator(".outline-text").allTextContents();
   const before = await shown();
-  await paste(entries);
+  await paste(page, entries);
   await expect.poll(shown).not.toEqual(before);
   await page.keyboard.type("!");
   expect(await pasted()).toBe(lines);

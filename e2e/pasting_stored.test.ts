@@ -6,7 +6,9 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
+import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -17,18 +19,11 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 beforeEach(async () => {
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await page.locator(".outline-title").click();
 });
 
-const lines = () =>
-  page.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
-      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
-      return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
-    }),
-  );
+const lines = () => indentedLines(page);
 const imageWidths = () =>
   page.evaluate(() => [...document.images].map((image) => image.complete && image.naturalWidth));
 
@@ -187,13 +182,7 @@ test("the images of a pasted page come into the knowledge base", async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
   await press(page, "page", "Enter");
-  await page.evaluate((url) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/html", `<p>a</p><p><img src="${url}"> b</p>`);
-    document.activeElement!.dispatchEvent(
-      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-    );
-  }, `http://127.0.0.1:${port}/a.png`);
+  await paste(page, { "text/html": `<p>a</p><p><img src="http://127.0.0.1:${port}/a.png"> b</p>` });
   const hosts = () => page.evaluate(() => [...document.images].map(({ src }) => new URL(src).hostname));
   await expect.poll(hosts).toEqual(["local-files.kessaro.localhost"]);
   server.close();

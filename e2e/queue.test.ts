@@ -2,11 +2,10 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { DAY_MS } from "./shifted_clock.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
-
-const DAY_MS = 86_400_000;
 
 let application: Application;
 beforeAll(async () => {

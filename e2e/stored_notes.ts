@@ -10,11 +10,22 @@ export function notesFolderIn(homeFolder: string): string {
 
 /** How the text of each note begins, by its id, as it is on the disk. Fails when the file is damaged. */
 export function storedTexts(homeFolder: string): Map<string, string> {
-  const database = new Database(path.join(notesFolderIn(homeFolder), "kessaro.db"), { readonly: true });
-  try {
+  return readDatabase(path.join(notesFolderIn(homeFolder), "kessaro.db"), (database) => {
     const health = database.pragma("integrity_check", { simple: true });
     if (health !== "ok") throw new Error(`The database is damaged: ${health}`);
     return new Map(database.prepare("SELECT _id, doc ->> '$.key[0]' FROM quanta").raw().all() as [string, string][]);
+  });
+}
+
+/** The first value of each row. */
+export function storedColumn<Value>(file: string, sql: string): Value[] {
+  return readDatabase(file, (database) => database.prepare(sql).pluck().all() as Value[]);
+}
+
+export function readDatabase<T>(file: string, read: (database: Database.Database) => T): T {
+  const database = new Database(file, { readonly: true });
+  try {
+    return read(database);
   } finally {
     database.close();
   }

@@ -8,6 +8,22 @@ export async function untilNewDocument(page: Page): Promise<void> {
   await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
 }
 
+/** By the sidebar, in a window with one pane. */
+export async function clickNewDocument(page: Page): Promise<void> {
+  await page.locator("aside [data-row]", { hasText: "New document" }).click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+}
+
+/** The lines on screen, with two spaces for each level. */
+export function indentedLines(page: Page): Promise<string[]> {
+  return page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>(".outline-line")].map((row) => {
+      const text = row.querySelector(".outline-text")!.textContent.replace(/[\u200B\u2060\uFEFF]/g, "");
+      return "  ".repeat(Number(row.style.getPropertyValue("--indent"))) + text;
+    }),
+  );
+}
+
 /** Begins a document and types its title and its lines. */
 export async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");

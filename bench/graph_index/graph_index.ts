@@ -13,7 +13,7 @@ import { provide } from "#libs/shared/service.ts";
 import type { BenchRun } from "../bench_run.ts";
 import { Notebook } from "../generate/notes.ts";
 import { Random } from "../generate/random.ts";
-import { median, type Result } from "../measurement.ts";
+import { median, type Result, timeOf } from "../measurement.ts";
 
 const OWNER = "a/bench";
 const DAY_MS = 86_400_000;
@@ -113,12 +113,6 @@ async function medianTime(act: () => unknown, prepare: () => void): Promise<numb
     times.push(await timeOf(act));
   }
   return median(times);
-}
-
-async function timeOf(act: () => unknown): Promise<number> {
-  const startedAt = performance.now();
-  await act();
-  return performance.now() - startedAt;
 }
 
 async function copy(blob: Blob): Promise<void> {

@@ -11,7 +11,7 @@ import { getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { BenchRun } from "../bench_run.ts";
-import type { Result } from "../measurement.ts";
+import { type Result, timeOf } from "../measurement.ts";
 
 const NOTES = 100_000;
 const CHANGED_FIELDS = [ZibFieldKeys.KEY, Y_LAST_LOCAL_TIME];
@@ -81,10 +81,4 @@ function writeBare(file: string, documents: StoredDocument[]): void {
     }
   })();
   bare.close();
-}
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const startedAt = performance.now();
-  await work();
-  return performance.now() - startedAt;
 }

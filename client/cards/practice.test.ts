@@ -205,21 +205,22 @@ async function deckOf(cards: Awaited<ReturnType<typeof openCards>>, count: numbe
 test("the goal follows its settings within the day, and working it out again writes nothing", async () => {
   const cards = await openCards();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
-  const { computeAndSaveTodaysTargetNumberOfItems } = await import("./todays_goal/todays_goal.ts");
+  const { computeAndSaveTodaysTargetNumberOfItems, getCardsTodayTarget } = await import("./todays_goal/todays_goal.ts");
   await deckOf(cards, 12);
-  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(10);
+  await expect.poll(() => getCardsTodayTarget("userA")).toBe(10);
   const first = cards.getTodaysDailyGoalInfo("userA");
   await computeAndSaveTodaysTargetNumberOfItems("userA");
   expect(cards.getTodaysDailyGoalInfo("userA")).toEqual(first);
   await coreUserSettings.activeDailyTargetMode.set("empty_all_due_each_day", { owner: "userA" });
-  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(12);
+  await expect.poll(() => getCardsTodayTarget("userA")).toBe(12);
 });
 
 test("an exam's part of the goal is done with its last due card", async () => {
   const cards = await openCards();
+  const { getCardsTodayTarget } = await import("./todays_goal/todays_goal.ts");
   const deck = await deckOf(cards, 3);
   await makeExam(deck, 5);
-  await expect.poll(() => cards.getCardsTodayTarget("userA")).toBe(3);
+  await expect.poll(() => getCardsTodayTarget("userA")).toBe(3);
   const [given, ...others] = await cards.dueCards();
   await given!.q.update({ forget: true });
   await cards.followUp();

@@ -9,19 +9,15 @@ import {
 } from "./card/answers.ts";
 import { Cards } from "./card/card_collection.ts";
 import { nextSpacingDateForSubCardId, type PreviewOptions } from "./card/next_date_preview.ts";
-import { isMultiLineCard } from "./card_set/card_types.ts";
 import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
 import { schedulingContextOf } from "./schedulers/scheduling_context.ts";
 import { shortIntervalText } from "./scheduling/interval_text.ts";
 
 /** What a practice queue asks of cards. */
 
-export { getTodaysDailyGoalProgressIncludingPending } from "./goals/daily_goal.ts";
-export { getCurrentStreakDays } from "./streaks/streak_credit.ts";
 export { countTodaysCards, todaysCards } from "./todays_cards.ts";
-export { getCardsTodayTarget } from "./todays_goal/todays_goal.ts";
 export type { Answer, QueueCardData, RecordedAnswer };
-export { isMultiLineCard, loadQueueCards };
+export { loadQueueCards };
 
 const previewedAnswers = ["TOO_EARLY", "AGAIN", "HARD", "GOOD", "EASY"] as const;
 export type PreviewedAnswer = (typeof previewedAnswers)[number];

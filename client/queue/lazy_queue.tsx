@@ -11,7 +11,7 @@ export const QueuePage = lazyComponent(
 
 /** For the right end of the top bar. */
 export const QueueActions = lazyComponent<object>(
-  async () => (await import("./screen/queue_actions.tsx")).QueueActions,
+  async () => (await import("./screen/progress_and_menu.tsx")).QueueActions,
   null,
 );
 

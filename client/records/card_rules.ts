@@ -1,11 +1,11 @@
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "./card_fields.ts";
 import { isGradeScore, isPassingScore, RepetitionScore } from "./repetition_scores.ts";
 
-const DAY_MS = 86_400_000;
 /** How long a card that was never answered waits until it counts as stale. */
-export const NEW_CARD_STALE_AFTER_MS = 30 * DAY_MS;
-const SHORTEST_STALE_DELAY_MS = 2 * DAY_MS;
-const LONGEST_STALE_DELAY_MS = 60 * DAY_MS;
+export const NEW_CARD_STALE_AFTER_MS = 30 * ONE_DAY_MS;
+const SHORTEST_STALE_DELAY_MS = 2 * ONE_DAY_MS;
+const LONGEST_STALE_DELAY_MS = 60 * ONE_DAY_MS;
 
 type History = readonly RepetitionInteraction[];
 
@@ -84,7 +84,7 @@ export function masteryLevelOfCard(
 ): MasteryLevelKind {
   if (notYetLearned) return MasteryLevelKind.NotYetLearned;
   if (isNewHistory(history)) return MasteryLevelKind.New;
-  const days = (nextTime - (lastRepetitionTime ?? nextTime)) / DAY_MS;
+  const days = (nextTime - (lastRepetitionTime ?? nextTime)) / ONE_DAY_MS;
   if (days < 7) return MasteryLevelKind.Acquiring;
   if (days < 21) return MasteryLevelKind.Growing;
   return days < 90 ? MasteryLevelKind.Solidifying : MasteryLevelKind.Retaining;

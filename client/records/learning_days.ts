@@ -1,10 +1,10 @@
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+
 /**
  * A learning day begins some hours after midnight: practice at two at night belongs to the evening before. Everything is
  * in local time. The hours are taken off the clock's fields, not off the elapsed time: otherwise the days on which the
  * clocks change would begin an hour early or late.
  */
-
-const DAY_MS = 86_400_000;
 
 /** Midnight of the calendar day that the learning day is named after. */
 export function startOfLearningDay(date: number | Date, startHour: number): Date {
@@ -32,5 +32,5 @@ export function learningDayBucket(date: number | Date, startHour: number): strin
 /** From the learning day of a moment to a calendar day: 0 for the same, negative for a past one. */
 export function daysUntilCalendarDay(day: number | Date, from: number | Date, startHour: number): number {
   const midnight = new Date(day).setHours(0, 0, 0, 0);
-  return Math.round((midnight - startOfLearningDay(from, startHour).getTime()) / DAY_MS);
+  return Math.round((midnight - startOfLearningDay(from, startHour).getTime()) / ONE_DAY_MS);
 }

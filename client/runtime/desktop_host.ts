@@ -80,8 +80,6 @@ export const ipcMinimize = () => invokeIpc<void>(IPC_CHANNEL.MINIMIZE);
 export const ipcMaximize = () => invokeIpc<void>(IPC_CHANNEL.MAXIMIZE);
 export const ipcClose = () => invokeIpc<void>(IPC_CHANNEL.CLOSE);
 
-export const ipcAskForMediaAccess = (kind: "microphone" | "camera") =>
-  invokeIpc<boolean>(IPC_CHANNEL.ASK_FOR_MEDIA_ACCESS, kind);
 export const ipcGetDesktopDebugLogs = () => invokeIpc<string>(IPC_CHANNEL.GET_DESKTOP_DEBUG_LOGS);
 export const ipcClearHttpCache = () => invokeIpc<void>(IPC_CHANNEL.CLEAR_HTTP_CACHE);
 export const ipcGetSpellCheckerLanguages = () =>

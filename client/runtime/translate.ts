@@ -71,7 +71,7 @@ let numberFormat: { languageCode: string; format: Intl.NumberFormat } | undefine
 
 function formatNumber(value: number): string {
   if (numberFormat?.languageCode !== languageCode) {
-    const format = new Intl.NumberFormat(platformCodes[languageCode] ?? languageCode);
+    const format = new Intl.NumberFormat(getInterfaceLocale());
     numberFormat = { languageCode, format };
   }
   return numberFormat.format.format(value);

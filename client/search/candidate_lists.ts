@@ -41,8 +41,10 @@ export function candidateLists(allWords: readonly string[]): string[] {
   ];
 }
 
+/** None for one word, however often it was typed: the engine refuses a query without words. */
 export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);
+  if (words.length < 2) return [];
   return words.map((_, left) => anywhereButHereToo(words.toSpliced(left, 1)));
 }
 

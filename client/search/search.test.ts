@@ -35,6 +35,11 @@ test("finds notes by the beginnings of their words and of those above them", asy
   expect(await app.find("photo", { parentContextId: biology._id })).toEqual(["Photosynthesis in leaves"]);
 });
 
+test.each(["ha ha ha ha ha", "哈哈哈哈哈哈"])("finds %s, which is one word many times", async (text) => {
+  await make(text);
+  expect(await app.find(text)).toContain(text);
+});
+
 test("what is renamed, emptied, removed and brought back shows in the results", async () => {
   const chapter = await make("Tectonics");
   const line = await make("Plates drift", chapter);

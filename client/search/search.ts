@@ -4,6 +4,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
@@ -92,7 +93,7 @@ function noteChineseText({ text, phrases }: SplitQueryText, owner: KnowledgeBase
   if (!/\p{Script=Han}/u.test(text + phrases.join(""))) return;
   const { foundLocalChineseText, searchTokenizer } = UserDataStore;
   if (searchTokenizer.getNonReactive() === "chinese" || foundLocalChineseText.getNonReactive()) return;
-  void foundLocalChineseText.set(true, { owner, collectionMutationOptions: { dontAddToUndoRedo: true } });
+  void foundLocalChineseText.set(true, { owner, ...NOT_FOR_UNDO });
 }
 
 interface Found {

@@ -42,8 +42,9 @@ export class SearchEngine {
   /** For each way in which rows can answer the words, the `limit` best rows. */
   async candidates(words: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
     const found = await this.findByLists(candidateLists(words), limit, scope);
-    if (found.hits.length >= FEW || words.length < 2) return found;
-    const more = await this.findByLists(listsWithOneWordLess(words), limit, scope);
+    const shorterLists = found.hits.length < FEW ? listsWithOneWordLess(words) : [];
+    if (shorterLists.length === 0) return found;
+    const more = await this.findByLists(shorterLists, limit, scope);
     const known = new Set(found.hits.map(({ x }) => x));
     return {
       hits: [...found.hits, ...more.hits.filter(({ x }) => !known.has(x))],

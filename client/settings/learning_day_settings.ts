@@ -1,14 +1,13 @@
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { CachedReading } from "./cached_reading.ts";
 import { coreUserSettings } from "./core_user_settings.ts";
-
-const MINUTE_MS = 60_000;
 
 const nextDayStartsAtHour = new CachedReading(
   () => numberOr(coreUserSettings.nextDayStartsAt.get(), 4),
   "nextDayStartsAtHour",
 );
 const learnAheadLimitMs = new CachedReading(
-  () => numberOr(coreUserSettings.learnAheadLimit.get(), 15) * MINUTE_MS,
+  () => numberOr(coreUserSettings.learnAheadLimit.get(), 15) * ONE_MINUTE_MS,
   "learnAheadLimitMs",
 );
 

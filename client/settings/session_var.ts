@@ -1,3 +1,4 @@
+import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { FastSessionStore } from "#client/storage/documents/settings_stores.ts";
@@ -76,10 +77,6 @@ export function declareSession<D extends object>(declarations: D, prefix = ""): 
 }
 
 function familyOf<T>(key: string, defaultValue: T): SessionVarFamily<T> {
-  const variablesById = new Map<string, SessionVar<T>>();
-  return (id) => {
-    let variable = variablesById.get(id);
-    if (!variable) variablesById.set(id, (variable = new SessionVar(`${key}.${id}`, defaultValue)));
-    return variable;
-  };
+  const variablesById = new LazyKeyedMap((id: string) => new SessionVar(`${key}.${id}`, defaultValue));
+  return (id) => variablesById.get(id);
 }

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
@@ -8,6 +7,7 @@ import { ZibFieldSchema } from "#client/records/zib_fields.ts";
 import { exchangedFields } from "#client/storage/documents/merging/document_merge.ts";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { storedColumn } from "../stored_notes.ts";
 import { Cable } from "./cable.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -49,17 +49,12 @@ const databaseFile = ({ application }: Device) =>
 
 /** The notes on the disk, without what each device has for itself or computes again. */
 function storedNotes(device: Device): StoredDocument[] {
-  const database = new Database(databaseFile(device), { readonly: true });
-  const rows = database.prepare("SELECT doc FROM quanta ORDER BY _id").all() as { doc: string }[];
-  database.close();
-  return rows.map(({ doc }) => exchangedFields(JSON.parse(doc), zibSchema));
+  const docs = storedColumn<string>(databaseFile(device), "SELECT doc FROM quanta ORDER BY _id");
+  return docs.map((doc) => exchangedFields(JSON.parse(doc), zibSchema));
 }
 
 function storedSchedulerIds(device: Device): unknown[] {
-  const database = new Database(databaseFile(device), { readonly: true });
-  const ids = database.prepare("SELECT _id FROM spaced_repetition_scheduler ORDER BY _id").pluck().all();
-  database.close();
-  return ids;
+  return storedColumn(databaseFile(device), "SELECT _id FROM spaced_repetition_scheduler ORDER BY _id");
 }
 
 const lines = ({ page }: Device) =>

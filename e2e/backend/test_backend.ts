@@ -37,8 +37,6 @@ export class TestBackend {
   countNotes = (owner: string): number | "fails" | "throttled" => this.documentsOf(owner, "quanta").storedById.size;
   /** Documents in one answer at most. */
   largestBatch = Number.POSITIVE_INFINITY;
-  /** Every request that has come, by path. */
-  readonly requests: string[] = [];
   private readonly userIdsByToken = new Map<string, string>();
   private readonly collections = new Map<string, SyncedDocuments>();
   private readonly listeners = new Map<WebSocket, SyncInfoMessage>();
@@ -111,7 +109,6 @@ export class TestBackend {
     response.setHeader("Access-Control-Expose-Headers", IDENTIFIER_HEADER);
     response.setHeader(IDENTIFIER_HEADER, SERVER_IDENTIFIER);
     if (request.method === "OPTIONS") return void response.end();
-    this.requests.push(request.url!);
     const token = String(request.headers["x-auth-token"]);
     const userId = this.userIdsByToken.get(token);
     if (!userId) return send(response, 401, { message: "Unknown token" });

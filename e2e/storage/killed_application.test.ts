@@ -1,13 +1,15 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
-import Database from "better-sqlite3";
+import type Database from "better-sqlite3";
 import type { Page } from "playwright-core";
 import { afterEach, expect, test, vi } from "vitest";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Application, type StartOptions } from "../application.ts";
 import { startSignedInApplication } from "../backend/signed_in_application.ts";
 import { TestBackend } from "../backend/test_backend.ts";
+import { paste } from "../paste.ts";
 import { press } from "../press.ts";
+import { readDatabase } from "../stored_notes.ts";
 
 /** `npm run test:kills` has many more. */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 2);
@@ -52,33 +54,17 @@ async function writeOn(page: Page, round: number): Promise<void> {
 /** Each time many lines with one action. */
 async function pasteOn(page: Page, round: number): Promise<void> {
   for (let count = 0; ; count++) {
-    await page.evaluate(
-      ([name, lines]) => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData(
-          "text/plain",
-          Array.from({ length: Number(lines) }, (_, line) => `${name} ${line}`).join("\n"),
-        );
-        document.activeElement!.dispatchEvent(
-          new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-        );
-      },
-      [`paste ${round}.${count}`, String(LINES)],
-    );
+    const lines = Array.from({ length: LINES }, (_, line) => `paste ${round}.${count} ${line}`);
+    await paste(page, { "text/plain": lines.join("\n") });
     await page.waitForTimeout(100);
     await press(page, "End", "Enter");
   }
 }
 
-function readDatabase<T>(namePrefix: string, read: (database: Database.Database) => T): T {
+function readKnowledgeBase<T>(namePrefix: string, read: (database: Database.Database) => T): T {
   const folder = path.join(application.homeFolder, "kessaro");
   const name = readdirSync(folder).find((entry) => entry.startsWith(namePrefix))!;
-  const database = new Database(path.join(folder, name, "kessaro.db"), { readonly: true });
-  try {
-    return read(database);
-  } finally {
-    database.close();
-  }
+  return readDatabase(path.join(folder, name, "kessaro.db"), read);
 }
 
 function expectNothingLost(database: Database.Database, promised: string[]): void {
@@ -128,7 +114,7 @@ async function killWhileWriting(namePrefix: string, options?: StartOptions, mean
     await page.waitForTimeout(Math.random() * 2000);
     if (round % 4 !== 1) killAllProcesses();
     await application.restart(options);
-    readDatabase(namePrefix, (database) => expectNothingLost(database, promised));
+    readKnowledgeBase(namePrefix, (database) => expectNothingLost(database, promised));
   }
   return promised;
 }
@@ -178,7 +164,7 @@ test(
 
     const { storedById } = server.documentsOf("userA", "quanta");
     const count = (rows: string) =>
-      readDatabase("kessaro-userA", (database) => database.prepare(`SELECT count(*) FROM ${rows}`).pluck().get());
+      readKnowledgeBase("kessaro-userA", (database) => database.prepare(`SELECT count(*) FROM ${rows}`).pluck().get());
     await vi.waitFor(
       () => {
         expect(count("quanta WHERE _id LIKE 'download %'")).toBe(KILLS * DOWNLOADED_IN_A_ROUND);

@@ -1,9 +1,10 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { build, type Rollup } from "vite";
 import type { SignIn } from "#client/storage/backend/sign_in.ts";
+import { launchBrowser } from "../built_page.ts";
 import type { storage as pageStorage } from "./page.ts";
 
 declare global {
@@ -50,10 +51,7 @@ export class StorageBrowser {
       response.end(file && (file.type === "chunk" ? file.code : file.source));
     });
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-    const browser = await chromium.launch({
-      executablePath: process.env.KESSARO_BROWSER ?? "/usr/bin/chromium",
-      args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-    });
+    const browser = await launchBrowser();
     const storageBrowser = new StorageBrowser(browser, server, sqliteServer);
     await storageBrowser.reset();
     return storageBrowser;

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 
 // What every window offers on its console.
 declare function setDatabaseError(message: string): void;
@@ -22,9 +23,7 @@ beforeAll(async () => {
 afterAll(() => application?.stop());
 
 test("a window that is loaded anew first stores what was being typed", async () => {
-  const loaded = page.waitForEvent("load");
-  await page.evaluate(() => location.reload());
-  await loaded;
+  await reload(page);
   await page.locator("main").getByText("one").click();
 });
 

@@ -29,8 +29,12 @@ export async function showDialog<Content>(
   void browser.pipe.browser.send("Browser.setWindowBounds", { windowId, bounds });
 
   const result = new Promise<any>((resolve) => {
-    session.once("detached", () => resolve(undefined));
-    browser.once("exit", () => resolve(undefined));
+    const dismiss = () => {
+      browser.off("exit", dismiss);
+      resolve(undefined);
+    };
+    session.once("detached", dismiss);
+    browser.once("exit", dismiss);
     session.on("Runtime.bindingCalled", async ({ payload }) => {
       const { id, question, result } = JSON.parse(payload);
       if (id === undefined) return resolve(result);

@@ -60,7 +60,6 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   started = false;
   ended: "quit" | "restart" | "exit" | "relaunch" | undefined;
   badge = 0;
-  claimedSchemes: string[] = [];
 
   constructor(
     private shell: FakeShell,
@@ -103,8 +102,7 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   path(name: FolderName) {
     return this.options.folders?.[name] ?? path.join(os.tmpdir(), "fake-shell", name);
   }
-  async claimScheme(scheme: string) {
-    this.claimedSchemes.push(scheme);
+  async claimScheme() {
     return true;
   }
   setBadge(count: number) {
@@ -143,12 +141,9 @@ export class FakeWindows implements ShellWindows {
 export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   destroyed = false;
   loaded: string[] = [];
-  reloads = 0;
   sent: { channel: string; args: unknown[] }[] = [];
   accelerators: string[] = [];
   entries: string[] = [];
-  /** The page has something to write and prevents its closing. */
-  preventsClosing = false;
   readonly page: FakePage;
   private hasFocus = false;
   private state: "normal" | "minimized" | "maximized";
@@ -173,7 +168,6 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   }
   reload() {
     this.check();
-    this.reloads++;
   }
   address() {
     this.check();
@@ -186,12 +180,11 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   }
   close() {
     this.check();
-    if (!this.preventsClosing) this.closeByUser();
+    this.closeByUser();
   }
   resumeLeaving() {
     this.close();
   }
-  /** The window goes, whatever its page says. */
   closeByUser() {
     if (this.destroyed) return;
     this.emit("close");
@@ -344,7 +337,6 @@ export class FakeIpc implements ShellIpc {
 export class FakeSession implements ShellSession {
   handlers = new Map<string, (request: SchemeRequest) => Promise<Response> | Response>();
   isGranted: (permission: string) => boolean = () => true;
-  cacheClears = 0;
   languages = { available: ["en-US", "de-DE"], selected: ["en-US"] };
   private failureListeners = new Set<(failure: RequestFailure) => void>();
 
@@ -370,9 +362,7 @@ export class FakeSession implements ShellSession {
   failRequest(failure: RequestFailure) {
     for (const listener of this.failureListeners) listener(failure);
   }
-  async clearHttpCache() {
-    this.cacheClears++;
-  }
+  async clearHttpCache() {}
   spellChecker = {
     languages: async () => this.languages,
     select: async (selected: string[]) => {
@@ -419,13 +409,11 @@ export class FakeMenus implements ShellMenus {
 
 export class FakeShortcuts implements ShellShortcuts {
   registered = new Map<string, () => void>();
-  /** Accelerators that the system cannot read, and such that it declines. */
+  /** Accelerators that the system cannot read. */
   unreadable = new Set<string>();
-  declined = new Set<string>();
 
   async register(accelerator: string, pressed: () => void) {
     if (this.unreadable.has(accelerator)) throw new Error(`No accelerator: ${accelerator}`);
-    if (this.declined.has(accelerator)) return false;
     this.registered.set(accelerator, pressed);
     return true;
   }
@@ -440,7 +428,6 @@ export class FakeShortcuts implements ShellShortcuts {
 export class FakeSystem implements ShellSystem {
   opened: string[] = [];
   revealed: string[] = [];
-  openPathResult = "";
   theme = "system";
   online = true;
 
@@ -449,7 +436,7 @@ export class FakeSystem implements ShellSystem {
   }
   async openPath(file: string) {
     this.opened.push(file);
-    return this.openPathResult;
+    return "";
   }
   reveal(file: string) {
     this.revealed.push(file);

@@ -7,7 +7,6 @@ import path from "node:path";
 type X11Events = {
   /** A record of 32 bytes; its first one tells what happened. */
   event: [Buffer];
-  close: [];
 };
 
 /** The few things of the X window system's protocol that key grabs need. Little-endian throughout. */
@@ -45,10 +44,6 @@ export class X11Connection extends EventEmitter<X11Events> {
     }
     connection.begin(facts);
     return connection;
-  }
-
-  close() {
-    this.socket.destroy();
   }
 
   /** Sends a request without a reply. Whether the server took it is known after `settled`. */
@@ -89,7 +84,6 @@ export class X11Connection extends EventEmitter<X11Events> {
     this.socket.on("data", (part) => this.read(part));
     this.socket.on("close", () => {
       for (const reply of this.replies.values()) reply(undefined);
-      this.emit("close");
     });
   }
 

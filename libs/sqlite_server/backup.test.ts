@@ -53,6 +53,16 @@ test("a backup holds all that is committed, also when a transaction is open and 
   expect(new Database(restored).prepare("SELECT a FROM t").all()).toEqual([{ a: "late" }]);
 });
 
+test("a backup that fails leaves no copy that takes the room of the notes", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  mkdirSync(path.join(backups, `${today}.zip`));
+  const connection = new Database(path.join(folder, "kessaro.db"));
+  connection.exec("CREATE TABLE t(a)");
+  await expect(backUpDatabase(connection, folder, root, {})).rejects.toThrow("EISDIR");
+  connection.close();
+  expect(readdirSync(folder).sort()).toEqual(["backups", "kessaro.db"]);
+});
+
 test("plain backups of all knowledge bases are packed, but never over a good archive", async () => {
   const others = path.join(root, "kessaro-b", "backups");
   mkdirSync(path.join(others, "a folder of the user"), { recursive: true });

@@ -29,11 +29,11 @@ export function backUpDatabase(
   settings: Omit<BackupRequest, "dbName">,
 ): Promise<void> {
   return backupLock.withLock(async () => {
+    const copy = path.join(databaseFolder, "backup-in-progress.db");
     try {
       reportBackupStage("prepare-directory");
       const backupsFolder = path.join(databaseFolder, "backups");
       const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
-      const copy = path.join(databaseFolder, "backup-in-progress.db");
       console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
       await mkdir(backupsFolder, { recursive: true });
 
@@ -55,6 +55,7 @@ export function backUpDatabase(
       );
     } catch (error) {
       console.error("Backup error", error);
+      await discard(copy);
       throw error;
     } finally {
       reportBackupStage("finished");
@@ -104,7 +105,17 @@ async function zipFile(file: string, nameInZip: string, target: string): Promise
   zip.on("error", (error) => output.destroy(error));
   zip.addFile(file, nameInZip, { compressionLevel: 9, forceZip64Format: true });
   zip.end({ forceZip64Format: true, comment: "" });
-  await pipeline(output, createWriteStream(unfinished));
-  await flushToDisk(unfinished);
-  await rename(unfinished, target);
+  try {
+    await pipeline(output, createWriteStream(unfinished));
+    await flushToDisk(unfinished);
+    await rename(unfinished, target);
+  } catch (error) {
+    await discard(unfinished);
+    throw error;
+  }
+}
+
+/** A backup often fails for want of room, and what it has written by then would leave none for the notes. Never fails. */
+async function discard(file: string): Promise<void> {
+  await rm(file, { force: true }).catch((error) => console.warn("Failed to remove", file, error));
 }

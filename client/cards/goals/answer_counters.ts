@@ -2,12 +2,13 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
 import { getActionsInQueueCounter, getNeedToLearnLearnedCounter, getTimeInQueueCounter } from "./daily_goal.ts";
 import type { PracticeScopeKey } from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
-import { goalSettings, unrecorded } from "./goal_settings.ts";
+import { goalSettings } from "./goal_settings.ts";
 
 /** What the counters of a day need to know of an answer. */
 export interface CountedAnswer {
@@ -67,14 +68,14 @@ async function addToScopes(
   const add = (counts: Record<string, number> = {}) => {
     return { ...counts, ...Object.fromEntries(scopes.map((scope) => [scope, (counts[scope] ?? 0) + delta])) };
   };
-  await setting.setNested(key, add, { owner, ...unrecorded });
+  await setting.setNested(key, add, { owner, ...NOT_FOR_UNDO });
 }
 
 function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer): Promise<void> {
   const add = (counts: Record<string, number> = {}) => {
     return { ...counts, [interaction.score]: (counts[interaction.score] ?? 0) + 1 };
   };
-  return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...unrecorded });
+  return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...NOT_FOR_UNDO });
 }
 
 async function settled(writes: readonly Promise<unknown>[]): Promise<void> {

@@ -1,4 +1,5 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { getDateBucket } from "../learning_days.ts";
 import {
@@ -10,7 +11,7 @@ import {
   sumScopeCountsByDateBucket,
 } from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
-import { type ExamGoalMark, goalSettings, unrecorded } from "./goal_settings.ts";
+import { type ExamGoalMark, goalSettings } from "./goal_settings.ts";
 import { getPendingAnswers } from "./pending_answers.ts";
 import { SyncableCounter } from "./syncable_counter.ts";
 
@@ -77,7 +78,7 @@ export async function markExamGoalSatisfied(
   owner: string = CURRENT_KNOWLEDGE_BASE,
 ): Promise<void> {
   const key = makeNestedCounterKey(getDateBucket(), examId);
-  const options = { owner, ...unrecorded };
+  const options = { owner, ...NOT_FOR_UNDO };
   await goalSettings.examGoalSatisfiedNested.setNested(
     key,
     (mark) => mark ?? { reason, setAt: currentTimeMs() },
@@ -92,7 +93,7 @@ export async function clearExamGoalSatisfied(
   const satisfied = getExamIdsSatisfiedToday(owner);
   for (const examId of examIds.filter((id) => satisfied.has(id))) {
     const key = makeNestedCounterKey(getDateBucket(), examId);
-    await goalSettings.examGoalSatisfiedNested.setNested(key, null, { owner, ...unrecorded });
+    await goalSettings.examGoalSatisfiedNested.setNested(key, null, { owner, ...NOT_FOR_UNDO });
   }
 }
 

@@ -1,11 +1,10 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { Env } from "#libs/shared/env.ts";
-import { unrecorded } from "./goal_settings.ts";
-
-const DAY_MS = 86_400_000;
 
 /** Counts are kept by device. Lists of them show under which name the user knows it. */
 export async function recordDeviceNameForGoals(): Promise<void> {
@@ -14,8 +13,8 @@ export async function recordDeviceNameForGoals(): Promise<void> {
   const now = currentTimeMs();
   await coreUserSettings.deviceInfoNested.setNested(
     deviceId,
-    (known) => (known?.name === name && now - known.lastSeen < DAY_MS ? known : { name, lastSeen: now }),
-    unrecorded,
+    (known) => (known?.name === name && now - known.lastSeen < ONE_DAY_MS ? known : { name, lastSeen: now }),
+    NOT_FOR_UNDO,
   );
 }
 

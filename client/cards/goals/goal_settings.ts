@@ -51,6 +51,3 @@ export interface ExamGoalMark {
   reason: "goal_met" | "no_due_cards" | "buried";
   setAt: number;
 }
-
-/** Goals and counters are never part of what the user takes back with undo. */
-export const unrecorded = { collectionMutationOptions: { dontAddToUndoRedo: true } };

@@ -1,7 +1,7 @@
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import type { Card } from "../card/card_object.ts";
 import { getDateBucket } from "../learning_days.ts";
-import { unrecorded } from "./goal_settings.ts";
 
 const LONGEST_COUNTED_MS = 60_000;
 const SECONDS_BEFORE_ENOUGH_ANSWERS = 15;
@@ -19,8 +19,8 @@ export async function addToUserAverageTimePerCard(milliseconds: number): Promise
   const { estimatedTimePerCardCount2, estimatedTimePerCardSumMs2 } = coreUserSettings;
   const counted = Math.min(milliseconds, LONGEST_COUNTED_MS);
   await Promise.all([
-    estimatedTimePerCardCount2.set((count) => count + 1, unrecorded),
-    estimatedTimePerCardSumMs2.set((sum) => sum + counted, unrecorded),
+    estimatedTimePerCardCount2.set((count) => count + 1, NOT_FOR_UNDO),
+    estimatedTimePerCardSumMs2.set((sum) => sum + counted, NOT_FOR_UNDO),
   ]);
 }
 
@@ -37,6 +37,6 @@ type Day = typeof coreUserSettings.newCardsPracticedTodayDate;
 async function change(count: Count, day: Day, delta: number): Promise<void> {
   const today = getDateBucket();
   const isOfToday = day.getNonReactive() === today;
-  if (!isOfToday) await day.set(today, unrecorded);
-  await count.set((current) => Math.max(0, (isOfToday ? current : 0) + delta), unrecorded);
+  if (!isOfToday) await day.set(today, NOT_FOR_UNDO);
+  await count.set((current) => Math.max(0, (isOfToday ? current : 0) + delta), NOT_FOR_UNDO);
 }

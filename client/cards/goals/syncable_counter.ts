@@ -1,6 +1,6 @@
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
-import type { NestedSettingDefinition } from "#client/settings/setting_definition.ts";
+import { type NestedSettingDefinition, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
 
@@ -15,7 +15,7 @@ export class SyncableCounter {
   async increment(delta: number): Promise<void> {
     if (delta === 0) return;
     const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
-    const options = { owner: this.owner, collectionMutationOptions: { dontAddToUndoRedo: true } };
+    const options = { owner: this.owner, ...NOT_FOR_UNDO };
     await this.setting.setNested(key, (count) => (count ?? 0) + delta, options);
   }
 

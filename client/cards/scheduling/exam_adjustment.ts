@@ -1,12 +1,9 @@
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { daysUntilCalendarDay, startOfLearningDay } from "#client/records/learning_days.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 3_600_000;
-const DAY_MS = 86_400_000;
 
 const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
 
@@ -85,7 +82,7 @@ function dateInLastReview(
   });
   const day = days[index];
   if (day === undefined) return undefined;
-  const target = start < exam.examDate ? Math.max(day + DAY_MS / 2, start) : day + DAY_MS / 2;
+  const target = start < exam.examDate ? Math.max(day + ONE_DAY_MS / 2, start) : day + ONE_DAY_MS / 2;
   if (target <= newest.date) return undefined;
   return {
     nextDate: target,
@@ -112,12 +109,12 @@ function dateOfWeakCard(
     exam.examConfig.enableMasteryGuarantee &&
     isInLastReview(exam, newest.date) &&
     isWeak &&
-    result.nextDate > newest.date + HOUR_MS;
+    result.nextDate > newest.date + ONE_HOUR_MS;
   if (!isAskedAgain) return undefined;
   const daysLeft = daysUntilCalendarDay(exam.examDate, newest.date, getNextDayStartsAtHour());
-  const longest = daysLeft <= 2 ? HOUR_MS : Math.max(HOUR_MS, DAY_MS * Math.floor(daysLeft / 2));
+  const longest = daysLeft <= 2 ? ONE_HOUR_MS : Math.max(ONE_HOUR_MS, ONE_DAY_MS * Math.floor(daysLeft / 2));
   const delayByScore: Record<number, number> = { [EASY]: longest, [GOOD]: longest / 2 };
-  const delay = delayByScore[newest.score] ?? Math.max(10 * MINUTE_MS, Math.min(longest / 4, HOUR_MS));
+  const delay = delayByScore[newest.score] ?? Math.max(10 * ONE_MINUTE_MS, Math.min(longest / 4, ONE_HOUR_MS));
   return {
     nextDate: newest.date + delay,
     explanation: {

@@ -3,12 +3,11 @@ import { NextTimeExplanationType, type RepetitionInteraction } from "#client/rec
 import { consecutiveCorrectScoreSum, trailingRunWithoutScores } from "#client/records/card_rules.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { fuzzDays } from "./fuzz.ts";
 import { removeResponsesBeforeEarlyResponses } from "./graded_history.ts";
 import type { NextDate } from "./schedule_request.ts";
 
-const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
 const LONGEST_DAYS = 1825;
 
 const { AGAIN, EASY, GOOD, HARD, RESET, VIEWED_AS_LEECH } = RepetitionScore;
@@ -27,12 +26,12 @@ export function exponentialNextDate(history: readonly RepetitionInteraction[], f
   }
   if (answers.length <= 1) {
     const minutes = firstStepMinutes[answers[0]?.score ?? AGAIN] ?? 0;
-    return { nextDate: base + minutes * MINUTE_MS, explanation: explain("Initial spacing.") };
+    return { nextDate: base + minutes * ONE_MINUTE_MS, explanation: explain("Initial spacing.") };
   }
   const count = consecutiveCorrectScoreSum(answers);
   const days = Math.max(0, Math.min(Math.floor(2 ** count) - 1, LONGEST_DAYS));
   return {
-    nextDate: base + (fuzz ? fuzzDays(days) : days) * DAY_MS,
+    nextDate: base + (fuzz ? fuzzDays(days) : days) * ONE_DAY_MS,
     explanation: explain(`\nDays delay: ${days}\nConsecutive correct: ${count}`),
   };
 }

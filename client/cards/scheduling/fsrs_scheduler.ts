@@ -4,6 +4,7 @@ import { NextTimeExplanationType, type RepetitionInteraction } from "#client/rec
 import { isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, withSchedulerDefaults } from "#client/records/scheduler_fields.ts";
 import { clearGlobalDateOverrides, currentTimeMs, restoreGlobalDateOverride } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import {
   createEmptyCard,
@@ -15,8 +16,6 @@ import {
 } from "./fsrs_engine.ts";
 import { orderHistoryByDate, prepareGradedHistory } from "./graded_history.ts";
 import type { NextDate } from "./schedule_request.ts";
-
-export { scoreToFsrsRating };
 
 /** A card after its answers so far. Simulations keep one for each card and give it one answer at a time. */
 export interface FsrsSchedulerState {
@@ -33,8 +32,6 @@ export interface FsrsSchedulerState {
 
 type History = readonly RepetitionInteraction[];
 
-const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
 const NUMBER_OF_WEIGHTS = 21;
 const DEFAULT_RETENTION = 0.9;
 
@@ -53,11 +50,11 @@ export function fsrsNextDate(
 export function fsrsSchedulerStateNextDate(fallbackTime: number | undefined, state: FsrsSchedulerState): NextDate {
   const { card, lastInteraction, schedulerConfig } = state;
   if (!lastInteraction) return { nextDate: fallbackTime ?? currentTimeMs() };
-  const longest = lastInteraction.date + withSchedulerDefaults(schedulerConfig).maxDays * DAY_MS;
+  const longest = lastInteraction.date + withSchedulerDefaults(schedulerConfig).maxDays * ONE_DAY_MS;
   let nextDate = Math.min(card.due.getTime(), longest);
   const wasNeverKnown = lastInteraction.score === RepetitionScore.AGAIN && !state.answeredSuccessfullyBeforeLast;
   if (wasNeverKnown && card.state !== FsrsCardState.Learning) {
-    nextDate = lastInteraction.date + MINUTE_MS * (schedulerConfig.forgotIntervalMinutes ?? 1);
+    nextDate = lastInteraction.date + ONE_MINUTE_MS * (schedulerConfig.forgotIntervalMinutes ?? 1);
   }
   if (Number.isNaN(nextDate)) {
     console.error("FSRS found no next date", card);

@@ -1,13 +1,11 @@
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
 const DAYS_PER_MONTH = 365.2425 / 12;
 
 /** How long it is until a card comes back, such as "3 days". */
 export function formatIntervalDuration(milliseconds: number): string {
-  const minutes = Math.round(milliseconds / MINUTE_MS);
+  const minutes = Math.round(milliseconds / ONE_MINUTE_MS);
   if (minutes <= 0) return translate("immediately");
   const [count, unit] = countAndUnit(milliseconds, minutes);
   return `${count} ${translate(count === 1 ? unit : `${unit}s`)}`;
@@ -20,9 +18,9 @@ export function shortIntervalText(milliseconds: number): string {
 
 function countAndUnit(milliseconds: number, minutes: number): [number, string] {
   if (minutes < 60) return [minutes, "min"];
-  const hours = milliseconds / HOUR_MS;
+  const hours = milliseconds / ONE_HOUR_MS;
   if (hours < 50) return [Math.round(hours), "hour"];
-  const days = milliseconds / DAY_MS;
+  const days = milliseconds / ONE_DAY_MS;
   if (days < 30) return [Math.round(days), "day"];
   const months = days / DAYS_PER_MONTH;
   if (months < 12) return [roundToTenth(months), "month"];

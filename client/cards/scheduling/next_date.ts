@@ -4,6 +4,7 @@ import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { getLearnAheadLimitMs } from "#client/settings/learning_day_settings.ts";
 import { pluginSchedulers } from "../needs.ts";
 import { adjustNextDateForExams } from "./exam_adjustment.ts";
@@ -20,7 +21,6 @@ import { phaseSchedulerNextDate } from "./phase_scheduler.ts";
 import type { NextDate, ScheduleRequest } from "./schedule_request.ts";
 
 const SNOOZE_MS = 3_600_000;
-const MINUTE_MS = 60_000;
 
 /**
  * When a card comes back after what its history says, and why. Every writer of a card's next time asks here. Rejects when
@@ -90,7 +90,7 @@ export function nextSpacingDateForSchedulerSyncInner(
   if (newest.score === RepetitionScore.AGAIN && scheduler.schedulerType !== SchedulerType.FSRS) {
     const minutes = scheduler.forgotIntervalMinutes || 1;
     return {
-      nextDate: newest.date + minutes * MINUTE_MS,
+      nextDate: newest.date + minutes * ONE_MINUTE_MS,
       explanation: { type: NextTimeExplanationType.NormalRepetition, text: "From forgot interval" },
     };
   }

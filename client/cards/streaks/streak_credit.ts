@@ -1,7 +1,8 @@
 import { Tracker } from "#client/runtime/tracker.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { getActionsInQueueCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";
-import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { goalSettings } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { type StreakChainInfo, StreakDays, type StreakState } from "./streak_state.ts";
 
@@ -60,7 +61,7 @@ export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_
 }
 
 export async function recordStreakCreditForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
-  await goalSettings.dailyDontBreakTheChainNested.setNested(getDateBucket(), true, { owner, ...unrecorded });
+  await goalSettings.dailyDontBreakTheChainNested.setNested(getDateBucket(), true, { owner, ...NOT_FOR_UNDO });
 }
 
 function streakDaysOf(owner: string): StreakDays {

@@ -1,7 +1,8 @@
 import { Tracker } from "#client/runtime/tracker.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { goalSettings } from "../goals/goal_settings.ts";
 import { DAILY_GOAL_CHANGE, type ExamGoalChangeWarning } from "./exam_part.ts";
 import { computeAndSaveTodaysTargetNumberOfItems, resetAndComputeTodaysDailyGoalParts } from "./todays_goal.ts";
 
@@ -26,7 +27,7 @@ export async function dismissExamDailyGoalChangeWarning(
   const warning = Tracker.nonreactive(() => getExamGoalChangeWarnings(owner)).find((each) => each.examId === examId);
   if (!warning) return;
   const { cardCount, dateBucket } = warning;
-  const options = { owner, ...unrecorded };
+  const options = { owner, ...NOT_FOR_UNDO };
   await writeGuarantee("dismissExamDailyGoalChangeWarning", { pauseUndoRedo: true }, async () => {
     await goalSettings.examDailyGoalChangeDismissals.setNested(examId, { dateBucket, cardCount }, options);
     await removeWarning(examId, owner);
@@ -36,5 +37,5 @@ export async function dismissExamDailyGoalChangeWarning(
 
 function removeWarning(examId: string, owner: string): Promise<void> {
   const withoutExam = (warnings: ExamGoalChangeWarning[] = []) => warnings.filter((each) => each.examId !== examId);
-  return goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, withoutExam, { owner, ...unrecorded });
+  return goalSettings.examWarningsNested.setNested(DAILY_GOAL_CHANGE, withoutExam, { owner, ...NOT_FOR_UNDO });
 }

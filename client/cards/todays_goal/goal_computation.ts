@@ -3,10 +3,12 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client/settings/core_user_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
@@ -19,15 +21,14 @@ import {
 } from "../goals/daily_goal.ts";
 import { type DailyGoalRecord, sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey, parseNestedCounterKey } from "../goals/day_keys.ts";
-import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { goalSettings } from "../goals/goal_settings.ts";
 import { getDateBucket, getDaysFromToday, getEndOfDay } from "../learning_days.ts";
 import { DAILY_GOAL_CHANGE, type ExamFigures, type ExamGoalEstimate, isExamPartKept } from "./exam_part.ts";
 import { logComputedGoal } from "./goal_log.ts";
 import { type GoalFigures, type GoalPlan, planTodaysGoal } from "./goal_plan.ts";
 
-const DAY_MS = 86_400_000;
-const WEEK_MS = 7 * DAY_MS;
-const DETAILS_KEPT_MS = 14 * DAY_MS;
+const WEEK_MS = 7 * ONE_DAY_MS;
+const DETAILS_KEPT_MS = 14 * ONE_DAY_MS;
 
 const waitingReasons = new Map<string, Set<string>>();
 
@@ -146,7 +147,7 @@ async function storePlan(
   { record, satisfiedExams, warnings }: GoalPlan,
   reason: string,
 ): Promise<void> {
-  const options = { owner, ...unrecorded };
+  const options = { owner, ...NOT_FOR_UNDO };
   const ignoringTime = (value: DailyGoalRecord | undefined) => value && { ...value, computedAt: undefined };
   const isNew = !dequal(ignoringTime(figures.stored), ignoringTime(record));
   const shownWarnings = goalSettings.examWarningsNested.getNested(DAILY_GOAL_CHANGE, { owner }) ?? [];
@@ -171,6 +172,6 @@ async function pruneOldGoalCalculationDetails(owner: string): Promise<void> {
     if (!record?.calculationDetails || day?.subKey !== deviceId) continue;
     if (Date.parse(day.dateBucket) > currentTimeMs() - DETAILS_KEPT_MS) continue;
     const { calculationDetails: _, ...rest } = record;
-    await goalSettings.dailyGoalNested.setNested(key, rest, { owner, ...unrecorded });
+    await goalSettings.dailyGoalNested.setNested(key, rest, { owner, ...NOT_FOR_UNDO });
   }
 }

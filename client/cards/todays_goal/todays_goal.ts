@@ -3,6 +3,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client/settings/core_user_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -10,7 +11,7 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { clearExamGoalSatisfied, getGoalCountingActionsToday, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
 import type { DailyGoalRecord } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
-import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { goalSettings } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
 import { logGoal } from "./goal_log.ts";
@@ -102,12 +103,12 @@ export async function resetTodaysDailyGoalParts(
   await writeGuarantee("resetTodaysDailyGoalParts", { pauseUndoRedo: true }, async () => {
     for (const [key, { totalGoal }] of records) {
       if (key === ownKey) continue;
-      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
+      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...NOT_FOR_UNDO });
       logGoal("goal_record_cleared_for_reset", { ...logged, key, previousTotalGoal: totalGoal });
     }
     if (chosen) {
       const rest = recordWithout(chosen, examIds, nonExam);
-      await goalSettings.dailyGoalNested.setNested(ownKey, rest, { owner, ...unrecorded });
+      await goalSettings.dailyGoalNested.setNested(ownKey, rest, { owner, ...NOT_FOR_UNDO });
       logGoal("goal_parts_reset", {
         ...logged,
         dateBucket,
@@ -134,7 +135,7 @@ export async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURR
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, async () => {
     for (const [key, { totalGoal: previousTotalGoal }] of recordsOfToday(owner)) {
-      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...unrecorded });
+      await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...NOT_FOR_UNDO });
       logGoal("goal_record_cleared", { knowledgeBaseId: owner, key, reason: "explicit_full_reset", previousTotalGoal });
     }
   });

@@ -1,12 +1,16 @@
 import { addDays } from "#client/model/todos/calendar_days.ts";
 import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
-import type { NestedSettingDefinition, SettingDefinition } from "#client/settings/setting_definition.ts";
+import {
+  type NestedSettingDefinition,
+  NOT_FOR_UNDO,
+  type SettingDefinition,
+} from "#client/settings/setting_definition.ts";
 import { INCLUDE_IN_GLOBAL_CAP } from "#client/settings/settings_table.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { type DailyGoalRecord, sumCounterByDateBucket } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
-import { goalSettings, unrecorded } from "../goals/goal_settings.ts";
+import { goalSettings } from "../goals/goal_settings.ts";
 import { clearAndComputeAndSaveTodaysTargetNumberOfItems } from "../todays_goal/todays_goal.ts";
 
 /**
@@ -50,7 +54,7 @@ async function raiseCounts(setting: NestedSettingDefinition<number>, legacy: ByD
     const missing = count - (known.get(day) ?? 0);
     if (missing <= 0) continue;
     const key = makeNestedCounterKey(day, LEGACY_DEVICE);
-    await setting.setNested(key, (before) => (before ?? 0) + missing, { ...options, ...unrecorded });
+    await setting.setNested(key, (before) => (before ?? 0) + missing, { ...options, ...NOT_FOR_UNDO });
   }
 }
 
@@ -68,7 +72,7 @@ async function takeOverGoals(options: Options): Promise<void> {
     await goalSettings.dailyGoalNested.setNested(
       makeNestedCounterKey(day, LEGACY_DEVICE),
       (existing: DailyGoalRecord | undefined) => mergeGoals(existing, legacy),
-      { ...options, ...unrecorded },
+      { ...options, ...NOT_FOR_UNDO },
     );
   }
 }
@@ -106,7 +110,7 @@ function legacyStreak(): string[] {
 async function creditDays(days: readonly string[], options: Options): Promise<void> {
   const credited = goalSettings.dailyDontBreakTheChainNested;
   const known = credited.getNestedDict(options) ?? {};
-  for (const day of days) if (!known[day]) await credited.setNested(day, true, { ...options, ...unrecorded });
+  for (const day of days) if (!known[day]) await credited.setNested(day, true, { ...options, ...NOT_FOR_UNDO });
 }
 
 export const perKbStreakAndGoals: UpgradeAction = async ({ knowledgeBaseId }) => {
@@ -114,7 +118,7 @@ export const perKbStreakAndGoals: UpgradeAction = async ({ knowledgeBaseId }) =>
   await copyLegacyStreakHistory(options);
   const take = async <T>(target: SettingDefinition<T>, legacy: SettingDefinition<T | null>) => {
     const value = legacy.getNonReactive();
-    if (value !== null && value !== undefined) await target.set(value, { ...options, ...unrecorded });
+    if (value !== null && value !== undefined) await target.set(value, { ...options, ...NOT_FOR_UNDO });
     return value;
   };
   await take(UserDataStore.maxDailyTarget, UserDataStore.maxDailyTargetLegacyUserLevel);
@@ -127,7 +131,7 @@ export const perKbStreakAndGoals: UpgradeAction = async ({ knowledgeBaseId }) =>
   const counts = sumCounterByDateBucket(goalSettings.numberOfActionsInQueueByDevice.getNestedDict(options));
   const hasPractised = [...counts.values()].some((count) => count > 0);
   if (!mode && !activeDailyTargetMode.getNonReactive(options) && hasPractised) {
-    await activeDailyTargetMode.set(INCLUDE_IN_GLOBAL_CAP, { ...options, ...unrecorded });
+    await activeDailyTargetMode.set(INCLUDE_IN_GLOBAL_CAP, { ...options, ...NOT_FOR_UNDO });
   }
   await clearAndComputeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 };
@@ -145,6 +149,6 @@ async function copyLegacyStreakHistory(options: Options): Promise<void> {
       const larger = Object.entries(legacy).filter(([score, count]) => count > (counts[score] ?? 0));
       return { ...counts, ...Object.fromEntries(larger) };
     };
-    await goalSettings.scoreCountsPerDay.setNested(day, withLarger, { ...options, ...unrecorded });
+    await goalSettings.scoreCountsPerDay.setNested(day, withLarger, { ...options, ...NOT_FOR_UNDO });
   }
 }

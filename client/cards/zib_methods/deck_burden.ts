@@ -1,5 +1,6 @@
 import { defineZibMethods } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { loadQueueCards } from "../card_set/queue_card_data.ts";
 import { examSimulation } from "../needs.ts";
 import type { CardBurden, CardBurdenOptions } from "../scheduling/card_burden.ts";
@@ -22,8 +23,6 @@ declare module "#client/model/zib/zib_object.ts" {
   interface ZibObject extends DeckBurden {}
 }
 
-const DAY_MS = 86_400_000;
-
 defineZibMethods<DeckBurden>(
   {},
   {
@@ -43,7 +42,7 @@ defineZibMethods<DeckBurden>(
     },
     async cardBurdenUntilExamDate(includeNeedToLearnCards, days, cardIds, options) {
       const { examDate } = await this.earliestExamDateDeckInSlowAsync();
-      const untilExam = examDate && Math.trunc((examDate.getTime() - currentTimeMs()) / DAY_MS) + 2;
+      const untilExam = examDate && Math.trunc((examDate.getTime() - currentTimeMs()) / ONE_DAY_MS) + 2;
       return this.cardBurdenOverNextMonth(includeNeedToLearnCards, untilExam ?? days, cardIds, options);
     },
   },

@@ -2,6 +2,7 @@ import type { DeckCardsOptions } from "#client/model/decks/deck_cards.ts";
 import { defineZibMethods } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZib } from "../card_set/card_types.ts";
@@ -26,8 +27,6 @@ export interface DeckPractice {
 declare module "#client/model/zib/zib_object.ts" {
   interface ZibObject extends DeckPractice {}
 }
-
-const HOUR_MS = 3_600_000;
 
 defineZibMethods<DeckPractice>(
   {},
@@ -78,7 +77,7 @@ defineZibMethods<DeckPractice>(
       const dueAt = (time: number) => this.allCramItems({ queueCutoffDate: time, nowSeconds: time / 1000 });
       const now = currentTimeMs();
       const dueNow = new Set((await dueAt(now)).map(({ cardId }) => cardId));
-      return (await dueAt(now + HOUR_MS)).filter(({ cardId }) => !dueNow.has(cardId));
+      return (await dueAt(now + ONE_HOUR_MS)).filter(({ cardId }) => !dueNow.has(cardId));
     },
   },
 );

@@ -1,4 +1,4 @@
-import { isRichTextTextItem, modifyMarkOnRange } from "#client/model/rich_text/rich_text_store.ts";
+import { modifyMarkOnRange, textOfItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText, RichTextMark, RichTextMarks } from "#client/records/rich_text.ts";
 import type { MarkValue } from "../line/items/marks.ts";
@@ -26,6 +26,5 @@ export async function markLines(lookup: CommandLookup, mark: RichTextMark, value
 }
 
 function wordsOf({ key, value = [] }: LineText): RichText {
-  const isWord = (item: RichText[number]) => typeof item === "string" || isRichTextTextItem(item);
-  return [...key, ...value].filter(isWord);
+  return [...key, ...value].filter((item) => textOfItem(item) !== undefined);
 }

@@ -1,5 +1,4 @@
-import type { SlashCommand } from "./slash_command.ts";
-import { SlashMenuCategory } from "./slash_command.ts";
+import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
 
 /** The commands that fit what was typed (trimmed, in lower case), the likeliest first. */
 export function getCommandsThatMatchFilter(commands: readonly SlashCommand[], query: string): SlashCommand[] {

@@ -63,7 +63,7 @@ export class EditorCommands {
 
   /** Ends the front of a card here. A line has one delimiter. */
   insertCard(): void {
-    if (this.core.text.some((item) => item.i === RichTextElementKind.CARD_DELIMITER)) return;
+    if (this.core.delimiterPath >= 0) return;
     this.removeSelectedText();
     insertNode(this.core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });
   }

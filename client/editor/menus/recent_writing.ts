@@ -2,7 +2,7 @@ import { prepSearchCache, waitForSearchToFlush } from "#client/search/search_cac
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { whenEditsAreWritten } from "../outline/notes/write_queue.ts";
 
-/** For a list of found notes that is opening. */
+/** Resolves when searches know what was written until now. For a list of found notes that is opening. */
 export async function whenRecentWritingCanBeFound(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   // The heavy worker may be a new one that has not opened the index yet.
   await Promise.all([

@@ -1,3 +1,4 @@
+/** What views of a note show of it. All of it is reactive. */
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type HighlightColor, HighlightColorByName } from "#client/records/highlight_colors.ts";
@@ -5,8 +6,6 @@ import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } f
 import { FastSession } from "#client/settings/fast_session.ts";
 import { findMatchesInRichText } from "../line/find_matches.ts";
 import { cardDirectionOf } from "../outline/notes/zib_look.ts";
-
-/** What views of a note show of it. All of it is reactive. */
 
 export interface TextOptions {
   /** Of the key and of the value, each. */

@@ -71,7 +71,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly stickyLines: StickyLines;
   private readonly toggle: CollapseToggle;
   private readonly insertButton = new InsertButton();
-  private readonly referenceBadges: ReferenceBadges | undefined;
+  private readonly referenceBadges: ReferenceBadges;
   private readonly duplicateBadge: DuplicateBadge;
   private readonly onScreen: OutlineOnScreen;
   private readonly caretMoves: CaretMoves;
@@ -155,7 +155,7 @@ export class MountedOutline implements OutlineDisplay {
     this.remember();
     this.listening.abort();
     for (const stop of this.stopListening) stop();
-    this.referenceBadges?.dispose();
+    this.referenceBadges.dispose();
     this.duplicateBadge.follow(undefined);
     this.live?.dispose();
     this.live = undefined;
@@ -194,10 +194,8 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onLinesInView(): void {
-    // The view itself is still being made.
-    if (!this.view) return;
     this.stickyLines.update(this.view.isScrolled);
-    this.referenceBadges?.updateSoon();
+    this.referenceBadges.updateSoon();
   }
 
   rowsChanged(splice: RowSplice): void {
@@ -209,7 +207,7 @@ export class MountedOutline implements OutlineDisplay {
     this.listPositions.forget();
     this.view.update();
     this.toggle.update();
-    this.duplicateBadge.follow(this.live?.node);
+    this.lookForDuplicates(this.live?.node);
     // The line with the caret has come or gone, or selected ones have.
     const { focus } = this.controller;
     const selected = focus.selectedNodes;
@@ -229,12 +227,17 @@ export class MountedOutline implements OutlineDisplay {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
     if (this.live && nodes.includes(this.live.node)) {
       this.live.takeStoredText();
-      this.duplicateBadge.follow(this.live.node);
+      this.lookForDuplicates(this.live.node);
     }
     if (hasNewLook) this.listPositions.forget();
     const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
     this.view.redraw(changed, (node) => node === this.live?.node);
     this.toggle.update();
+  }
+
+  /** The badge offers to merge them, which is an edit. */
+  private lookForDuplicates(node: EditorTreeNode | undefined): void {
+    this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
   }
 
   private drawTitle(): void {
@@ -257,7 +260,7 @@ export class MountedOutline implements OutlineDisplay {
     this.focusRow = focus.node?.row ?? this.focusRow;
     if (node !== before?.node) {
       this.live = node && this.goLive(node);
-      this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
+      this.lookForDuplicates(node);
     }
     if (this.live) this.showCaret(this.live);
     // The new line has taken the native focus by now: keyboards on screen stay open.

@@ -70,7 +70,7 @@ export class DocumentFind {
   /** The lines that pass the chosen filters; all when there are none. */
   private passingIds?: ReadonlySet<string>;
   private isToBeSeen = false;
-  private looking = Promise.resolve();
+  private looking: Promise<unknown> = Promise.resolve();
   /** Only the newest search may show what it has found. */
   private searches = 0;
   private readonly stopListening: () => void;
@@ -83,7 +83,7 @@ export class DocumentFind {
   find(query: string): void {
     this.query = query;
     this.showPlaces();
-    this.looking = this.lookEverywhere().catch(report);
+    this.looking = this.lookEverywhere().catch(captureException);
   }
 
   /** Whether only the lines that were found are to be seen. */
@@ -133,15 +133,18 @@ export class DocumentFind {
     return isToBeSeen;
   }
 
-  /** In all lines of the document that were found, as one step for undo. Answers in how many places. */
-  async replaceAll(replacement: string): Promise<number> {
+  /**
+   * In all lines of the document that were found, as one step for undo. Answers in how many places, and nothing when the
+   * write has failed.
+   */
+  async replaceAll(replacement: string): Promise<number | undefined> {
     await this.looking;
     const { query, outline } = this;
     // What a portal shows belongs to another document.
     const own = [...this.foundNodes].filter(({ portalId }) => portalId === outline.tree.rootId);
     const counts = new Map(own.map(({ zibId }) => [zibId, this.countReplaceable(zibId)]));
     const zibIds = [...counts.keys()].filter((zibId) => counts.get(zibId)! > 0);
-    await outline.writes.add("replaceInDocument", () =>
+    const written = await outline.writes.add("replaceInDocument", () =>
       Promise.all(
         zibIds.map((zibId) =>
           replaceZibText(zibId, ({ key, value }) => ({
@@ -152,7 +155,7 @@ export class DocumentFind {
       ),
     );
     this.refresh(zibIds);
-    return [...counts.values()].reduce((sum, count) => sum + count, 0);
+    return written && [...counts.values()].reduce((sum, count) => sum + count, 0);
   }
 
   /** What a reference says is found, but belongs to another note. */
@@ -292,7 +295,7 @@ export class DocumentFind {
   private lookAgain(): void {
     this.whole = this.readIndex();
     // Nobody loses the line in which they are writing.
-    if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(report);
+    if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(captureException);
   }
 
   private comparedTextOf(zibId: string): string {
@@ -314,8 +317,4 @@ function countIn(text: string, sought: string): number {
 
 function compared(text: string): string {
   return removeDiacritics(text.toLowerCase());
-}
-
-function report(error: unknown): void {
-  captureException(error);
 }

@@ -82,7 +82,8 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     const count = await find.replaceAll(replacement);
     // The button has nothing left to do, and would take the focus with it.
     findField.current?.focus();
-    if (count === 0) toast.info(translate("Nothing was replaced: references and portals belong to other notes."));
+    if (count === undefined) toast.error(translate("The text could not be replaced."));
+    else if (count === 0) toast.info(translate("Nothing was replaced: references and portals belong to other notes."));
     else if (count === 1) toast.success(translate("Replaced in 1 place"));
     else toast.success(translate("Replaced in {{count, number}} places", { count }));
   };

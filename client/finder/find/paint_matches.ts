@@ -9,7 +9,7 @@ const active = new Highlight();
 active.priority = 1;
 CSS.highlights.set("found-text", found).set("current-found-text", active);
 
-/** Marks what was found in the lines that are on the page, without changing them. Answers a function that ends it. */
+/** Marks what was found in the lines that are on the page, without changing them. */
 export function paintMatches(
   display: OutlineDisplay,
   find: DocumentFind,

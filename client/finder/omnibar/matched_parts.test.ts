@@ -16,3 +16,7 @@ test("a long text is shown from shortly before the match", () => {
   const long = `${"word ".repeat(50)}needle in the text`;
   expect(excerpt(long, "needle")).toMatch(/^…(word ){7,8}needle in the text$/);
 });
+
+test.each(["数学家", "数学家 and more"])("a match far into a text without blanks is shown: %s", (end) => {
+  expect(excerpt("他".repeat(400) + end, "数学")).toBe(`…${end}`);
+});

@@ -29,8 +29,12 @@ export function findMatchedParts(text: string, query: string): TextPart[] {
 /** The part of a long text that shows why it was found. */
 export function excerpt(text: string, query: string): string {
   const [first] = beginningsOfWords(text, query);
-  const isFarAway = first && first.from > SHOWN_BEFORE;
-  const start = isFarAway ? text.indexOf(" ", first.from - SHOWN_BEFORE) + 1 : 0;
+  let start = 0;
+  if (first && first.from > SHOWN_BEFORE) {
+    const blank = text.indexOf(" ", first.from - SHOWN_BEFORE);
+    // Some scripts have no blanks, and neither has an address.
+    start = blank >= 0 && blank < first.from ? blank + 1 : first.from;
+  }
   return (start > 0 ? "…" : "") + text.slice(start, start + LONGEST_EXCERPT);
 }
 

@@ -1,5 +1,6 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
 import { pageBridge } from "#libs/shared/page_bridge.ts";
+import { messageOf } from "../screen/error_kinds.ts";
 
 /** Assistants on this computer reach the notes through the main process, as far as the user allows it. */
 export function answerAssistants(): void {
@@ -13,6 +14,6 @@ async function answerMcpRequest(request: unknown, allowWrites: boolean) {
     const { handleKessaroMcpHttpRequest } = await import("./mcp_requests.ts");
     return await handleKessaroMcpHttpRequest(request, allowWrites);
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) };
+    return { error: messageOf(error) };
   }
 }

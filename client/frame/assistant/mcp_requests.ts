@@ -1,4 +1,5 @@
 import { AppVersion } from "#libs/shared/app_version.ts";
+import { messageOf } from "../screen/error_kinds.ts";
 import { type NoteTool, noteTools } from "./note_tools.ts";
 
 /** The Model Context Protocol, as far as a server needs it that offers tools and remembers nothing of its clients. */
@@ -104,6 +105,6 @@ async function callTool({ parameters, run: work }: NoteTool, given: Record<strin
   try {
     return textResult(await work(given as Record<string, string>));
   } catch (error) {
-    return textResult(error instanceof Error ? error.message : String(error), true);
+    return textResult(messageOf(error), true);
   }
 }

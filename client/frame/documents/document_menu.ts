@@ -45,7 +45,7 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
   ];
 }
 
-/** It can be taken back, so nobody is asked. */
+/** It can be taken back, so nobody is asked here. For a large one the model asks, and `remove` answers false meanwhile. */
 async function deleteDocument(zib: ZibObject): Promise<void> {
   const title = truncateTitle(titleOf(zib));
   for (const { paneId, zibId } of panes.panes.values()) if (zibId === zib._id) panes.close(paneId);

@@ -4,6 +4,7 @@ import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { closePopup, isComponentShownInPopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openToday } from "./documents.ts";
@@ -18,21 +19,18 @@ let draft = "";
 
 function QuickAdd(): ReactElement {
   const [text, setText] = useState(draft);
-  const [isAdding, setAdding] = useState(false);
-  const mayAdd = text.trim() !== "" && !isAdding;
-  const add = async () => {
-    if (!mayAdd) return;
-    setAdding(true);
+  const hasText = text.trim() !== "";
+  const { isLoading: isAdding, run: add } = useAsyncAction(async () => {
+    if (!hasText) return;
     const today = await getTodaysDocument();
     const added = today && (await pasteInsertText(text, today));
-    setAdding(false);
     if (!added) return void toast.error(translate("This could not be added to today's document."));
     draft = "";
     await closePopup();
     toast.success(translate("Added to today's document"), {
       action: { label: translate("Show"), run: () => void openToday() },
     });
-  };
+  });
   return (
     <div className="flex flex-col gap-4">
       <TextArea
@@ -50,7 +48,7 @@ function QuickAdd(): ReactElement {
         }}
         autoFocus
       />
-      <Button kind="primary" disabled={!mayAdd} onClick={() => void add()} className="self-end">
+      <Button kind="primary" disabled={!hasText || isAdding} onClick={() => void add()} className="self-end">
         {translate("Add")}
       </Button>
     </div>

@@ -1,20 +1,17 @@
+import { daysBetween } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
-import { platformLanguageCode } from "./interface_languages.ts";
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 /** When something was last written, as people say it: "Edited 2 minutes ago", "Yesterday", "Monday", "12 December". */
 export function editedWhen(time: number, now = currentTimeMs()): string {
-  const language = platformLanguageCode(getInterfaceLanguageCode());
+  const language = getInterfaceLocale();
   const ago = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
   const passed = Math.max(0, now - time);
-  const days = daysBetween(time, now);
-  if (passed < MINUTE_MS) return translate("Edited just now");
-  if (passed < HOUR_MS) return edited(ago.format(-Math.floor(passed / MINUTE_MS), "minute"));
-  if (days <= 0) return edited(ago.format(-Math.floor(passed / HOUR_MS), "hour"));
+  const days = daysBetween(new Date(time), new Date(now));
+  if (passed < ONE_MINUTE_MS) return translate("Edited just now");
+  if (passed < ONE_HOUR_MS) return edited(ago.format(-Math.floor(passed / ONE_MINUTE_MS), "minute"));
+  if (days <= 0) return edited(ago.format(-Math.floor(passed / ONE_HOUR_MS), "hour"));
   if (days === 1) return withCapital(ago.format(-1, "day"));
   const parts: Intl.DateTimeFormatOptions =
     days < 7
@@ -25,11 +22,6 @@ export function editedWhen(time: number, now = currentTimeMs()): string {
 
 function edited(when: string): string {
   return translate("Edited {{when}}", { when });
-}
-
-/** Days as the calendar counts them: yesterday is one day ago, even if it was ten minutes. */
-function daysBetween(time: number, now: number): number {
-  return Math.round((new Date(now).setHours(0, 0, 0, 0) - new Date(time).setHours(0, 0, 0, 0)) / DAY_MS);
 }
 
 function isSameYear(one: number, other: number): boolean {
@@ -43,25 +35,21 @@ function withCapital(text: string): string {
 /** In the largest unit that fits: "13 hours", "2 days". */
 export function durationInWords(milliseconds: number): string {
   const units = [
-    ["day", DAY_MS],
-    ["hour", HOUR_MS],
-    ["minute", MINUTE_MS],
+    ["day", ONE_DAY_MS],
+    ["hour", ONE_HOUR_MS],
+    ["minute", ONE_MINUTE_MS],
   ] as const;
   const [unit, size] = units.find(([, each]) => milliseconds >= each) ?? units[2];
-  const language = platformLanguageCode(getInterfaceLanguageCode());
-  return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(
+  return new Intl.NumberFormat(getInterfaceLocale(), { style: "unit", unit, unitDisplay: "long" }).format(
     Math.round(milliseconds / size),
   );
 }
 
 export function dateAndTime(time: number | undefined): string {
   if (!time) return "";
-  const language = platformLanguageCode(getInterfaceLanguageCode());
-  return new Intl.DateTimeFormat(language, { dateStyle: "long", timeStyle: "short" }).format(time);
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "long", timeStyle: "short" }).format(time);
 }
 
 export function dayWithYear(date: Date): string {
-  return new Intl.DateTimeFormat(platformLanguageCode(getInterfaceLanguageCode()), { dateStyle: "medium" }).format(
-    date,
-  );
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(date);
 }

@@ -15,7 +15,6 @@ export interface SidebarRowProps {
   /** What it counts, where that is not plain. */
   countHint?: ReactNode;
   onClick(event: MouseEvent): void;
-  onContextMenu?(event: MouseEvent): void;
 }
 
 /** The current row is where the user works; what else is open stands out only a little. */
@@ -33,7 +32,7 @@ export function SidebarRow({
   shortcut,
   count = 0,
   countHint,
-  ...listeners
+  onClick,
 }: SidebarRowProps): ReactElement {
   return (
     <button
@@ -41,7 +40,7 @@ export function SidebarRow({
       data-row
       aria-current={isCurrent ? "page" : undefined}
       className={rowLook(isCurrent)}
-      {...listeners}
+      onClick={onClick}
     >
       <RowIcon size={16} />
       <span className="min-w-0 flex-1 truncate">{label}</span>

@@ -32,7 +32,7 @@ export function defineConsoleGlobals(): void {
     gns: numberIdsOf,
     currentFocusedZib: () => focusedOfKind(FocusContext.HierarchyEditorTreeZib),
     currentFocusedPortal: () => focusedOfKind(FocusContext.HierarchyEditorTreePortal),
-    currentFocusedDocument: () => noteOrNone(panes.panes.get(panes.focusedPaneId ?? "")?.zibId),
+    currentFocusedDocument: () => noteOrNone(panes.focusedPane?.zibId),
     getFocusedElementId: FocusManager.getFocusedElementId,
     setFocusedElementId: FocusManager.setFocusedElementId,
     getFocusProps: FocusManager.getFocusProps,

@@ -2,24 +2,19 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
-import { useIsNoticeShown } from "#client/ui/controls/notices.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 
 /** While the disk takes nothing, only open windows hold what was written since. */
 export function RefusedWritesNotice(): ReactElement | null {
   const refusal = useReactive(() => whyDiskRefuses(), [], "whyDiskRefuses");
-  return refusal ? <RefusalBanner isFull={refusal === "full"} /> : null;
-}
-
-function RefusalBanner({ isFull }: { isFull: boolean }): ReactElement | null {
-  if (!useIsNoticeShown()) return null;
+  if (!refusal) return null;
   return (
     <Banner
       theme="error"
       icon={AlertTriangleIcon}
       text={
-        isFull
+        refusal === "full"
           ? translate(
               "Your disk is full, so your latest changes are not saved yet. Make some room and keep this window open.",
             )

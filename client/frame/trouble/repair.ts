@@ -1,4 +1,5 @@
 import { ipcRestart } from "#client/runtime/desktop_host.ts";
+import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
@@ -17,10 +18,10 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
 import { reloadPage } from "../routes/reload.ts";
+import { messageOf } from "../screen/error_kinds.ts";
 
 /** When somebody last tried to repair. */
 const LAST_REPAIR = "lastDatabaseRepair";
-const HOUR = 3_600_000;
 const LONGEST_QUESTION_MS = 5000;
 
 /** The backend has the notes of this knowledge base, so they can be fetched again. */
@@ -39,7 +40,7 @@ export async function repairLocalDatabase(): Promise<boolean> {
   reopenKeyValueStore();
   await setIndexedDBKeyValue(DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY, "true").catch(console.error);
   try {
-    if (Math.abs(Date.now() - lastRepair) > HOUR) {
+    if (Math.abs(Date.now() - lastRepair) > ONE_HOUR_MS) {
       console.log("Attempting repair");
       await rebuildIndexes(getDatabaseName(currentKnowledgeBaseId()));
       reloadPage("repairLocalDatabase", { force: true, alsoOtherWindows: true });
@@ -80,5 +81,5 @@ export async function mayHaveUnsentChanges(): Promise<boolean> {
 }
 
 export function showFailure(error: unknown): void {
-  toast.error(String(error instanceof Error ? error.message : error));
+  toast.error(messageOf(error));
 }

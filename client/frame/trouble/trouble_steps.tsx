@@ -1,10 +1,11 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useState } from "react";
 import { ipcOpenCurrentDirectoryDailyBackupsFolder, ipcRestart } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { DeleteLocalDatabasesButton } from "./delete_local_databases.tsx";
 import { isCurrentKnowledgeBaseSynced, repairLocalDatabase, showFailure } from "./repair.ts";
 
@@ -58,10 +59,6 @@ export function LocalDatabaseTroubleSteps(): ReactElement {
 }
 
 function RestartHint(): ReactElement | null {
-  const [isLong, setLong] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setLong(true), LONG_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLong = useDelayedFlag(LONG_MS);
   return isLong ? <p className="mt-1 zq-clr-content-danger">{translate("Please try restarting.")}</p> : null;
 }

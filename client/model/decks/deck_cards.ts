@@ -1,5 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
 import { practiceTimes } from "#client/storage/tinygraph/needs.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
@@ -50,8 +51,6 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends DeckCards {}
 }
 
-const HOUR_MS = 3_600_000;
-
 defineZibMethods<DeckCards>(
   {
     worker: [
@@ -81,7 +80,7 @@ defineZibMethods<DeckCards>(
     async cardsThatWillBecomeDueInAnHourCount() {
       const dueAt = (time: number) => this.allCramItemsCount({ queueCutoffDate: time, nowSeconds: time / 1000 });
       const now = currentTimeMs();
-      return (await dueAt(now + HOUR_MS)) - (await dueAt(now));
+      return (await dueAt(now + ONE_HOUR_MS)) - (await dueAt(now));
     },
     notYetLearnedCardIdsInDeck() {
       return ask(this, [], (graph, id) => graph.getNotYetLearnedCardIdsInDeck(id));

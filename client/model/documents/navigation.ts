@@ -2,6 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { createNestedSetting } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -53,7 +54,6 @@ const { UsedAsTag } = BuiltInPowerupCode;
 
 /** With so many children a Zib is opened itself rather than the document around it. */
 const CHILDREN_OF_OWN_PAGE = 10;
-const DAY_MS = 86_400_000;
 
 /** By the number of the day: how often each Zib was opened. */
 const visitsByDay = createNestedSetting<Record<string, number>>({
@@ -140,7 +140,7 @@ async function lineAt(zib: ZibObject, { documentId, portalId }: ZoomInformation)
 }
 
 function countVisit(zib: ZibObject): void {
-  const day = String(Math.floor(currentTimeMs() / DAY_MS));
+  const day = String(Math.floor(currentTimeMs() / ONE_DAY_MS));
   const countOne = (visits?: Record<string, number>) => ({ ...visits, [zib._id]: (visits?.[zib._id] ?? 0) + 1 });
   visitsByDay
     .setNested(day, countOne, { collectionMutationOptions: { dontAddToUndoRedo: true } })

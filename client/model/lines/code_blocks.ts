@@ -46,7 +46,7 @@ defineZibMethods<CodeBlocks>(
       return this.hasPowerup(Code);
     },
     getCodeLook() {
-      const isOn = (slot: string) => this.getPowerupProperty(Code, slot) === "true";
+      const isOn = (slot: string) => this.getPowerupPropertyBoolean(Code, slot);
       const language = this.getPowerupProperty(Code, Language) ?? "";
       return { language, dontWrap: isOn(DontWrap), dontBoundHeight: isOn(DontBoundHeight) };
     },

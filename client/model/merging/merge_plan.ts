@@ -1,4 +1,3 @@
-import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { mergeDialogs, toasts } from "../needs.ts";
@@ -61,8 +60,7 @@ async function reasonToRefuse(
   allowMergingPowerups: boolean,
 ): Promise<string | undefined> {
   const all = [survivor, ...others];
-  const isTable = (zib: ZibObject) => zib[ZibFieldKeys.VIEW_TYPE] === SearchPortalViewType.TABLE;
-  if (all.some(isTable)) return translate("Merging tables is not supported.");
+  if (all.some((zib) => zib.isTableView())) return translate("Merging tables is not supported.");
   for (const zib of merged) {
     if (await survivor.isDescendantOfAsync(zib)) {
       return translate("Cannot merge a bullet with one of its descendants");

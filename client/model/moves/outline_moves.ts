@@ -1,4 +1,4 @@
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { PortalHiddenState, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { shownChildren } from "../portals/portal_context.ts";
@@ -255,9 +255,8 @@ async function removeFrom(portalId: string, moved: readonly ZibObject[]): Promis
 
 /** A folder lists documents, not what is in them. */
 async function closeDocumentsInFolder(parent: ZibObject, moved: readonly ZibObject[]): Promise<void> {
-  const isFolder = (zib: ZibObject) => zib.getPowerupPropertyBoolean(Document, PowerupSlotCodes.Document.IsFolder);
-  if (!isFolder(parent)) return;
+  if (!parent.isExplicitFolder()) return;
   for (const zib of moved) {
-    if (zib.hasPowerup(Document) && !isFolder(zib)) await zib.portalContext(parent._id).setIsCollapsed(true);
+    if (zib.hasPowerup(Document) && !zib.isExplicitFolder()) await zib.portalContext(parent._id).setIsCollapsed(true);
   }
 }

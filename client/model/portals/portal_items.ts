@@ -1,6 +1,7 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { outlineViews } from "../needs.ts";
 import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -31,9 +32,6 @@ export interface PortalItems {
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends PortalItems {}
 }
-
-/** Links of this type lead from a portal to its items. */
-const PORTAL_ITEM = 8;
 
 const { PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, TYPE } = ZibFieldKeys;
 
@@ -89,7 +87,7 @@ defineZibMethods<PortalItems>(
       await this.getTinyGraphAsync();
       // The lazy cache only lists the portals whose ids this thread has met.
       const links = askGraph(this, [], (graph, id) => graph._getAllRawLinksForZib(id));
-      const portals = links.filter(({ linkType, to }) => linkType === PORTAL_ITEM && to === this[X_NUMBER_ID]);
+      const portals = links.filter(({ linkType, to }) => linkType === LinkType.PORTAL_ITEM && to === this[X_NUMBER_ID]);
       return getZibCollection(this.owner).findManyFromNumberIdsAsync(portals.map(({ from }) => from));
     },
   },

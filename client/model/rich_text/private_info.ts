@@ -28,9 +28,9 @@ function withoutWords(element: RichTextElement): RichTextElement {
     case RichTextElementKind.URL:
       return { i: element.i, url: PLACEHOLDER_LINK, title: PLACEHOLDER_TEXT, description: PLACEHOLDER_TEXT };
     case RichTextElementKind.IMAGE:
-      return { ...withoutWordsInside(element, MEDIA_WORDS), url: PLACEHOLDER_IMAGE };
+      return { ...withoutWordsInside(element), url: PLACEHOLDER_IMAGE };
     case RichTextElementKind.DRAWING:
-      return withoutWordsInside(element, MEDIA_WORDS);
+      return withoutWordsInside(element);
     default:
       return element;
   }
@@ -50,9 +50,9 @@ const MEDIA_WORDS = new Set([
   "attributionLicenseSourcePageURL",
 ]);
 
-function withoutWordsInside<T>(value: T, wordFields: ReadonlySet<string>): T {
-  if (Array.isArray(value)) return value.map((inner) => withoutWordsInside(inner, wordFields)) as T;
+function withoutWordsInside<T>(value: T): T {
+  if (Array.isArray(value)) return value.map((inner) => withoutWordsInside(inner)) as T;
   if (!value || typeof value !== "object") return value;
-  const kept = Object.entries(value).filter(([field]) => !wordFields.has(field));
-  return Object.fromEntries(kept.map(([field, inner]) => [field, withoutWordsInside(inner, wordFields)])) as T;
+  const kept = Object.entries(value).filter(([field]) => !MEDIA_WORDS.has(field));
+  return Object.fromEntries(kept.map(([field, inner]) => [field, withoutWordsInside(inner)])) as T;
 }

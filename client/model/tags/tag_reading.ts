@@ -1,4 +1,4 @@
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { SearchPortalOrder } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -132,8 +132,7 @@ defineZibMethods<TagReading>(
       return this[SEARCH_PORTAL_ORDER] === SearchPortalOrder.FLAT_LIST;
     },
     showTagUI() {
-      const { IsSimpleTableTag } = PowerupSlotCodes.UsedAsTag;
-      if (this.getPowerupPropertyBoolean(UsedAsTag, IsSimpleTableTag)) return false;
+      if (this.isSimpleTableTag()) return false;
       if (this.numTypeChildrenZib() > 0) return true;
       if (this.hasPowerup(UsedAsTag) && this.parentZib()?.representsPowerup(UsedAsTag)) return true;
       return this.anyChildHasPowerup(TagTemplate) || this.anyChildHasPowerup(Slot);

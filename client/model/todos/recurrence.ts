@@ -32,7 +32,7 @@ const unitByRecurrence: Record<Recurrence, RecurrenceRule["unit"] | undefined> =
 };
 
 export function parseRecurrence(text: string | undefined): Recurrence {
-  return text && text in unitByRecurrence ? (text as Recurrence) : "None";
+  return text && Object.hasOwn(unitByRecurrence, text) ? (text as Recurrence) : "None";
 }
 
 /** Nothing for what does not repeat. The rule text may add to a kind when it ends. */

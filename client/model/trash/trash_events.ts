@@ -1,8 +1,8 @@
 import { DELETED_AT, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
-import type { ZibObject } from "../zib/zib_object.ts";
 import { type DeletedZib, isRestorable } from "./deleted_zibs.ts";
 
 /** One action of the user, as people remember it: what was removed within the same minute. */
@@ -23,8 +23,6 @@ export interface TrashDay {
 /** What the user has come for. Without one it is whatever can be restored. */
 export type TrashScope = (zib: DeletedZib) => boolean;
 
-const ONE_MINUTE = 60_000;
-
 export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
 
 /** The events that are worth a look, by day, the newest first. */
@@ -35,7 +33,7 @@ export function groupZibByDeletedDate(
   const wanted = searchQuery.toLowerCase();
   const eventsByTime = new Map<number, TrashEvent>();
   for (const zib of zibs) {
-    const time = Math.floor(deletedAtOf(zib) / ONE_MINUTE) * ONE_MINUTE;
+    const time = Math.floor(deletedAtOf(zib) / ONE_MINUTE_MS) * ONE_MINUTE_MS;
     let event = eventsByTime.get(time);
     if (!event) eventsByTime.set(time, (event = { time, zibs: [], matching: [] }));
     event.zibs.push(zib);
@@ -56,14 +54,6 @@ export function hasZibToIncludeInPreview(
   scope: TrashScope = (zib) => isRestorable(zib, zib.owner),
 ): boolean {
   return zibs.some((zib) => hasContent(zib) && scope(zib));
-}
-
-/** What was removed from the lines that the document shows, or was an item of one of its portals. */
-export async function scopeOfDocument(document: ZibObject): Promise<TrashScope> {
-  const shown = [document, ...(await document.descendantsInViewSortedAsync())];
-  const parentIds = new Set(shown.map(({ _id }) => _id));
-  const itemIds = new Set(shown.flatMap((zib) => Object.keys(zib[ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {})));
-  return ({ _id, parent }) => parentIds.has(parent ?? "") || itemIds.has(_id);
 }
 
 function hasContent(zib: DeletedZib): boolean {

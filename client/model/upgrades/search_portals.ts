@@ -1,9 +1,10 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { EmbeddedSearchKind, HideColumn, PortalType, SearchPortalOrder } from "#client/records/stored_codes.ts";
+import { EmbeddedSearchKind, HideColumn, SearchPortalOrder } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { isSearchPortal } from "../documents/where_shown.ts";
 import { keysBetween } from "../order_keys.ts";
 import { findExistingZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { powerupOptionsByCode } from "../powerups/registry.ts";
@@ -16,9 +17,8 @@ import type { UpgradeAction, UpgradeContext } from "./upgrade_step.ts";
 /** The search portals below the Zibs of powerups, and how tables hide columns. */
 
 const { Document, DocumentSidebar, EditLater, Link, SearchPortal } = BuiltInPowerupCode;
-const { EMBEDDED_SEARCH_ID, HIDDEN_COLUMNS, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SEARCH_PORTAL_ORDER } = ZibFieldKeys;
+const { EMBEDDED_SEARCH_ID, HIDDEN_COLUMNS, PARENT_FRACTIONAL_INDEX, SEARCH_PORTAL_ORDER } = ZibFieldKeys;
 
-const isSearchPortal = (zib: ZibObject) => zib.isPortal() && zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL;
 const isEmbeddedSearch = (zib: ZibObject) => !!zib[EMBEDDED_SEARCH_ID];
 
 export const removeSearchPortalsOfLinks: UpgradeAction = (context) => removeBelow(context, Link, isSearchPortal);

@@ -1,5 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibCollection } from "./zib_lookup.ts";
 import { defineZibMethods, ZibObject } from "./zib_object.ts";
@@ -102,9 +103,6 @@ export function markChildrenLoaded(zibs: readonly ZibObject[]): void {
   for (const zib of zibs) children.markLoaded(zib);
 }
 
-/** Links of this type lead from a Zib to the portals that include it. */
-const INCLUDED_IN_PORTALS = 9;
-
 defineRelation(LazyCacheFields.CHILDREN_LAZY_CACHE, (graph, id) => graph.orderedChildren(id));
 defineRelation(LazyCacheFields.TYPE_CHILDREN_LAZY_CACHE, (graph, id) => graph.getTagChildIds(id), tagChildren);
 defineRelation(LazyCacheFields.KEY_REFERENCES_LAZY_CACHE, (graph, id) => graph.getBackKeyReferenceIds(id), references);
@@ -114,7 +112,7 @@ defineRelation(
   references,
 );
 defineRelation(LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE, (graph, id) =>
-  graph.getLinksOfTypeMustBeInPresentCache(id, INCLUDED_IN_PORTALS),
+  graph.getLinksOfTypeMustBeInPresentCache(id, LinkType.PORTALS_WITH_THIS),
 );
 
 /** Not enumerable: else logging or comparing a Zib would start loads. */

@@ -37,7 +37,7 @@ export interface TreeReading {
   isDescendantOfAsync(ancestor: { _id: string } | null | undefined): Promise<boolean>;
   /** The same from memory. */
   isGrandChildOf(ancestor: { _id: string } | null | undefined): boolean;
-  /** The nearest ancestor that passes. Gives up at the first one that `stop` accepts, without testing it. */
+  /** The nearest ancestor that passes. Above the parent, gives up at the first one that `stop` accepts, without testing it. */
   firstAncestorMatchingPredicate(test: Test, options?: FindOptions, stop?: Test): ZibObject | null;
   firstAncestorMatchingPredicateAsync(
     test: (zib: ZibObject) => boolean | Promise<boolean>,

@@ -19,7 +19,7 @@ import { isForExamTomorrow, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_
 import { FinishedCards } from "./finished_cards.ts";
 import { QueueController } from "./queue_controller.ts";
 import type { QueueControllerPlugin } from "./queue_ports.ts";
-import type { QueueProps } from "./queue_props.ts";
+import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 import { storedPorts } from "./stored_ports.ts";
 
 const REFRESH_INTERVAL_MS = 6 * 3_600_000;
@@ -62,7 +62,7 @@ function rulesFor(props: QueueProps): ChainRules {
     isHiddenAsPrivate: ({ q }) =>
       !FastSession.shouldDisplayPrivateZib.getNonReactive() && q.getHasAncestorWithPrivatePowerup(),
     isUnreachable: ({ q }) => globalThis.navigator?.onLine === false && needsInternet(q),
-    isTimeToAskForGradingButtons: props.subQueueId || props.cardIds ? undefined : isTimeToAskForGradingButtons,
+    isTimeToAskForGradingButtons: isGlobalQueue(props) ? isTimeToAskForGradingButtons : undefined,
     isWithoutAccount: signUp().isOffered() ? () => signUp().isOffered() : undefined,
   };
 }

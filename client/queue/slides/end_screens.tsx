@@ -1,9 +1,9 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { getQueueActionsTodayIncludingPending, getTimeInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
-import { getCurrentStreakDays } from "#client/cards/practice.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
+import { getCurrentStreakDays } from "#client/cards/streaks/streak_credit.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { featureCommands } from "#client/editor/commands/needs.ts";

@@ -29,10 +29,6 @@ export function isSignedIn(): boolean {
   return Accounts.userId() !== undefined;
 }
 
-export function getUserId(): string | undefined {
-  return Accounts.userId();
-}
-
 /** Whether the signed-in account has a right or feature that a backend gives. */
 export function hasRight(code: string): boolean {
   return Accounts.user()?.rights.includes(code) ?? false;

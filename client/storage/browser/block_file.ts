@@ -1,5 +1,6 @@
 import { generateId } from "../ids/document_id.ts";
 import { BLOCKS_RECORD, FileStores } from "./file_store.ts";
+import { resultOf } from "./request_result.ts";
 
 /** Also SQLite's page size: a page is written as one block. */
 export const BLOCK_SIZE = 16_384;
@@ -192,7 +193,7 @@ export class BlockFile {
       .objectStore(isSpilled ? this.otherBlocks : this.blocks);
     const isInOrder = !isSpilled && offset === this.lastMissed + BLOCK_SIZE;
     const count = isInOrder ? BLOCKS_READ_AHEAD : 1;
-    const found: Block[] = await answerOf(store.getAll(IDBKeyRange.lowerBound(offset), count));
+    const found: Block[] = await resultOf(store.getAll(IDBKeyRange.lowerBound(offset), count));
     if (found[0]?.offset !== offset) throw new Error("A block of the database file is missing");
     if (!isSpilled) {
       this.lastMissed = found.at(-1)!.offset;
@@ -201,13 +202,6 @@ export class BlockFile {
     }
     return found[0].data;
   }
-}
-
-function answerOf<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }
 
 function finished(transaction: IDBTransaction): Promise<void> {

@@ -1,3 +1,5 @@
+import { resultOf } from "./request_result.ts";
+
 /**
  * Where a browser without a SQLite server keeps a database file: as blocks by their place in the file. There are two stores
  * for blocks, so that a long transaction can write beside the file that it will change.
@@ -12,25 +14,20 @@ const VERSION = 2;
  * Opens the store of one SQLite database. `onTerminated`: the browser has ended the connection. `onBlocking`: it was closed
  * because somebody wants to delete or to upgrade the store.
  */
-export function openDatabaseFileStore(
+export async function openDatabaseFileStore(
   databaseName: string,
   onTerminated: () => void,
   onBlocking: () => void,
 ): Promise<IDBDatabase> {
   const opening = indexedDB.open(`sqlite-${databaseName}`, VERSION);
   opening.onupgradeneeded = () => createMissingStores(opening.result);
-  return new Promise((resolve, reject) => {
-    opening.onerror = () => reject(opening.error);
-    opening.onsuccess = () => {
-      const store = opening.result;
-      store.onclose = onTerminated;
-      store.onversionchange = () => {
-        store.close();
-        onBlocking();
-      };
-      resolve(store);
-    };
-  });
+  const store = await resultOf(opening);
+  store.onclose = onTerminated;
+  store.onversionchange = () => {
+    store.close();
+    onBlocking();
+  };
+  return store;
 }
 
 function createMissingStores(store: IDBDatabase): void {

@@ -1,7 +1,8 @@
+import { NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 
 const initialPageLoadFlag = new WaitableFlag("initialPageLoadFinish");
-const flagsByKey = new Map<string, WaitableFlag>();
+const flagsByKey = new NamedFlagMap("loadedOnceFlagMap");
 let listKeys: () => string[] = () => [];
 
 // After the modules that register their keys have loaded.
@@ -13,7 +14,7 @@ export function setInitialPageLoadKeys(list: () => string[]): void {
 }
 
 export function markLoadedOnce(key: string): void {
-  flagOf(key).set(true);
+  flagsByKey.get(key).set(true);
 }
 
 /** Work that can wait leaves the start of the page to what the user looks at first. */
@@ -22,15 +23,6 @@ export async function waitForInitialPageLoadFinish(): Promise<void> {
 }
 
 async function finishOnceLoaded(): Promise<void> {
-  for (const key of listKeys()) await flagOf(key).waitUntilTrue();
+  for (const key of listKeys()) await flagsByKey.get(key).waitUntilTrue();
   initialPageLoadFlag.set(true);
-}
-
-function flagOf(key: string): WaitableFlag {
-  let flag = flagsByKey.get(key);
-  if (!flag) {
-    flag = new WaitableFlag(`loadedOnceFlagMap.${key}`);
-    flagsByKey.set(key, flag);
-  }
-  return flag;
 }

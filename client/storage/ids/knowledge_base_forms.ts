@@ -35,6 +35,6 @@ export const PUBLISHED_KNOWLEDGE_BASE_PREFIX = "published_knowledge_base_";
 export const ARTICLE_KNOWLEDGE_BASE_PREFIX = "a/";
 export const SHARED_ARTICLE_PREVIEW_PREFIX = "a/shared_article_study_preview_";
 
-/** Between the id of a local knowledge base and its random part. */
+/** From the random part of a local knowledge base's id to the whole id, and back. */
 export const addKnowledgeBaseIdPrefix = (id: string): string => LOCAL_KNOWLEDGE_BASE_PREFIX + id;
 export const stripKnowledgeBaseIdPrefix = (id: string): string => id.slice(LOCAL_KNOWLEDGE_BASE_PREFIX.length);

@@ -1,3 +1,4 @@
+import { memoizeAsyncOnce } from "#client/runtime/memoize_async_once.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import {
   tryRunningConsumerJobs,
@@ -82,16 +83,12 @@ async function runQueued(
 /** Makes the manager once, when it is first asked for after having been enabled. A failed attempt is forgotten. */
 function managerOnceEnabled(flagName: string, create: () => Promise<BackgroundJobManager>) {
   const enabled = new WaitableFlag(flagName);
-  let created: Promise<BackgroundJobManager> | undefined;
+  const createOnce = memoizeAsyncOnce(create);
   return {
     enable: () => enabled.set(true),
     async get(): Promise<BackgroundJobManager> {
       await enabled.waitUntilTrue();
-      created ??= create().catch((error) => {
-        created = undefined;
-        throw error;
-      });
-      return created;
+      return createOnce();
     },
   };
 }

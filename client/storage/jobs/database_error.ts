@@ -106,10 +106,6 @@ export function getFirstDatabaseErrorInfo() {
   };
 }
 
-export function getFirstDatabaseError(): FirstDatabaseError | undefined {
-  return firstError;
-}
-
 function describeFirstError(message: unknown, origin: unknown, details: DatabaseErrorDetails): FirstDatabaseError {
   const kind = kindOfMessage(typeof message === "string" ? message : "");
   const { name, locations } = summarizeErrorOrigin(origin);

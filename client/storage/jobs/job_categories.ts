@@ -6,13 +6,10 @@ export const JobCategory = {
   GRAPH: "Graph",
   LOADING: "Loading Database",
   LOCK: "Lock",
-  POWERUPS: "Powerups",
   READING: "Reading",
   SEARCH_CACHE: "Search Cache",
   /** Its jobs never light the long-job indicator. */
   SYNC: "Synchronisation",
-  TINY_GRAPH_QUERIES: "Graph Queries",
-  TODAYS_CARDS: "Today's Cards",
   WINDOW_SYNCING: "Window Syncing",
   WORKER: "Worker",
   WRITING: "Writing",

@@ -3,12 +3,9 @@ import type { IQuery, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { untilDiskTakesIt } from "../sqlite/refused_writes.ts";
 import { getSqliteServerState } from "../sqlite/server_state.ts";
-import { LostConnection } from "../sqlite/sqlite_server_backend.ts";
+import { LONGEST_RETRYING_MS, LostConnection, RETRY_MS } from "../sqlite/sqlite_server_backend.ts";
 import type { SqlClient } from "./sql_client.ts";
 
-/** The main process needs some seconds to notice that the server is gone and to start another. */
-const LONGEST_RETRYING_MS = 60_000;
-const RETRY_MS = 100;
 const NOTHING: QueryBatch = { type: "usual", values: [] };
 const MAX_BATCH_TEXT = 4_000_000;
 /** From so many rows on, one prepared statement is faster than as many single ones. */

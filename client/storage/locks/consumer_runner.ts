@@ -5,9 +5,8 @@ import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { localStore } from "../jobs/needs.ts";
 import { runJob } from "../jobs/run_job.ts";
+import { getKeyValueStoreValue, setKeyValueStoreValue } from "../local_store/key_value_store.ts";
 import { type ChangeRange, countChanges, readChanges } from "../local_store/stored_changes.ts";
-import { execQuery } from "../sqlite/databases.ts";
-import { sql } from "../sqlite/sql.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { getExclusiveWriteLockConsumerTimestamp } from "./exclusive_moment.ts";
 import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
@@ -89,9 +88,8 @@ export function getConsumerTopics(): string[] {
 }
 
 export async function getConsumerStartPoint(owner: KnowledgeBaseId, topic: string): Promise<ConsumerStartPoint> {
-  const key = startPointKey(topic);
-  const [row] = await execQuery<{ value: string }>(owner, sql`SELECT value FROM key_value_store WHERE key = ${key}`);
-  return row ? JSON.parse(row.value) : { bottomTime: 0, lastFullBottomTime: 0, finished: false };
+  const stored = await getKeyValueStoreValue(owner, startPointKey(topic));
+  return stored ? JSON.parse(stored) : { bottomTime: 0, lastFullBottomTime: 0, finished: false };
 }
 
 /** How long each consumer took, the slowest first. */
@@ -124,18 +122,10 @@ async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer): Promise<
     point = { bottomTime, lastFullBottomTime, paginationZibId, finished };
     // Else a crash could leave the page marked as handled and lose what came of it.
     await localStore().flushToDatabaseStore("consumerJobs");
-    await storeStartPoint(owner, consumer.topic, point);
+    await setKeyValueStoreValue(owner, startPointKey(consumer.topic), JSON.stringify(point));
   }
   progress.set(undefined);
   timePerTopic.get(consumer.topic).milliseconds += performance.now() - startedAt;
-}
-
-async function storeStartPoint(owner: KnowledgeBaseId, topic: string, point: ConsumerStartPoint): Promise<void> {
-  await execQuery(
-    owner,
-    sql`INSERT INTO key_value_store (key, value) VALUES (${startPointKey(topic)}, ${JSON.stringify(point)})
-      ON CONFLICT(key) DO UPDATE SET value = excluded.value`,
-  );
 }
 
 /** What was written or removed after the start point. The `StoreClock` sees to it that later flushes bring later times. */

@@ -4,6 +4,7 @@ import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { databaseErrorEvent, getFirstDatabaseErrorInfo, hasDatabaseErrorFlag } from "../jobs/database_error.ts";
+import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob } from "../jobs/run_job.ts";
 import { addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 import { clientId, findClientIdFlag, isLiveClient } from "./client_id.ts";
@@ -130,12 +131,16 @@ export class SharedLock {
 
   /** Ends every hold of the lock, of this thread or another. */
   async stealAndForceRelease(reason: string): Promise<void> {
-    await runJob("Window Syncing", `stealAndForceRelease.${this.lockName}.${reason}`, async (setDebugState) => {
-      setDebugState("1 - steal");
-      if (!this.lockFlag.triggered) await this.steal();
-      setDebugState("2 - release");
-      await this.release();
-    });
+    await runJob(
+      JobCategory.WINDOW_SYNCING,
+      `stealAndForceRelease.${this.lockName}.${reason}`,
+      async (setDebugState) => {
+        setDebugState("1 - steal");
+        if (!this.lockFlag.triggered) await this.steal();
+        setDebugState("2 - release");
+        await this.release();
+      },
+    );
   }
 
   /**
@@ -144,7 +149,7 @@ export class SharedLock {
    */
   async waitToAcquireExclusiveLockAndImmediatelyRelease<T>(fn: () => T): Promise<T> {
     if (!useHeavyWorker) return fn();
-    return runJob("Lock", "waitToAcquireExclusiveLockAndImmediatelyRelease", (setDebugState) => {
+    return runJob(JobCategory.LOCK, "waitToAcquireExclusiveLockAndImmediatelyRelease", (setDebugState) => {
       setDebugState("Wait for lock");
       return this.exclusiveMoments.withLock(async () => {
         for (let attempt = 0; ; attempt++) {

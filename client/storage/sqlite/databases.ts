@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
 import { assertDatabaseStoreEnabled, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";
@@ -24,7 +24,7 @@ export interface SqliteDatabaseHandle extends Pick<DatabaseConnection, "getDebug
 }
 
 const handlesByName = new Map<string, SqliteDatabaseHandle>();
-const openingLocksByName = new Map<string, WaitableFlag>();
+const openingLocksByName = new NamedFlagMap("openDatabase");
 
 /** Opens a database with the current schema, once for this thread. */
 export async function getOrCreateSQLiteDatabase(
@@ -43,7 +43,7 @@ export async function getOrCreateSQLiteDatabase(
   // The caller decides what a failure means. As a database error it would keep the next attempt from the lock.
   const options = { errorHandling: "propagate" } as const;
   return runJob(JobCategory.DATABASE, `getOrCreateSQLiteDatabase_${databaseName}`, options, (setDebugState) =>
-    openingLock(databaseName).withLock(async () => {
+    openingLocksByName.get(databaseName).withLock(async () => {
       const openedMeanwhile = handlesByName.get(databaseName);
       if (openedMeanwhile) return openedMeanwhile;
       setDebugState("5 - connectingToDatabaseBackend");
@@ -108,13 +108,4 @@ function reportMigrationError(cause: unknown, migration: Migration, appliedIds: 
       appliedMigrationCount: appliedIds.length,
     },
   });
-}
-
-function openingLock(databaseName: string): WaitableFlag {
-  let lock = openingLocksByName.get(databaseName);
-  if (!lock) {
-    lock = new WaitableFlag(`openDatabase_${databaseName}`);
-    openingLocksByName.set(databaseName, lock);
-  }
-  return lock;
 }

@@ -21,9 +21,9 @@ import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_stat
 
 /** About how many characters one request may have; the engine's longest text is some 500 million. */
 const LONGEST_REQUEST = 50_000_000;
-const RETRY_MS = 100;
+export const RETRY_MS = 100;
 /** The main process needs some seconds to notice that the server is gone and to start another. */
-const LONGEST_RETRYING_MS = 60_000;
+export const LONGEST_RETRYING_MS = 60_000;
 /** A batch that waits for this long may stand behind a transaction that nobody will end. */
 const SUSPICIOUS_WAIT_MS = 1000;
 

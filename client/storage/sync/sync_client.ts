@@ -2,8 +2,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { onlineFlag } from "./online.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";
-import type { SyncCallBody, SyncResponse } from "./sync_protocol.ts";
-import { THROTTLED } from "./sync_protocol.ts";
+import { type SyncCallBody, type SyncResponse, THROTTLED } from "./sync_protocol.ts";
 
 /** How long the backend may take. It may have taken the documents all the same. */
 const EXCHANGE_LIMIT_MS = 60_000;

@@ -1,6 +1,7 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
 import { checkServerIdentifier } from "../backend/server_identifier.ts";
+import { isRecord } from "../documents/merging/edit_times.ts";
 import { addToSyncHistoryGeneral } from "./sync_history.ts";
 
 /** What the backend has answered: the fields of its reply, or why it refuses. */
@@ -39,8 +40,4 @@ export function normalizeSyncReply<T>(value: unknown, status?: number): SyncRepl
     message: typeof message === "string" ? message : "",
     ...(isRecord(fields.syncErrorDiagnostics) && { syncErrorDiagnostics: fields.syncErrorDiagnostics }),
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

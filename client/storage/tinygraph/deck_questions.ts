@@ -10,6 +10,7 @@ import {
   cardsWhere,
   countCards,
   countDeck,
+  DAY_SECONDS,
   type DueTimes,
   isDue,
   isNew,
@@ -31,7 +32,6 @@ import { minuteOf, QueryCache } from "./query_cache.ts";
 export type Time = number | Date;
 export const toSeconds = (time: Time) => Math.floor(Number(time) / 1000);
 const toDate = (seconds: number) => new Date(seconds * 1000);
-const DAY_SECONDS = 24 * 3600;
 
 interface LearningProject {
   documents: { documentZibId: string; pathZibIds: string[]; cards: { cardId: string; isLearned: boolean }[] }[];
@@ -121,10 +121,8 @@ export class DeckQuestions extends NoteQuestions {
     ignoreNewCards = false,
   ): Promise<number> {
     const decks = await this.zibIdToNumberIdMapper.getPresentNumberIdsAsync(deckIds);
-    const takesPart = this.cardTest(onlyDueCards, includeNeedToLearnCards, {
-      cutoff: toSeconds(cutoff),
-      now: nowSeconds,
-    });
+    const times = { cutoff: toSeconds(cutoff), now: nowSeconds };
+    const takesPart = this.cardTest(onlyDueCards, includeNeedToLearnCards, times);
     const cards = new Set<number>();
     for (const deck of decks) {
       if (deck === undefined) continue;

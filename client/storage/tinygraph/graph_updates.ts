@@ -160,6 +160,7 @@ export class GraphUpdates {
   removeZib(zibId: string, numberId: number, options?: RemoveLinkOptions): void {
     // A removal by another window may be the first that this thread hears of the Zib.
     this.zibIdToNumberIdMapper.storeIdInMemoryCache(zibId, numberId, "removeZib");
+    this.wakePowerupReaders(this.graph.kind(numberId).powerups, []);
     for (const { type, lost } of this.graph.clearZib(numberId))
       this.followLinkChange(type, { gained: [], lost }, options);
     this.setZibNodeIdLoadStatus(zibId, numberId, "Missing");

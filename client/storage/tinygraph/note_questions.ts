@@ -1,3 +1,4 @@
+import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import type { KindTest } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
 import { GraphUpdates } from "./graph_updates.ts";
@@ -429,18 +430,9 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   protected zibsWithPowerup(code: string): number[] {
-    return this.graph.zibsOfKind(powerupTest(code));
+    return this.graph.zibsOfKind(powerupTests.get(code));
   }
 }
-
-const powerupTests = new Map<string, KindTest>();
 
 /** One test for each code, since the graph keeps the answers of a test by its identity. */
-function powerupTest(code: string): KindTest {
-  let test = powerupTests.get(code);
-  if (!test) {
-    test = (kind) => hasPowerup(kind, code);
-    powerupTests.set(code, test);
-  }
-  return test;
-}
+const powerupTests = new LazyKeyedMap<string, KindTest>((code) => (kind) => hasPowerup(kind, code));

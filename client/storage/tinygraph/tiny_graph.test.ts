@@ -62,3 +62,15 @@ test("a change of links wakes those who read them from the Zibs at the other end
     expect(woken.splice(0).sort(), JSON.stringify($set)).toEqual(expected.sort());
   }
 });
+
+test("who reads the Zibs of a powerup is woken when one of them is removed", async () => {
+  const { graph, zibs } = await makeGraph({ kept: { powerups: ["x"] }, gone: { powerups: ["x"] } });
+  let ids: string[] = [];
+  const reader = Tracker.autorun(() => {
+    ids = graph.getZibIdsTaggedWithPowerupAsyncReactive("x");
+  }, "test");
+  await zibs.remove("gone");
+  Tracker.flush();
+  reader.stop();
+  expect(ids).toEqual(["kept"]);
+});

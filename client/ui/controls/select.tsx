@@ -38,7 +38,7 @@ export function Select<V>({
   const chosen = options.find((option) => option.value === value);
   const entries = options.map(({ value: optionValue, ...option }) => ({
     ...option,
-    isSelected: option === chosen || optionValue === value,
+    isSelected: optionValue === value,
     action: () => onChange(optionValue),
   }));
   return (

@@ -5,17 +5,9 @@ import { FocusManager } from "./focus_manager.ts";
 
 /** Whether the element of the path has the focus or holds what has it. Other moves of the focus don't render it anew. */
 export function useIsInFocusOrHasChildInFocus(path: FocusId | undefined): boolean {
-  return useWatchedPath(path, () => FocusManager.isInFocusOrHasChildInFocus(path));
-}
-
-export function useIsInFocus(path: FocusId | undefined): boolean {
-  return useWatchedPath(path, () => FocusManager.isInFocus(path));
-}
-
-function useWatchedPath(path: FocusId | undefined, test: () => boolean): boolean {
   const read = () => {
     FocusManager.getReactOnWindowFocusId(path);
-    return Tracker.nonreactive(test);
+    return Tracker.nonreactive(() => FocusManager.isInFocusOrHasChildInFocus(path));
   };
-  return useReactive(read, [pathToText(path)], "useWatchedPath");
+  return useReactive(read, [pathToText(path)], "useIsInFocusOrHasChildInFocus");
 }

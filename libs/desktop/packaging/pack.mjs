@@ -74,7 +74,10 @@ function writeProgram() {
   console.log(path.join(folder, file));
 }
 
-/** The archive follows the last line. It is unpacked at the first start of each version; those long unused go then. */
+/**
+ * The archive follows the last line. It is unpacked at the first start of each version; others that are long unused go then.
+ * A folder's time is that of its last start, but right after the unpacking that of the packing.
+ */
 function starter(id) {
   const lines = `#!/bin/sh
 set -e
@@ -85,8 +88,9 @@ if [ ! -d "$folder" ]; then
   mkdir -p "$folder.$$"
   tail -n +LINES "$0" | tar -xz -C "$folder.$$"
   mv -T "$folder.$$" "$folder" 2>/dev/null || rm -rf "$folder.$$"
-  find "$versions" -mindepth 1 -maxdepth 1 -mtime +60 -exec rm -rf {} +
+  find "$versions" -mindepth 1 -maxdepth 1 -mtime +60 ! -name "${id}*" -exec rm -rf {} +
 fi
+touch "$folder" 2>/dev/null || true
 KESSARO_PROGRAM_FILE="$(realpath "$0")" exec "$folder/node" "$folder/program/desktop/main.js" "$@"
 `;
   return lines.replace("LINES", String(lines.split("\n").length));

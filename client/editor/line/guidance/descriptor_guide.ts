@@ -1,5 +1,4 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -38,6 +37,6 @@ export function descriptorGuide(line: LineEditor): LineEditorPlugin {
 }
 
 function hasAnswer({ core }: LineEditor): boolean {
-  const delimiter = core.text.findIndex((item) => item.i === RichTextElementKind.CARD_DELIMITER);
+  const delimiter = core.delimiterPath;
   return delimiter >= 0 && core.text.slice(delimiter + 1).some((item) => itemLength(item) > 0);
 }

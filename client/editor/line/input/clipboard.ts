@@ -74,7 +74,7 @@ function takesWordsOnly({ core }: LineEditor): boolean {
 /** A line has one delimiter. */
 function pasteRichText({ commands, core }: LineEditor, richText: RichText): void {
   if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
-  let hasDelimiter = core.text.some(({ i }) => i === RichTextElementKind.CARD_DELIMITER);
+  let hasDelimiter = core.delimiterPath >= 0;
   const items = richTextToLinearEditorText(richText).map((item) => {
     if (item.i !== RichTextElementKind.CARD_DELIMITER) return item;
     if (hasDelimiter) return textItem(richTextToString([item]));

@@ -125,7 +125,7 @@ function insertDelimiter(line: LineEditor, sequence: string, inputs: TypingShort
   const isOneSide = line.inputs.keyOnlyMode || line.inputs.valueOnlyMode;
   const isInCloze =
     [RichTextMark.CLOZE, ...hintMarks].some((mark) => hasMarkAtSelectionAnchor(core, mark)) && !isAtEndOfItem(line);
-  if (isOneSide || isInCloze || core.text.some((item) => item.i === RichTextElementKind.CARD_DELIMITER)) return false;
+  if (isOneSide || isInCloze || core.delimiterPath >= 0) return false;
   makeDelete(core, -1);
   const isEmpty = core.length === 0;
   insertNode(core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });

@@ -1,4 +1,4 @@
-import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../needs.ts";
 import { hintMarks } from "./hint_marks.ts";
@@ -58,7 +58,7 @@ export function insertHintToTheClosestCloze(editor: LinearEditor): void {
 /** In a field that shows only the value, its start takes the place of the delimiter. */
 export function insertCardHint(editor: LinearEditor, side: "front" | "back", valueOnlyMode = false): void {
   if (!editor.selection?.isCollapsed()) return;
-  const delimiter = editor.text.findIndex((item) => item.i === RichTextElementKind.CARD_DELIMITER);
+  const delimiter = editor.delimiterPath;
   if (delimiter < 0 && !valueOnlyMode) {
     notices().warn(translate("The bullet has no card delimiter!"));
     return;

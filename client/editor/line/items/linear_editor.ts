@@ -133,9 +133,14 @@ export class LinearEditor implements LinearText {
     return item && isTextItem(item) ? marksOnTextItem(item) : {};
   }
 
+  /** Where the front of the card ends; -1 in a line that is no card. */
+  get delimiterPath(): number {
+    return this.text.findIndex((item) => item.i === RichTextElementKind.CARD_DELIMITER);
+  }
+
   isCursorAfterDelimiter(): boolean {
     if (!this.selection) return false;
-    const delimiter = this.text.findIndex((item) => item.i === RichTextElementKind.CARD_DELIMITER);
+    const delimiter = this.delimiterPath;
     return delimiter >= 0 && this.selection.focus.path > delimiter;
   }
 

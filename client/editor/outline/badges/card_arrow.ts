@@ -1,12 +1,11 @@
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { findZib } from "../../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -15,7 +14,7 @@ const ARROW_WIDTH = 14;
 
 /** The arrow of a card says which way it asks. A click on it offers the others. */
 export function showCardMenu(outline: HierarchyEditorTreeController, node: EditorTreeNode, anchor: PopupAnchor): void {
-  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(node.zibId, { reactive: false });
+  const zib = findZib(node.zibId);
   if (!zib || outline.readOnly) return;
   const direction = (label: string, value: "front" | "back" | "both" | "none"): MenuEntry => ({
     label,

@@ -1,3 +1,4 @@
+import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
@@ -8,7 +9,6 @@ import { sliceItems } from "../../line/items/points.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import type { LineText } from "../../line/needs.ts";
 import { lineFormats } from "../notes/notes_port.ts";
-import { lengthOfText } from "../notes/text_length.ts";
 import {
   columnsAround,
   EditorNodeType,

@@ -1,3 +1,4 @@
+import { Env } from "#libs/shared/env.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 
 type Command = (outline: HierarchyEditorTreeController) => unknown;
@@ -24,8 +25,7 @@ export const basicCommandKeys = {
 };
 
 function nameOf(event: KeyboardEvent): string {
-  const isApple = typeof navigator !== "undefined" && /Mac|iP/.test(navigator.platform);
-  const isMod = isApple ? event.metaKey : event.ctrlKey;
+  const isMod = Env.os.isLikeMac ? event.metaKey : event.ctrlKey;
   const modifiers = [isMod && "mod", event.altKey && "alt", event.shiftKey && "shift"].filter(Boolean);
   return [...modifiers, event.key.toLowerCase()].join("+");
 }

@@ -24,7 +24,7 @@ interface MemoryNotesOptions {
   delay?(): number;
 }
 
-/** Notes that live in memory only, for tests and measurements. */
+/** Notes that live in memory only, for tests. */
 export class MemoryNotes implements NotesPort {
   readonly knowledgeBaseId = "memory";
   private readonly notes = new Map<string, Note>();
@@ -33,7 +33,6 @@ export class MemoryNotes implements NotesPort {
   private readonly listeners = new Set<(change: NoteChange) => void>();
   private openWrites = 0;
   private lastId = 0;
-  readonly writeNames: string[] = [];
 
   constructor(private readonly options: MemoryNotesOptions = {}) {}
 
@@ -159,9 +158,8 @@ export class MemoryNotes implements NotesPort {
     while (this.openWrites > 0) await this.wait();
   }
 
-  async write<T>(name: string, body: () => Promise<T>): Promise<T> {
+  async write<T>(_name: string, body: () => Promise<T>): Promise<T> {
     this.openWrites++;
-    this.writeNames.push(name);
     try {
       await this.wait();
       return await body();

@@ -1,6 +1,6 @@
+import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import type { LineText } from "../../line/needs.ts";
-import { lengthOfText } from "../notes/text_length.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 const TEXT_LINE = 24;

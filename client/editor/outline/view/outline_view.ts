@@ -328,7 +328,7 @@ export class OutlineView {
     for (const row of rows) {
       if (row > end) addGap(end, row);
       const node = tree.nodesAsList[row];
-      if (node.nodeType !== EditorNodeType.ZIB && isColumn(node)) childrenByColumn.set(node, []);
+      if (isColumn(node)) childrenByColumn.set(node, []);
       const column = childrenByColumn.size > 0 ? columnOf(node) : undefined;
       (column ? childrenByColumn.get(column)! : children).push(this.lineByNode.get(node)!.element);
       end = row + 1;

@@ -1,4 +1,5 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -16,7 +17,6 @@ import { onboardingSettings, pendingOnboardingRedirects } from "./onboarding_sta
 const RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID = "randomAccountSkipOnboardingUserId";
 /** Older accounts began before there was an onboarding. */
 const ONBOARDING_SINCE = Date.UTC(2023, 8, 30);
-const DAY_MS = 86_400_000;
 const LONGEST_ABSENCE_DAYS = 60;
 /** Who has made so many cards has not forgotten how. */
 const CARDS_OF_A_HABIT = 100;
@@ -47,7 +47,7 @@ export async function prepareOnboardingRedirects(router: Navigation): Promise<vo
 function needsReActivation(): boolean {
   const { lastActiveTime, reActivationDates } = onboardingSettings;
   const lastActivity = lastActiveTime.get() ?? Accounts.user()?.createdAt?.getTime();
-  const isRecent = (time: number) => Math.floor((currentTimeMs() - time) / DAY_MS) <= LONGEST_ABSENCE_DAYS;
+  const isRecent = (time: number) => Math.floor((currentTimeMs() - time) / ONE_DAY_MS) <= LONGEST_ABSENCE_DAYS;
   return !(lastActivity !== undefined && isRecent(lastActivity)) && !reActivationDates.get().some(isRecent);
 }
 

@@ -1,6 +1,7 @@
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { handleDatabaseConnectionClosed } from "../../jobs/closed_connection.ts";
 import { valueColumnsOf } from "../../local_store/table_columns.ts";
+import { resultOf } from "../request_result.ts";
 
 /** A row as SQLite would hold it, with the name of its table. */
 export type Row = SqlRow & { table: string; _id: string };
@@ -87,11 +88,4 @@ export function changeRow(rows: IDBObjectStore, key: IDBValidKey, change: (row?:
     const row = change(reading.result);
     if (row) rows.put(row);
   };
-}
-
-function resultOf<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
 }

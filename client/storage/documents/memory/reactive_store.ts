@@ -46,10 +46,6 @@ export class ReactiveStore<T = any> {
     this.indices.set(field, new StoreIndex(field));
   }
 
-  hasIndex(field: string): boolean {
-    return this.indices.has(field);
-  }
-
   /** Inserts the very object it is given, or takes its fields over into the one that the id has already. */
   upsert(document: Partial<StoredDocument>, callback?: (stored: StoredDocument) => void, tellReaders = true): string {
     const stored = document._id === undefined ? undefined : this.docs.get(document._id);

@@ -6,6 +6,7 @@ import { consumerJobs } from "../../needs.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import { inBackground } from "../in_background.ts";
+import type { AddToTransaction } from "../linker.ts";
 import { topLevelField } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 
@@ -19,8 +20,6 @@ interface Batch extends Changes {
 
 /** The database answers nobody else meanwhile. */
 const IDS_PER_QUESTION = 10_000;
-
-type Add = (item: TransactionItem) => void;
 
 /**
  * The part of one collection in a flush. First it takes everything that has changed, frozen as it is at that moment.
@@ -83,7 +82,7 @@ export class CollectionFlush {
     this.batch = { upserts, updatedIds, restoredIds, changed, removed };
   }
 
-  addToTransaction(flushTime: number, add: Add): void {
+  addToTransaction(flushTime: number, add: AddToTransaction): void {
     const { collection } = this;
     const { upserts, restoredIds, removed } = this.batch!;
     this.addRemovals([...removed.values()], flushTime, add);
@@ -117,7 +116,7 @@ export class CollectionFlush {
   }
 
   /** What has come back since the batch was taken stays: the next batch writes it, and until then its old row is better than none. */
-  private addRemovals(documents: StoredDocument[], flushTime: number, add: Add): void {
+  private addRemovals(documents: StoredDocument[], flushTime: number, add: AddToTransaction): void {
     const { collection } = this;
     const gone = documents.filter(({ _id }) => collection.isStagedForDeletion(_id));
     if (gone.length === 0) return;

@@ -1,5 +1,6 @@
 import type { KnowledgeBaseId } from "../../ids/knowledge_base_id.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
+import { missingIdsTableOf } from "../../local_store/schema.ts";
 import { execQuery } from "../../sqlite/databases.ts";
 import { sql } from "../../sqlite/sql.ts";
 
@@ -52,6 +53,6 @@ function idsInSqlite(owner: KnowledgeBaseId, collectionName: string): IdLookup {
       const found = new Map((await read("_id", [...new Set(stringIds)])).map((pair) => [pair._id, pair.x]));
       return stringIds.map((id) => found.get(id) || undefined);
     },
-    missingIds: () => execQuery<IdPair>(owner, sql`SELECT _id, x FROM ${sql.raw(`missing_ids_${collectionName}`)}`),
+    missingIds: () => execQuery<IdPair>(owner, sql`SELECT _id, x FROM ${sql.raw(missingIdsTableOf(collectionName))}`),
   };
 }

@@ -1,4 +1,4 @@
-import { acquireNamedLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 
 const REFILL_FROM = 50;
 const WAIT_FROM = 100;
@@ -33,10 +33,9 @@ export class NumberIdBatch {
     return numberId;
   }
 
-  private async refill(): Promise<void> {
+  private refill(): Promise<void> {
     // One refill at a time in a page: those who waited for it find the work done.
-    const release = await acquireNamedLock("numberIdBatch");
-    try {
+    return withLock("numberIdBatch", async () => {
       const held = this.numberIdBatch ?? [];
       if (this.numberIdBatch && this.numberIdIndex < held.length - KEPT) return;
       const fetched = await this.fetch();
@@ -47,8 +46,6 @@ export class NumberIdBatch {
       }
       this.numberIdBatch = batch;
       this.numberIdIndex = 0;
-    } finally {
-      release();
-    }
+    });
   }
 }

@@ -19,11 +19,11 @@ export class CardCensus {
   constructor(graph: Graph, statuses: DeckStatuses, { cutoff, now }: DueTimes, endOfDay: number) {
     const { flags, ids, lastRepetitionTime, nextTime, staleTime, zib } = graph.cards;
     const { counts } = this;
-    const isZibHere = graph.zibs.status;
-    const statusOfZib = statuses.ofZib;
+    const zibStatus = graph.zibs.status;
+    const deckStatusOfZib = statuses.ofZib;
     for (let card = 1; card <= ids.last; card++) {
       const owner = zib[card]!;
-      if (ids.status[card] !== NodeStatus.PRESENT || isZibHere[owner] !== NodeStatus.PRESENT) continue;
+      if (ids.status[card] !== NodeStatus.PRESENT || zibStatus[owner] !== NodeStatus.PRESENT) continue;
       const flag = flags[card]!;
       const next = nextTime[card]!;
       const last = lastRepetitionTime[card]!;
@@ -38,7 +38,7 @@ export class CardCensus {
       if ((flag & CardFlag.NEW) !== 0) facts |= CardFact.NEW;
       else if (stale !== 0 && stale < now) facts |= CardFact.STALE;
       if (last <= endOfDay && last > endOfDay - DAY_SECONDS) facts |= CardFact.PRACTISED_TODAY;
-      counts[facts * STATUSES + statusOfZib[owner]!]!++;
+      counts[facts * STATUSES + deckStatusOfZib[owner]!]!++;
     }
   }
 

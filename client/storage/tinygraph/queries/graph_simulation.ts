@@ -78,11 +78,6 @@ export class GraphViewerSim {
     this.positionsXY[2 * vertex + 1] = y;
   }
 
-  setVelocity(vertex: number, x: number, y: number): void {
-    this.velocitiesXY[2 * vertex] = x;
-    this.velocitiesXY[2 * vertex + 1] = y;
-  }
-
   /** Answers how fast the fastest vertex moved: the layout is at rest when it is near 0. */
   step(): number {
     this.pullEdges();

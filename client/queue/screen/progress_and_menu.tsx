@@ -22,7 +22,7 @@ import { queueSettings } from "../queue_settings.ts";
 import { cardActionGroups } from "./card_menu.ts";
 import type { Practice } from "./practice.ts";
 
-/** At the right end of the top bar: how far the user has come, the way back, and what can be done with the card. */
+/** At the right end of the top bar: how far the user has come, the way back, and the menu of practice. */
 export function QueueActions(): ReactElement | null {
   const practice = useReactive(() => openPractices.get().at(-1), [], "openPractice");
   return practice ? <ActionsOfPractice practice={practice} /> : null;

@@ -1,0 +1,11 @@
+import type { Page } from "playwright-core";
+
+/** As another program's clipboard arrives, text by type: the page could write only what the browser finds harmless. */
+export async function paste(page: Page, entries: Record<string, string>): Promise<void> {
+  await page.evaluate((given) => {
+    const clipboardData = new DataTransfer();
+    for (const [type, text] of Object.entries(given)) clipboardData.setData(type, text);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, entries);
+}
