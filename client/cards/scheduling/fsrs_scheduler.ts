@@ -91,14 +91,16 @@ export function cloneFsrsSchedulerState(state: FsrsSchedulerState): FsrsSchedule
 }
 
 export function applyInteractionToFsrsSchedulerState(state: FsrsSchedulerState, entry: RepetitionInteraction): void {
-  const { card, engine } = state;
+  const { engine } = state;
+  let { card } = state;
+  // A new ease comes with the answer behind it. An empty card has no stability yet, and the engine refuses one with a
+  // difficulty alone.
+  if (entry.forceEase !== undefined && card.state !== FsrsCardState.New) {
+    card = { ...card, difficulty: difficultyForEase(entry.forceEase, card.stability, engine.parameters.w) };
+  }
   const rating = scoreToFsrsRating(entry.score);
   if (rating !== undefined) state.card = engine.next(card, entry.date, rating).card;
-  else if (entry.forceNextRevealDate) state.card = { ...card, due: new Date(entry.forceNextRevealDate) };
-  // An empty card has no stability yet, and the engine refuses one with a difficulty alone.
-  else if (entry.forceEase !== undefined && card.state !== FsrsCardState.New) {
-    state.card = { ...card, difficulty: difficultyForEase(entry.forceEase, card.stability, engine.parameters.w) };
-  }
+  else state.card = entry.forceNextRevealDate ? { ...card, due: new Date(entry.forceNextRevealDate) } : card;
   state.answeredSuccessfullyBeforeLast = state.answeredSuccessfully;
   state.answeredSuccessfully ||= isPassingScore(entry.score);
   state.lastInteraction = entry;

@@ -88,12 +88,14 @@ test.each([
 });
 
 test("a new ease counts from the next answer on", () => {
-  const days = (history: RepetitionInteraction[]) =>
-    (nextSpacingDateForSchedulerSync({ scheduler: phases, history }).nextDate - history.at(-1)!.date) / DAY;
+  const days = (history: RepetitionInteraction[], scheduler = phases) =>
+    (nextSpacingDateForSchedulerSync({ scheduler, history }).nextDate - history.at(-1)!.date) / DAY;
   const first = entry(EASY, T - 4 * DAY, { scheduled: T - 4 * DAY });
   const ease = entry(MANUAL_EASE, T - DAY, { forceEase: 1.5 });
   expect(days([first, ease, entry(GOOD, T, { scheduled: T })])).toBeCloseTo(6);
   expect(days([first, entry(GOOD, T, { scheduled: T })])).toBeCloseTo(10);
+  const last = entry(GOOD, T, { scheduled: T });
+  expect(days([first, ease, last], fsrs)).toBeLessThan(0.75 * days([first, last], fsrs));
 });
 
 test("an unusable retention fails instead of giving some date", async () => {

@@ -4,7 +4,7 @@ import { type RichTextElement, RichTextElementKind, type ZibElement } from "#cli
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { type LinearItem, nextElementId } from "../line/items/items.ts";
+import { type LinearItem, marksOnTextItem, nextElementId } from "../line/items/items.ts";
 import { spliceNodesAtPath } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { remapElements } from "../line/zib_text_cache.ts";
@@ -37,7 +37,7 @@ export class PendingReference {
   }
 
   async becomeText(text: string): Promise<void> {
-    await this.replace(() => ({ i: RichTextElementKind.TEXT, text }));
+    await this.replace((element) => ({ ...marksOnTextItem(element), i: RichTextElementKind.TEXT, text }));
     awaitedNotes.delete(this._id);
   }
 
@@ -45,7 +45,7 @@ export class PendingReference {
   async makeNote(title: string): Promise<string> {
     const { _id, zibId } = this;
     const written = this.settle({ _id });
-    const made = await writeGuarantee("makeReferencedNote", async () => {
+    return writeGuarantee("makeReferencedNote", async () => {
       await written;
       if (zibId) await this.options.outline.texts.flush(zibId);
       // It may have been made so shortly before that searches don't know it yet.
@@ -53,9 +53,7 @@ export class PendingReference {
       if (existing) await this.settle({ _id: existing._id });
       else await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
       return existing?._id ?? _id;
-    });
-    awaitedNotes.delete(_id);
-    return made;
+    }).finally(() => awaitedNotes.delete(_id));
   }
 
   private async replace(change: (element: ZibElement) => RichTextElement): Promise<void> {

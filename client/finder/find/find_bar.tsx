@@ -19,6 +19,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
@@ -101,7 +102,8 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     else if (key === "Tab" && mode === FILTER_REPLACE) (isInFind ? replaceField : findField).current?.focus();
     else if (key === "Tab" && isInFind) giveCaretBack();
     else if (key === "Backspace" && isInFind && query === "") find.choose(state.chosenFilters.slice(0, -1));
-    else if (hasMod && isKeyF(event)) setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
+    else if (hasMod && letterOfKey(event) === "f")
+      setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
     else return false;
     return true;
   };
@@ -277,11 +279,6 @@ function useFoundText(
       find.dispose();
     };
   }, [outline, find, bar]);
-}
-
-/** With Option a Mac reports the sign that the key would write. */
-function isKeyF({ key, code, altKey }: KeyboardEvent): boolean {
-  return key.toLowerCase() === "f" || (altKey && code === "KeyF");
 }
 
 function stepOf({ key, shiftKey }: KeyboardEvent): 1 | -1 | undefined {

@@ -5,6 +5,7 @@ import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { provide } from "#libs/shared/service.ts";
 import { createMenu } from "../documents/create_menu.ts";
 import { goToPane } from "../panes/pane_carets.ts";
@@ -41,8 +42,9 @@ export function listenToGlobalKeys(): void {
 const WITH_UNDO_OF_THEIR_OWN = "input, textarea, [contenteditable=true], [role=dialog]";
 
 /** While nobody writes anywhere, the document in front takes back what was done in it. */
-function undoOrRedo({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent): boolean {
-  const letter = key.toLowerCase();
+function undoOrRedo(event: KeyboardEvent): boolean {
+  const { altKey, ctrlKey, metaKey, shiftKey, target } = event;
+  const letter = letterOfKey(event);
   if (altKey || !(ctrlKey || metaKey) || (letter !== "z" && letter !== "y")) return false;
   if (target instanceof Element && target.closest(WITH_UNDO_OF_THEIR_OWN)) return false;
   const { focusedPaneId } = panes;
@@ -57,7 +59,7 @@ function undoOrRedo({ altKey, ctrlKey, key, metaKey, shiftKey, target }: Keyboar
 
 function run(event: KeyboardEvent): boolean {
   if (undoOrRedo(event)) return true;
-  if ((event.ctrlKey || event.metaKey) && !event.shiftKey && event.key === "r") {
+  if ((event.ctrlKey || event.metaKey) && !event.shiftKey && letterOfKey(event) === "r") {
     reloadPage("mod+r");
     return true;
   }

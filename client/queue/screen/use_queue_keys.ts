@@ -4,6 +4,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { ListCard } from "../card/list_card.ts";
@@ -155,6 +156,6 @@ function isGoOnKey(event: KeyboardEvent): boolean {
 }
 
 /** After a wrong grade many reach for it. */
-function isUndo({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !shiftKey && !altKey && key.toLowerCase() === "z";
+function isUndo(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && letterOfKey(event) === "z";
 }

@@ -1,3 +1,5 @@
+import { letterOfKey } from "./key_letter.ts";
+
 const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);
 
 const waiting: (() => void)[] = [];
@@ -40,7 +42,7 @@ function listen(signal: AbortSignal): void {
     "keydown",
     (event) => {
       // Only the browser can paste, so its key goes on, and the event that follows waits.
-      const isPaste = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "v";
+      const isPaste = (event.ctrlKey || event.metaKey) && letterOfKey(event) === "v";
       if (!event.isTrusted || isPaste || !holdEvent(event)) return;
       // A key that is held down stops acting when it is let go, however slowly the steps go.
       if (!event.repeat || waiting.length === 0) waiting.push(() => pressAgain(event));
@@ -109,7 +111,7 @@ function pressAgain(event: KeyboardEvent): void {
       selection.modify("extend", key === "Delete" ? "right" : "left", "word");
     edit(target, ...edits[key]);
   } else if (isCombination) {
-    const command = commandByLetter[key.toLowerCase()];
+    const command = commandByLetter[letterOfKey(event)];
     if (command && !altKey) document.execCommand(command);
   } else if (key.length === 1) edit(target, "insertText", "insertText", key);
 }

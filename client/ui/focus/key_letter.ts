@@ -1,4 +1,4 @@
-/** The letter as which a key counts beside Ctrl: its own, or in another alphabet the one that has its place. */
+/** The letter as which a key counts beside Ctrl: by its place where it is none of the Latin ones, as with Option on a Mac. */
 export function letterOfKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
   const isForeign = /^\P{ASCII}$/u.test(key) && /^Key[A-Z]$/.test(code);
   return (isForeign ? code.slice(-1) : key).toLowerCase();

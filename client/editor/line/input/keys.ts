@@ -1,3 +1,4 @@
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { isTextItem, itemLength } from "../items/items.ts";
 import { dropEmptyMarks } from "../items/marks.ts";
 import { MoveUnit } from "../items/move_units.ts";
@@ -44,7 +45,7 @@ function pressEnter(line: LineEditor, event: KeyboardEvent): void {
 
 /** The browser offers its own undo only after its own edits, so the keys are taken here. */
 function undoOrRedo(line: LineEditor, event: KeyboardEvent): void {
-  const key = event.key.toLowerCase();
+  const key = letterOfKey(event);
   const isRedo = (key === "z" && event.shiftKey) || (key === "y" && event.ctrlKey);
   if (event.altKey || (!isRedo && key !== "z")) return;
   event.preventDefault();

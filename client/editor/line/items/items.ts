@@ -61,7 +61,7 @@ export function itemLength(item: LinearItem): number {
   return isTextItem(item) ? item.text.length : 1;
 }
 
-export function marksOnTextItem(item: LinearItem): RichTextMarks {
+export function marksOnTextItem(item: LinearItem | RichTextElement): RichTextMarks {
   return Object.fromEntries(Object.entries(item).filter(([field]) => markKeys.has(field)));
 }
 

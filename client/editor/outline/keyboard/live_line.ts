@@ -1,5 +1,6 @@
 import type { RichText } from "#client/records/rich_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { formulaEditing } from "../../formulas/formula_editing.ts";
 import { imageActions } from "../../images/image_actions.ts";
 import { isInCode, typingShortcuts } from "../../line/input/typing_shortcuts.ts";
@@ -192,6 +193,6 @@ export class LiveLine {
   }
 }
 
-function isSelectAllKey({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === "a";
+function isSelectAllKey(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && letterOfKey(event) === "a";
 }

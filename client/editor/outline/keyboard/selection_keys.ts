@@ -1,3 +1,4 @@
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { commandKeys } from "../needs.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
@@ -55,7 +56,7 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
 /** Combinations with Control or Command that need neither a caret nor a selection. */
 export function handleOutlineKey(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean {
   if (event.altKey) return false;
-  switch (`${event.shiftKey ? "shift+" : ""}${event.key.toLowerCase()}`) {
+  switch (`${event.shiftKey ? "shift+" : ""}${letterOfKey(event)}`) {
     case "a":
       outline.selection.globalCtrlASelectAll();
       return true;

@@ -335,12 +335,14 @@ export class ZibNotes implements NotesPort {
 
   async move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void> {
     if (zibIds.length === 0) return;
-    const [root, parent] = await this.collection.findManyAsync([to.portalId, to.parentId]);
+    const [root, parent] = await Promise.all([to.portalId, to.parentId].map((id) => this.collection.findOneAsync(id)));
+    // Another window has removed the place meanwhile: the lines stay where they are.
+    if (!root || !parent) return;
     const isLeavingPortal = from.portalId !== to.portalId;
     const becomeItems = this.creation.isAmongItems(to);
     if (becomeItems) await this.moveBesideItemAbove(zibIds, root);
     const hasNewParent = !becomeItems && zibIds.some((id) => this.parentOf(id) !== to.parentId);
-    await root?.moveZibs(zibIds, parent ?? root, this.creation.indexAt(to), {
+    await root.moveZibs(zibIds, parent, this.creation.indexAt(to), {
       ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
       // What leaves the answers of a card is none any longer.
       matchNewParentCardItemState: hasNewParent,

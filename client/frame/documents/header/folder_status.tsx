@@ -41,12 +41,12 @@ export function FolderStatusBars({ folder }: { folder: ZibObject }): ReactNode {
   );
 }
 
-/** The earliest first. */
+/** Those that are still to come, the earliest first. */
 function examsOf(folder: ZibObject): ExamEntry[] {
   return [folder, ...folder.childrenZibLazy()]
     .flatMap((exam) => {
       const date = exam.getExamDate();
-      return date ? { exam, date, isFolderLevelExam: exam === folder } : [];
+      return date && getDaysFromToday(date) >= 0 ? { exam, date, isFolderLevelExam: exam === folder } : [];
     })
     .sort((one, other) => one.date.getTime() - other.date.getTime());
 }
