@@ -51,7 +51,9 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
   await open(page, "Flashcards");
   await page.locator("[data-queue-actions]").getByRole("button", { name: "More" }).click();
   await page.getByText("Streak and practice history").click();
-  await page.getByRole("cell", { name: `${answered.length} cards` }).waitFor();
+  // The last answers may come from what the window had kept.
+  const counted = page.getByRole("cell", { name: /\d+ cards/ }).first();
+  await expect.poll(async () => Number.parseInt(await counted.innerText(), 10) - answeredCards().length).toBe(0);
   await page.getByText("Days in a row: 1.").waitFor();
 });
 

@@ -7,6 +7,7 @@ import type { PageBridge } from "#libs/shared/page_bridge.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedTexts } from "./stored_notes.ts";
+import { clickNewDocument } from "./written_notes.ts";
 
 /** How often each process is killed. A longer run: KESSARO_TEST_KILLS=40 */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 1);
@@ -39,8 +40,7 @@ afterAll(() => application?.stop());
 
 async function startDocument(title: string): Promise<Page> {
   const page = await application.window();
-  await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").last().textContent(), SLOWLY).toMatch(/^\W*$/);
+  await clickNewDocument(page);
   await press(page, title, "Enter");
   await page.locator(".outline-line").waitFor();
   return page;

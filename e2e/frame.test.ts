@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { reload } from "./reload.ts";
+import { untilNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
@@ -17,7 +18,7 @@ const tabTitles = (page: Page) => page.getByRole("tab").allTextContents();
 
 async function writeDocument(page: Page, ...lines: string[]): Promise<void> {
   await page.keyboard.press("Control+n");
-  await expect.poll(() => title(page).last().textContent()).toMatch(/^\W*$/);
+  await untilNewDocument(page);
   for (const [i, line] of lines.entries()) {
     if (i > 0) await page.keyboard.press("Enter");
     await page.keyboard.type(line);

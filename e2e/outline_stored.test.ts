@@ -103,7 +103,7 @@ test("after a restart portals and tags are filled, and a document shows who refe
   page = await application.window();
   await page.getByText("lab notes").first().click();
   await expect.poll(() => page.locator(".outline-portal .outline-text").allTextContents()).toEqual(["three"]);
-  expect(await page.locator(".outline-tag").allTextContents()).toEqual(["Organelle"]);
+  await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Organelle"]);
 
   await page.getByText("cells").first().click();
   const backlink = page.locator("[data-test=Backlinks] .outline-text");

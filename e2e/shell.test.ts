@@ -356,6 +356,13 @@ test("a later start hands over its arguments, and a new one gets the place after
   await expect.poll(() => existsSync(path.join(main.userDataFolder, "relaunched"))).toBe(true);
 });
 
+/** The window may be gone before the driver hears that its click has arrived. */
+async function clickToClose(dialog: Page, label: string): Promise<void> {
+  await dialog.click(`text=${label}`).catch((error) => {
+    if (!dialog.isClosed()) throw error;
+  });
+}
+
 test("files are chosen in a window of our own where the desktop has none", async () => {
   const main = await MainProcess.open();
   const files = path.join(main.userDataFolder, "files");
@@ -375,7 +382,7 @@ test("files are chosen in a window of our own where the desktop has none", async
   await expect.poll(() => dialog.locator("option:not([value=''])").allTextContents()).toContain("a9.txt");
   expect(await dialog.locator("#entries option").allTextContents()).toEqual(["inner/", "a9.txt", "a10.txt"]);
   await dialog.selectOption("#entries", ["a9.txt", "a10.txt"]);
-  await dialog.click("text=Open");
+  await clickToClose(dialog, "Open");
   const filePaths = [path.join(files, "a9.txt"), path.join(files, "a10.txt")];
   expect(await choice).toEqual({ canceled: false, filePaths });
 
@@ -387,6 +394,6 @@ test("files are chosen in a window of our own where the desktop has none", async
   await saving.fill("#folder", path.join(files, "gone"));
   await saving.press("#folder", "Enter");
   await saving.getByText("There is no such folder.").waitFor();
-  await saving.click("text=Cancel");
+  await clickToClose(saving, "Cancel");
   expect(await cancelled).toEqual({ canceled: true, filePath: undefined });
 });

@@ -2,16 +2,16 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
-/** Until the caret is in a title that has no words yet. */
+/** Until the caret is in a title that has no words yet. A document that is still loading has none either. */
 export async function untilNewDocument(page: Page): Promise<void> {
   const titleWithCaret = page.locator(".outline-title:focus");
   await expect.poll(() => titleWithCaret.allTextContents()).toEqual([expect.stringMatching(/^\W*$/)]);
 }
 
-/** By the sidebar, in a window with one pane. */
+/** By the sidebar. */
 export async function clickNewDocument(page: Page): Promise<void> {
   await page.locator("aside [data-row]", { hasText: "New document" }).click();
-  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^\W*$/);
+  await untilNewDocument(page);
 }
 
 /** The lines on screen, with two spaces for each level. */

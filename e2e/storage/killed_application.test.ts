@@ -10,6 +10,7 @@ import { TestBackend } from "../backend/test_backend.ts";
 import { paste } from "../paste.ts";
 import { press } from "../press.ts";
 import { readDatabase } from "../stored_notes.ts";
+import { clickNewDocument } from "../written_notes.ts";
 
 /** `npm run test:kills` has many more. */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 2);
@@ -101,8 +102,8 @@ async function killWhileWriting(namePrefix: string, options?: StartOptions, mean
   for (let round = 0; round < KILLS; round++) {
     const page = await application.window();
     await page.exposeFunction("tellStored", (id: string) => void promised.push(id));
-    await page.locator("aside [data-row]", { hasText: "New document" }).click();
-    await expect.poll(() => page.locator(".outline-title").last().textContent(), { timeout: 30_000 }).toMatch(/^\W*$/);
+    await page.waitForFunction(() => "Zib" in globalThis);
+    await clickNewDocument(page);
     await press(page, `round ${round}`, "Enter");
     await page.locator(".outline-line").waitFor();
     const ignore = () => {};
