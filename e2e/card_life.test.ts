@@ -49,6 +49,8 @@ test("a kill in the middle of practice leaves whole answers, and each of them co
     expect([h!.length, lastRepetitionTime, nextTime > Date.now() + DAY_MS]).toEqual([1, h![0]!.date, true]);
   }
   await open(page, "Flashcards");
+  // With the card the menu gets more entries.
+  await page.locator(".queue-card .queue-question").waitFor();
   await page.locator("[data-queue-actions]").getByRole("button", { name: "More" }).click();
   await page.getByText("Streak and practice history").click();
   // The last answers may come from what the window had kept.
