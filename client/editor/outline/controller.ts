@@ -1,4 +1,6 @@
 import type { RemoveReason } from "#client/records/remove_reason.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { afterNextPaint } from "#client/runtime/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -87,11 +89,38 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.clipboard = new LineClipboard(this);
   }
 
-  /** Resolves with the first lines in place; `grower.whenDone` tells of the last. `display` is what else must be ready. */
-  async open(display?: Promise<unknown>): Promise<void> {
-    await Promise.all([this.notes.load(this.tree.rootId, this.tree.rootId), display]);
-    this.sync.start();
-    this.grower.grow([this.tree.root]);
+  /**
+   * Resolves with the first lines in place; `grower.whenDone` tells of the last. `display` is what else must be ready, and
+   * answers whether the document will be seen from its top: then a long one shows its beginning before the rest is read.
+   */
+  async open(display?: Promise<boolean>): Promise<void> {
+    const { focus, grower, notes, sync, tree } = this;
+    const [beginning, isSeenFromTop] = await Promise.all([notes.loadBeginning?.(tree.rootId), display]);
+    const isCaretAtTop = [undefined, tree.rootId].includes(focus.focusedZibId);
+    if (beginning && isSeenFromTop && isCaretAtTop) {
+      grower.growBeginning(beginning);
+      this.openRest().catch((error) => failures().report(error, "reading a document"));
+      return;
+    }
+    await notes.load(tree.rootId, tree.rootId);
+    sync.start();
+    grower.grow([tree.root]);
+  }
+
+  /** The user can write meanwhile. The notes take the edits first, so that they agree with the lines on screen. */
+  private async openRest(): Promise<void> {
+    const { grower, notes, sync, tree, writes } = this;
+    const loading = afterNextPaint().then(() => notes.load(tree.rootId, tree.rootId));
+    writes.waitFor(loading);
+    try {
+      await loading;
+    } finally {
+      sync.start();
+      await writes.whenIdle();
+      // Other windows may have changed the first lines.
+      sync.recheck(tree.nodesAsList);
+      if (!this.isDisposed) grower.growRest();
+    }
   }
 
   dispose(): void {

@@ -167,6 +167,7 @@ export class MountedOutline implements OutlineDisplay {
   private async open(): Promise<void> {
     const recalled = recallOutline(this.options.rootId).then((seen) => {
       this.seen = seen;
+      return !seen?.scrollTop;
     });
     this.element.ariaBusy = "true";
     await this.controller.open(recalled).finally(() => this.element.removeAttribute("aria-busy"));
@@ -205,7 +206,7 @@ export class MountedOutline implements OutlineDisplay {
   treeChanged(): void {
     this.options.onTreeChanged?.(this.controller.tree.root);
     this.listPositions.forget();
-    this.view.update();
+    this.view.updateAfterEdit();
     this.toggle.update();
     this.lookForDuplicates(this.live?.node);
     // The line with the caret has come or gone, or selected ones have.

@@ -41,6 +41,7 @@ export async function goOnWriting(paneId: string, zibId: string): Promise<void> 
   const outline = await controllerOfPane(paneId, zibId);
   if (!outline) return;
   await outline.display?.opened;
+  await outline.grower.whenDone();
   const { edits, focus, tree } = outline;
   const last = tree.root.childrenNodes.at(-1);
   if (last) focus.focusOn(last);

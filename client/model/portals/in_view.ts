@@ -14,13 +14,18 @@ export interface InView {
   descendantsInViewUnsorted(): ZibObject[];
   descendantsInViewSortedAsync(): Promise<ZibObject[]>;
   descendantsInViewSortedAsyncReactive(options?: FindOptions): ZibObject[];
-  /** Everything that the outline needs to be drawn, in one question to the graph and one read. */
+  /** Everything that the outline needs to be drawn, by one question to the graph. */
   fetchZibForBuildTreeOfZibs(): Promise<ZibObject[]>;
+  /** The first of these. Nothing when reading all of them would not take much longer. */
+  fetchBeginningOfTree(count: number): Promise<ZibObject[] | undefined>;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends InView {}
 }
+
+/** Taking in more would keep the page from answering keys. */
+const READ_AT_ONCE = 400;
 
 /**
  * Keeps the lists while the user draws a selection rectangle over an outline that does not change meanwhile. Switching it
@@ -70,9 +75,23 @@ defineZibMethods<InView>(
       const graph = await this.getTinyGraphAsync();
       const { nodesInView, nodesWithChildrenLoaded } = graph.fetchZibForBuildTreeOfZibsNumberIds(numberId);
       const collection = getZibCollection(this.owner);
-      const zibs = await collection.findManyFromNumberIdsAsync(nodesInView);
+      const zibs: ZibObject[] = [];
+      for (let start = 0; start < nodesInView.length; start += READ_AT_ONCE) {
+        zibs.push(...(await collection.findManyFromNumberIdsAsync(nodesInView.slice(start, start + READ_AT_ONCE))));
+      }
       markChildrenLoaded(collection.findManyFromNumberIds(nodesWithChildrenLoaded, { reactive: false }));
       return zibs;
+    },
+    async fetchBeginningOfTree(count) {
+      const numberId = this[X_NUMBER_ID];
+      if (!numberId) return undefined;
+      const { nodesInView } = (await this.getTinyGraphAsync()).fetchZibForBuildTreeOfZibsNumberIds(numberId);
+      const collection = getZibCollection(this.owner);
+      let missing = 0;
+      const isLong = nodesInView.some(
+        (each) => !collection.findOneFromNumberId(each, { reactive: false }) && ++missing > count + READ_AT_ONCE,
+      );
+      return isLong ? collection.findManyFromNumberIdsAsync(nodesInView.slice(0, count)) : undefined;
     },
   },
 );

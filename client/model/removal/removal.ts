@@ -10,11 +10,11 @@ import {
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { removalDialogs, searchPortals, toasts } from "../needs.ts";
-import { inSlices, TimeSlices } from "../time_slices.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";

@@ -2,10 +2,10 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
-import { TimeSlices } from "../time_slices.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 

@@ -1,12 +1,12 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { searchPortals, toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";
 import { powerupOnlyProgrammaticTagging } from "../powerups/registry.ts";
-import { TimeSlices } from "../time_slices.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";

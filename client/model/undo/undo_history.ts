@@ -1,5 +1,6 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { valueAtPath } from "#client/storage/documents/nested_fields.ts";
@@ -10,7 +11,6 @@ import {
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { undoFocus } from "../needs.ts";
-import { TimeSlices } from "../time_slices.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
 interface RecordedWrite {

@@ -1,11 +1,11 @@
 import type { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import { jsonPath, tableIdentifier } from "#client/storage/local_store/property_expression.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { inSlices, TimeSlices } from "../time_slices.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import type { UpgradeContext } from "./upgrade_step.ts";

@@ -2,12 +2,12 @@ import { builtInPowerupOptions } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
 import { type BackgroundJob, BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
 import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { inSlices } from "../time_slices.ts";
 import { getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
 

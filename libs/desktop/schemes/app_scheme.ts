@@ -15,6 +15,8 @@ export interface ServedBuilds {
 }
 
 const BUNDLE_HOSTS = new Set(["js", "static", "css", "offline_assets"]);
+/** What the build writes there changes its name with its content, so a start need not ask for each of a hundred files. */
+const NAMED_BY_CONTENT = /^js\/assets\/[^/]+-[\w-]{8}\.\w+$/;
 
 /**
  * Serves the application's own files, `app://HOST/PATH`: the host is the first folder inside the build. The page itself is
@@ -34,6 +36,7 @@ export function serveAppFiles(builds: ServedBuilds) {
     try {
       const response = await fileResponse(file ?? candidates[0], request);
       response.headers.set("access-control-allow-origin", "app://js");
+      if (NAMED_BY_CONTENT.test(name)) response.headers.set("cache-control", "max-age=31536000, immutable");
       return response;
     } catch (error) {
       const isCorrupt =

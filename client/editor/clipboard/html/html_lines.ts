@@ -1,6 +1,6 @@
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
-import { TimeSlices } from "#client/model/time_slices.ts";
 import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { withoutUnseenSigns } from "../../line/input/foreign_text.ts";
 import { BELOW_HEADINGS, type CopiedLine, codeLine, LineNesting } from "../copied_lines.ts";
 import type { LineKind } from "../line_kind.ts";

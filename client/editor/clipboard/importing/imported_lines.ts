@@ -1,12 +1,12 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { TimeSlices } from "#client/model/time_slices.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { keepWebImages } from "../../images/web_images.ts";

@@ -1,4 +1,4 @@
-import { TimeSlices } from "#client/model/time_slices.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { codeLanguageOf } from "../../line/code_languages.ts";
 import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from "../copied_lines.ts";

@@ -1,4 +1,4 @@
-import { TimeSlices } from "#client/model/time_slices.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { BacklinkCounts, NotesPort } from "../notes/notes_port.ts";

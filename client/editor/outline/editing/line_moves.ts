@@ -1,5 +1,6 @@
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { outlineSettings } from "../needs.ts";
+import { nextPaint } from "../notes/write_queue.ts";
 import {
   contextBelow,
   EditorNodeType,
@@ -199,7 +200,9 @@ export class LineMoves {
       // The root is never closed, and may have thousands of children.
       sync.recheckNow([node, ...first].filter((line) => line !== tree.root && isNodeWithin(line, node)));
       letKeysGo();
-      if (deep) await notes.expandAll(node.zibId, node.portalId);
+      if (!deep) return;
+      await nextPaint();
+      await notes.expandAll(node.zibId, node.portalId);
     });
     // Also after a failure.
     letKeysGo();

@@ -1,4 +1,4 @@
-import { TimeSlices } from "#client/model/time_slices.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { KeptPlace, Place } from "../notes/notes_port.ts";
 import { contextBelow, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";

@@ -127,6 +127,8 @@ export interface NotesPort {
   readonly knowledgeBaseId: string;
   /** Brings everything into memory that an outline of this Zib shows. */
   load(zibId: string, portalId: string): Promise<void>;
+  /** Only the first lines of a document, where all of them would take long. Answers which. */
+  loadBeginning?(zibId: string): Promise<ReadonlySet<string> | undefined>;
   exists(zibId: string): boolean;
   typeOf(zibId: string): EditorNodeType;
   text(zibId: string): LineText;

@@ -1,9 +1,9 @@
 import { removalDialogs } from "#client/model/needs.ts";
-import { inSlices } from "#client/model/time_slices.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { RemovalQuestion, ShownIn } from "./notes_port.ts";

@@ -37,6 +37,11 @@ export class WriteQueue {
     return this.addBehind(this.last, name, body);
   }
 
+  /** Edits from now on wait until the notes that they build on are in memory. */
+  waitFor(loading: Promise<unknown>): void {
+    this.last = Promise.allSettled([this.last, loading]);
+  }
+
   private async addBehind<T>(start: Promise<unknown>, name: string, body: () => Promise<T>): Promise<T | undefined> {
     this.waiting++;
     busyQueues.add(this);
@@ -68,7 +73,7 @@ const LONGEST_FRAME_MS = 50;
 let paint: Promise<void> | undefined;
 
 /** What follows from a write (the sidebar, counts, other windows) must not hold up the frame that answers a key. */
-function nextPaint(): Promise<void> | undefined {
+export function nextPaint(): Promise<void> | undefined {
   if (typeof document === "undefined" || document.hidden) return undefined;
   paint ??= new Promise<void>((resolve) => {
     const end = () => {

@@ -1,5 +1,4 @@
 import { removeZibs } from "#client/model/removal/removal.ts";
-import { inSlices } from "#client/model/time_slices.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
@@ -8,6 +7,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -66,6 +66,9 @@ export function getZibNotes(knowledgeBaseId: string): ZibNotes {
   return notes;
 }
 
+/** More than the largest screen holds. */
+const LINES_OF_BEGINNING = 150;
+
 /** Fills the slot through which lines read and write their texts. */
 export function provideLineTexts(): void {
   const notesOf = (zibId: string) => {
@@ -109,8 +112,20 @@ export class ZibNotes implements NotesPort {
     if (zibId === portalId && zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) void zib.runSearchPortalQuery();
     // It says how many lines it leaves out.
     if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
-    // What a portal shows belongs to the portal.
-    const portals = shown.filter((line) => line.type === ZibType.PORTAL);
+    await this.loadPortalsAmong(shown, seen);
+  }
+
+  async loadBeginning(zibId: string): Promise<ReadonlySet<string> | undefined> {
+    const zib = await this.collection.findOneAsync(zibId);
+    const first = zib?.type === ZibType.PORTAL ? undefined : await zib?.fetchBeginningOfTree(LINES_OF_BEGINNING);
+    if (!first) return undefined;
+    await this.loadPortalsAmong(first, new Set([zibId]));
+    return new Set(first.map(({ _id }) => _id));
+  }
+
+  /** What a portal shows belongs to the portal. */
+  private async loadPortalsAmong(lines: readonly ZibObject[], seen: Set<string>): Promise<void> {
+    const portals = lines.filter((line) => line.type === ZibType.PORTAL);
     await Promise.all(portals.map((portal) => this.load(portal._id, portal._id, seen)));
   }
 

@@ -22,6 +22,8 @@ export class TreeGrower {
   private readonly growing: Growing[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
   private waiting: (() => void)[] = [];
+  /** While the document's other lines are being read. */
+  private beginning?: ReadonlySet<string>;
 
   constructor(
     private readonly tree: OutlineTree,
@@ -36,8 +38,20 @@ export class TreeGrower {
     this.addSlice(FIRST_SLICE_MS);
   }
 
+  /** Only these lines of the document, until `growRest`. */
+  growBeginning(zibIds: ReadonlySet<string>): void {
+    this.beginning = zibIds;
+    this.grow([this.tree.root]);
+  }
+
+  /** The other lines come behind those that are there. */
+  growRest(): void {
+    this.beginning = undefined;
+    this.grow(this.tree.nodesAsList.toReversed());
+  }
+
   get isDone(): boolean {
-    return this.growing.length === 0;
+    return this.growing.length === 0 && !this.beginning;
   }
 
   async whenDone(): Promise<void> {
@@ -47,6 +61,7 @@ export class TreeGrower {
   dispose(): void {
     clearTimeout(this.timer);
     this.growing.length = 0;
+    this.beginning = undefined;
     this.tellDone();
   }
 
@@ -56,20 +71,21 @@ export class TreeGrower {
   }
 
   readChildren(node: EditorTreeNode): readonly string[] {
-    return this.duplicates.check(node) ? [] : this.notes.shownChildren(node.zibId, contextBelow(node));
+    if (this.duplicates.check(node)) return [];
+    const { beginning, notes, tree } = this;
+    const portalId = contextBelow(node);
+    const zibIds = notes.shownChildren(node.zibId, portalId);
+    return beginning && portalId === tree.rootId ? zibIds.filter((zibId) => beginning.has(zibId)) : zibIds;
   }
 
   private addSlice(time: number): void {
     const end = performance.now() + time;
     clearTimeout(this.timer);
     this.tree.patch(() => {
-      while (!this.isDone && performance.now() < end) this.addRun(end);
+      while (this.growing.length > 0 && performance.now() < end) this.addRun(end);
     });
-    if (!this.isDone) {
-      this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);
-      return;
-    }
-    this.tellDone();
+    if (this.growing.length > 0) this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);
+    else if (this.isDone) this.tellDone();
   }
 
   private tellDone(): void {

@@ -1,3 +1,4 @@
+import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
@@ -8,6 +9,7 @@ import { MOST_STICKY_LINES, STICKY_LINE_HEIGHT } from "./sticky_lines.ts";
 
 /** Rows are mounted this far above and below what is in view, in parts of the window's height. */
 const MARGIN = 0.4;
+const FEW_ROWS = 8;
 const ROOM_ABOVE = 28;
 /** Toolbars float there, and nobody likes to write at the very edge. */
 const ROOM_BELOW = 84;
@@ -149,9 +151,24 @@ export class OutlineView {
     return this.lineByNode.get(node);
   }
 
-  /** After a change of the tree, of the layout or of the visible part. */
+  /** After a change of the layout or of the visible part. */
   update(): void {
-    const rows = this.rowsToMount();
+    this.show(this.rowsToMount(MARGIN));
+  }
+
+  /** Where a key has brought a screen of new lines, those around the visible part wait until it is painted. */
+  updateAfterEdit(): void {
+    const { nodesAsList } = this.parts.tree;
+    const rows = this.rowsToMount(MARGIN);
+    const isNew = (row: number) => !this.lineByNode.has(nodesAsList[row]);
+    if (rows.filter(isNew).length <= FEW_ROWS) return void this.show(rows);
+    const inView = new Set(this.rowsToMount(0));
+    const isBlock = (row: number) => columnsAround(nodesAsList[row]) !== undefined;
+    this.show(rows.filter((row) => inView.has(row) || !isNew(row) || isBlock(row)));
+    void afterNextPaint().then(() => this.listening.signal.aborted || this.update());
+  }
+
+  private show(rows: readonly number[]): void {
     const { tree, drawing } = this.parts;
     const mounted = new Set(rows.map((row) => tree.nodesAsList[row]));
     for (const [node, line] of this.lineByNode) if (!mounted.has(node)) this.unmount(node, line);
@@ -266,9 +283,9 @@ export class OutlineView {
     });
   }
 
-  private rowsToMount(): number[] {
+  private rowsToMount(marginInHeights: number): number[] {
     const { layout, tree } = this.parts;
-    const margin = this.viewHeight * MARGIN;
+    const margin = this.viewHeight * marginInHeights;
     const [first] = this.blockAround(Math.max(1, layout.rowAt(this.viewTop - margin)));
     const [, end] = this.blockAround(layout.rowAt(this.viewTop + this.viewHeight + margin));
     const rows = rowsBetween(first, Math.min(end, tree.nodesAsList.length));

@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import {
   P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
   type StoredDocument,
@@ -7,6 +8,8 @@ import {
 } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import { waitOneTick } from "#client/runtime/sleep.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { writeGuarantee } from "../../locks/write_guarantee.ts";
 import type { ClientCollection } from "../client_collection.ts";
@@ -17,6 +20,9 @@ import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 import { withoutWhatIsOutdated } from "./late_changes.ts";
 import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
+
+/** Reading a message with more has taken a frame already. */
+const MANY_DOCUMENTS = 500;
 
 /**
  * Keeps the copies of a collection in all windows and the heavy worker equal. A window hands over what it has changed,
@@ -108,8 +114,9 @@ export class CollectionExchange {
       const answered = this.clientId === undefined ? undefined : answers[this.clientId];
       if (answered !== undefined) unconfirmed.confirm(answered);
       const { broadcastQueue } = collection;
+      const news = await this.withoutEchoes(documents);
       const merge = () =>
-        documents.flatMap((document) => {
+        news.flatMap((document) => {
           const own = collection.findOneRaw(document._id);
           return unconfirmed.mergeInto(document, own, broadcastQueue) ?? [];
         });
@@ -121,6 +128,25 @@ export class CollectionExchange {
       this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
       if (hasServerChanges) this.receivedSyncUpdateListeners.dispatchEvent();
     });
+  }
+
+  /**
+   * Most of what a window is told are its own edits, with the times that the worker gave them. They change nothing that
+   * belongs together, so thousands of them can be taken in slices.
+   */
+  private async withoutEchoes(documents: readonly StoredDocument[]): Promise<StoredDocument[]> {
+    const { collection, unconfirmed } = this;
+    const slices = new TimeSlices();
+    if (documents.length > MANY_DOCUMENTS) await waitOneTick();
+    const news: StoredDocument[] = [];
+    for (const document of documents) {
+      const own = collection.findOneRaw(document._id);
+      const merged = own && unconfirmed.mergeInto(document, own, collection.broadcastQueue);
+      if (merged && dequal(withoutTimes(merged), withoutTimes(own))) collection.ReactiveStore.upsert(merged);
+      else news.push(document);
+      if (documents.length > MANY_DOCUMENTS) await slices.pause();
+    }
+    return news;
   }
 
   /** A worker that ended has told the windows of documents that it never stored, or another program has deleted rows. */
@@ -216,6 +242,10 @@ export class CollectionExchange {
       tinyGraphLinker.remove(_id, numberId, { fromOtherWindow: true });
     }
   }
+}
+
+function withoutTimes(document: StoredDocument): StoredDocument {
+  return { ...document, [Y_LAST_LOCAL_TIME]: 0, [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: 0 };
 }
 
 /** The changes with the values that the documents have now. */

@@ -1,4 +1,4 @@
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "./sleep.ts";
 
 /** Less than a frame. */
 const SLICE_MS = 10;
