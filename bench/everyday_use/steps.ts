@@ -8,12 +8,23 @@ const FIRST_START_TIMEOUT_MS = 30 * 60_000;
 
 /** Answers once a letter typed into the first line is on screen. The very first start shows a list of documents instead. */
 export async function openFirstLine(page: Page, name: string): Promise<void> {
-  const line = page.locator(".outline-text").first();
-  const entry = page.locator("aside").getByText(name);
-  await line.or(entry).first().waitFor({ timeout: FIRST_START_TIMEOUT_MS });
-  if (!(await line.isVisible())) await entry.click();
-  await line.click();
-  const before = await line.textContent();
+  // The driver's own waits look only every half second, and its clicks wait for a page at rest. A person does neither.
+  const placeOfLine = () => {
+    const line = document.querySelector(".outline-text");
+    const { x, y } = line?.getBoundingClientRect() ?? { x: 0, y: 0 };
+    const isInReach = line?.contains(document.elementFromPoint(x + 2, y + 10));
+    return isInReach ? { x: x + 2, y: y + 10, before: line!.textContent } : location.pathname === "/notes" && "list";
+  };
+  const look = async () =>
+    (await page.waitForFunction(placeOfLine, null, { timeout: FIRST_START_TIMEOUT_MS })).jsonValue();
+  let place = await look();
+  if (place === "list") {
+    await page.locator("aside").getByText(name).click({ timeout: FIRST_START_TIMEOUT_MS });
+    await page.locator(".outline-text").first().waitFor();
+    place = await look();
+  }
+  const { x, y, before } = place as Exclude<typeof place, string | false>;
+  await page.mouse.click(x, y);
   await page.keyboard.press("z");
   await page.waitForFunction((text) => document.querySelector(".outline-text")?.textContent !== text, before);
 }
