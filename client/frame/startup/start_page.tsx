@@ -6,6 +6,7 @@ import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
 import { loadEditor } from "../documents/lazy_document_view.tsx";
@@ -44,6 +45,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   setUpErrorReports();
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
+  readSnapshotAhead();
   tellIfDiskIsAwaited();
   // Both load while the store opens. Without the keys the browser's own would work.
   const editor = loadEditor();

@@ -1,6 +1,7 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { surroundings } from "../../locks/needs.ts";
 import type { Graph } from "../core/graph.ts";
 import { readSnapshot, SNAPSHOT_VERSION, versionsMatch } from "../core/snapshot.ts";
@@ -37,8 +38,9 @@ export async function storeSnapshot(graph: TinyGraph, snapshot: GraphSnapshot): 
  */
 export async function restoreSnapshot(graph: TinyGraph, databaseFlushTime: number): Promise<Blob | undefined> {
   const isAhead = (stored: Stored) => databaseFlushTime > 0 && stored.flushTime > databaseFlushTime;
-  const current = await readGeneration(graph, generations[0]!);
+  const current = (await takeReadAhead(graph, databaseFlushTime)) ?? (await readGeneration(graph, generations[0]!));
   if (!current) return undefined;
+  localStorageIfAny()?.setItem(LAST_KEY, keyOf(graph, ""));
   if (!isAhead(current)) {
     graph.restore(current.graph, current.flushTime);
     return current.blob;
@@ -53,6 +55,27 @@ export async function restoreSnapshot(graph: TinyGraph, databaseFlushTime: numbe
   }
   addInMemoryLog("tinygraph", "No backup can be used: reading all documents", { databaseFlushTime });
   return undefined;
+}
+
+/** Of the snapshot that a window on this device has read last. */
+const LAST_KEY = "lastGraphSnapshot";
+let readAhead: { key: string; reading: Promise<Stored | undefined> } | undefined;
+
+/** For a window that starts: while it waits for the heavy worker and the database, it reads what it will most likely need. */
+export function readSnapshotAhead(): void {
+  const key = readLocalStorage(LAST_KEY);
+  if (!key) return;
+  const reading = readStored(key, async (version) => version === SNAPSHOT_VERSION).catch(() => undefined);
+  readAhead = { key, reading };
+}
+
+/** Only when it is the very one that the database names. Whatever goes wrong is left to the ordinary reading. */
+async function takeReadAhead(graph: TinyGraph, databaseFlushTime: number): Promise<Stored | undefined> {
+  const ahead = readAhead;
+  readAhead = undefined;
+  if (ahead?.key !== keyOf(graph, "")) return undefined;
+  const stored = await Promise.race([ahead.reading, sleep(STALLED_MS)]);
+  return stored && stored.flushTime === databaseFlushTime ? stored : undefined;
 }
 
 /** Once for each start, so that the three backups reach back over several. */
@@ -72,15 +95,12 @@ interface Stored {
 /** Nothing when there is none, or none that can be read. */
 async function readGeneration(graph: TinyGraph, generation: string): Promise<Stored | undefined> {
   let lastProgress = Date.now();
-  const read = async (): Promise<Stored | undefined> => {
-    const record = await readTinyGraphBlob(keyOf(graph, generation));
-    if (!record || !(await isAcceptable(graph, record.version))) return undefined;
-    const content = await readSnapshot(new BlobStreamReader(record.blob), () => {
-      lastProgress = Date.now();
-    });
-    return content && { ...content, blob: record.blob };
+  const onBlock = () => {
+    lastProgress = Date.now();
   };
-  const reading = read().catch((error) => void captureException(error));
+  const reading = readStored(keyOf(graph, generation), (version) => isAcceptable(graph, version), onBlock).catch(
+    (error) => void captureException(error),
+  );
   const stalled = new Promise<"stalled">((resolve) => {
     const timer = setInterval(() => {
       if (Date.now() - lastProgress > STALLED_MS) resolve("stalled");
@@ -91,6 +111,17 @@ async function readGeneration(graph: TinyGraph, generation: string): Promise<Sto
   if (result !== "stalled") return result;
   await restartOnce(graph);
   return undefined;
+}
+
+async function readStored(
+  key: string,
+  accepts: (version: number) => Promise<boolean>,
+  onBlock?: () => void,
+): Promise<Stored | undefined> {
+  const record = await readTinyGraphBlob(key);
+  if (!record || !(await accepts(record.version))) return undefined;
+  const content = await readSnapshot(new BlobStreamReader(record.blob), onBlock);
+  return content && { ...content, blob: record.blob };
 }
 
 /** A restart helps a browser whose storage hangs. If it hung at the last start too, the snapshot is left unread. */
