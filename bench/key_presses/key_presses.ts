@@ -10,7 +10,8 @@ import { median, percentile95, type Result } from "../measurement.ts";
 import { countFrames, type KeyClock, startKeyClock } from "./key_clock.ts";
 
 const MOST_NOTES = 100_000;
-const ROUNDS = 3;
+/** With fewer, the slowest five of a hundred keys are a matter of luck. */
+const ROUNDS = 8;
 const KEYS_IN_A_ROUND = 30;
 /** Slower than the fastest typist, so that each key finds the page at rest. */
 const KEY_PAUSE_MS = 40;
