@@ -21,7 +21,7 @@ const LONGEST_TASK_MS = 50;
 const SENTENCE = "water moves through the wall ";
 const WHEEL_STEPS = 150;
 const SELECTED_LINES = 600;
-const FOLDS = 3;
+const FOLDS = 5;
 
 /** One of the two editors, in a window of its own. */
 interface Editor {

@@ -163,8 +163,8 @@ export class TreeSync {
         if (!this.updateChildren(node, homeless, added)) later.push(node);
       }
       for (const node of later) this.updateChildren(node, homeless, added);
+      grower.grow(added);
     });
-    grower.grow(added);
     for (const node of added) if (node.nodeType === EditorNodeType.PORTAL) void this.fill(node);
   }
 

@@ -1,4 +1,4 @@
-import { afterNextPaint } from "#client/runtime/sleep.ts";
+import { nextPaint } from "../notes/write_queue.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
@@ -161,11 +161,12 @@ export class OutlineView {
     const { nodesAsList } = this.parts.tree;
     const rows = this.rowsToMount(MARGIN);
     const isNew = (row: number) => !this.lineByNode.has(nodesAsList[row]);
-    if (rows.filter(isNew).length <= FEW_ROWS) return void this.show(rows);
+    const painted = rows.filter(isNew).length > FEW_ROWS && nextPaint();
+    if (!painted) return void this.show(rows);
     const inView = new Set(this.rowsToMount(0));
     const isBlock = (row: number) => columnsAround(nodesAsList[row]) !== undefined;
     this.show(rows.filter((row) => inView.has(row) || !isNew(row) || isBlock(row)));
-    void afterNextPaint().then(() => this.listening.signal.aborted || this.update());
+    void painted.then(() => this.listening.signal.aborted || this.update());
   }
 
   private show(rows: readonly number[]): void {
