@@ -218,6 +218,17 @@ test("copies, cuts and pastes elements between lines, and plain words to others"
   expect(await stored(1)).toEqual(["one b", bold("cd"), zib, "eplain"]);
 });
 
+test("undo has its key on a keyboard with another alphabet too", async () => {
+  await show(["a"]);
+  await select(1);
+  await page.keyboard.type("b");
+  await page
+    .locator("[contenteditable=true]")
+    .first()
+    .dispatchEvent("keydown", { key: "я", code: "KeyZ", ctrlKey: true });
+  expect(await page.locator("[contenteditable=true]").first().textContent()).toBe("a");
+});
+
 test("undoes and redoes by key: a run of typing is one step", async () => {
   await show(["a"]);
   await select(1);

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
@@ -226,4 +227,43 @@ test("a line that is opened in a portal opens there in another window too", asyn
   await expect.poll(() => linesThere.count()).toBeGreaterThan(1);
   await press(page, "Control+ArrowUp");
   await expect.poll(() => linesThere.count()).toBe(1);
+});
+
+test("the beginning of a long document takes edits while the rest is read, and all ends in its order", async () => {
+  const texts = Array.from({ length: 2500 }, (_, line) => `${line % 5 === 0 ? "" : "  "}line ${line}`);
+  await writeDocument("long read");
+  await paste(page, { "text/plain": texts.join("\n") });
+  const storedTexts = () =>
+    page.evaluate(`currentFocusedDocument().descendantsInViewSortedAsync().then((zibs) =>
+      zibs.map((zib) => "  ".repeat(zib.getAncestors().length - 2) + zib.getKeyAsString()))`);
+  await expect.poll(storedTexts).toEqual(texts);
+  await page.locator(".outline-title").scrollIntoViewIfNeeded();
+  await writeDocument("elsewhere");
+  await page.evaluate(`waitUntilChangesAreStored("test")`);
+  await application.restart();
+  page = await application.window();
+  await page.waitForFunction(() => "currentFocusedDocument" in globalThis);
+
+  // The database answers nothing more once the first lines are there.
+  await page.evaluate(() => {
+    const { fetch } = globalThis;
+    const answering = new Promise((answer) => Object.assign(globalThis, { answer }));
+    globalThis.fetch = async (...request) => {
+      if (document.querySelector(".outline-line")) await answering;
+      return fetch(...request);
+    };
+  });
+  await page.locator("aside").getByText("long read").click();
+  await textOf("line 5").click();
+  const height = () => page.locator(".outline").evaluate((outline) => outline.clientHeight);
+  expect(await height()).toBeLessThan(10_000);
+  await press(page, "End", "!", "Tab", "ArrowUp", "End", "Enter", "new");
+  const edited = texts.toSpliced(5, 5, "  new", "  line 5!", ...texts.slice(6, 10).map((text) => `  ${text}`));
+  await page.evaluate("answer()");
+  await expect.poll(storedTexts).toEqual(edited);
+  await press(page, "Control+End");
+  await expect.poll(async () => (await lines()).slice(-6)).toEqual(edited.slice(-6));
+  await press(page, "Control+Home");
+  await expect.poll(async () => (await lines()).slice(0, 12)).toEqual(edited.slice(0, 12));
+  expect(await height()).toBeGreaterThan(60_000);
 });

@@ -12,6 +12,14 @@ export interface SyncMessage {
   merged?: MergedChanges;
 }
 
+/** Documents of the message that follows, with the same counter. A window reads each message in one task. */
+interface DocumentsAhead {
+  workerWriteBatchCounter: number;
+  ahead: MergedChanges["documents"];
+}
+
+const DOCUMENTS_IN_A_MESSAGE = 2000;
+
 type SyncedCollection = Pick<ClientCollection, "owner" | "collectionName" | "applyMergedChanges">;
 
 const modulesByKey = new Map<string, WindowSyncModule>();
@@ -24,6 +32,7 @@ export class WindowSyncModule {
   private readonly channel?: BroadcastChannel;
   /** Messages take effect in the order in which they came. */
   private lastReceived: Promise<void> = Promise.resolve();
+  private sentAhead: DocumentsAhead[] = [];
 
   constructor(private readonly collection: SyncedCollection) {
     this.windowSyncKey = `sync.${collection.owner}.${collection.collectionName}`;
@@ -34,11 +43,21 @@ export class WindowSyncModule {
   }
 
   /** In the heavy worker. */
-  send(message: SyncMessage): void {
-    this.channel?.postMessage(message);
+  send({ workerWriteBatchCounter, merged }: SyncMessage): void {
+    const post = (message: SyncMessage | DocumentsAhead) => this.channel?.postMessage(message);
+    const documents = [...(merged?.documents ?? [])];
+    while (documents.length > DOCUMENTS_IN_A_MESSAGE) {
+      post({ workerWriteBatchCounter, ahead: documents.splice(0, DOCUMENTS_IN_A_MESSAGE) });
+    }
+    post({ workerWriteBatchCounter, merged: merged && { ...merged, documents } });
   }
 
-  private onBroadcastChannelMessage({ workerWriteBatchCounter, merged }: SyncMessage): void {
+  private onBroadcastChannelMessage(message: SyncMessage | DocumentsAhead): void {
+    if ("ahead" in message) return void this.sentAhead.push(message);
+    const { workerWriteBatchCounter, merged } = message;
+    // Those with another counter come from a worker that has ended before it had told everything.
+    const parts = this.sentAhead.splice(0).filter((part) => part.workerWriteBatchCounter === workerWriteBatchCounter);
+    if (merged) merged.documents = [...parts.flatMap(({ ahead }) => ahead), ...merged.documents];
     const previous = this.lastReceived;
     this.lastReceived = runWindowReceiver(async () => {
       await previous;

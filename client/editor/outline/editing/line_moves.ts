@@ -13,7 +13,7 @@ import {
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** More than a screen holds. */
-const LINES_OPENED_FIRST = 60;
+const LINES_OPENED_FIRST = 40;
 
 interface MoveOptions {
   /** What else belongs to the same step for undo. */

@@ -7,6 +7,9 @@ import {
   nodesInOrder,
 } from "./editor_tree_node.ts";
 
+/** Of one call. With more, a list is joined from copies of its parts, which leaves twice the garbage. */
+const MOST_ARGUMENTS = 1000;
+
 /** Rows that took the place of others. */
 export interface RowSplice {
   row: number;
@@ -167,7 +170,10 @@ export class OutlineTree {
   private spliceRows(splice: RowSplice): void {
     const { row, removed, inserted } = splice;
     const before = this.nodesAsList;
-    this.nodesAsList = before.slice(0, row).concat(inserted, before.slice(row + removed));
+    this.nodesAsList =
+      inserted.length <= MOST_ARGUMENTS
+        ? before.toSpliced(row, removed, ...inserted)
+        : before.slice(0, row).concat(inserted, before.slice(row + removed));
     for (const node of inserted) {
       node.depth = node.parentNode!.depth + 1;
       this.remember(node);

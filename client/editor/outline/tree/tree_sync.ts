@@ -9,8 +9,8 @@ import type { TreeGrower } from "./tree_grower.ts";
 /** An import can hold a write open for minutes. */
 const LONGEST_WAIT_MS = 100;
 
-/** More come from code that changes thousands of lines. The user can go on in between. */
-const LEAST_AT_ONCE = 20;
+/** So many are shown together. More come from code that changes thousands of lines: the user can go on in between. */
+const MOST_AT_ONCE = 20;
 const SLICE_MS = 5;
 
 interface TreeSyncParts {
@@ -146,7 +146,7 @@ export class TreeSync {
     this.misplaced.clear();
     // What goes with a line above need not be looked at, and the top is what most people see.
     const outdated = [...this.outdated].sort((a, b) => a.depth - b.depth || a.row - b.row);
-    this.updateAll(outdated, performance.now() + SLICE_MS);
+    this.updateAll(outdated, outdated.length > MOST_AT_ONCE ? performance.now() + SLICE_MS : Number.POSITIVE_INFINITY);
   }
 
   /** What is left at the end of the time stays outdated. */
@@ -157,8 +157,8 @@ export class TreeSync {
     const homeless = new Map<string, EditorTreeNode>();
     tree.patch(() => {
       const later: EditorTreeNode[] = [];
-      for (const [done, node] of outdated.entries()) {
-        if (done >= LEAST_AT_ONCE && performance.now() > end) break;
+      for (const node of outdated) {
+        if (performance.now() > end && node !== outdated[0]) break;
         this.outdated.delete(node);
         if (!this.updateChildren(node, homeless, added)) later.push(node);
       }
