@@ -4,7 +4,7 @@ import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
 import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
 import type { Result } from "../measurement.ts";
 import { memoryOfProcesses } from "./processes.ts";
-import { answerCard, openDocument, openFirstLine, openPractice, openSearch } from "./steps.ts";
+import { answerCard, openDocument, openFirstLine, openSearch } from "./steps.ts";
 
 const QUERIES = ["photo", "water", "cell", "theory"];
 
@@ -65,6 +65,9 @@ async function openNotes(page: Page): Promise<void> {
 }
 
 async function practise(page: Page): Promise<void> {
-  await openPractice(page);
-  for (let i = 0; i < 10; i++) await answerCard(page);
+  await page.locator("aside").getByText("Flashcards").click();
+  const question = page.locator(".queue-question");
+  // A small knowledge base runs out of cards.
+  await question.or(page.getByText("Nothing is due now")).waitFor();
+  for (let i = 0; i < 10 && (await question.isVisible()); i++) await answerCard(page);
 }
