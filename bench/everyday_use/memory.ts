@@ -4,7 +4,7 @@ import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
 import type { GeneratedKnowledgeBase } from "../generate/knowledge_base.ts";
 import type { Result } from "../measurement.ts";
 import { memoryOfProcesses } from "./processes.ts";
-import { answerCard, openDocument, openFirstLine, openSearch } from "./steps.ts";
+import { answerCard, openFirstLine, openSearch } from "./steps.ts";
 
 const QUERIES = ["photo", "water", "cell", "theory"];
 
@@ -31,9 +31,12 @@ async function workFor(minutes: number, { homeFolder, longDocuments }: Generated
   try {
     const page = await application.window();
     await openFirstLine(page, longDocuments[0]!.name);
+    await page.waitForFunction(() => "qa" in globalThis);
     for (const end = Date.now() + minutes * 60_000; Date.now() < end; ) {
-      for (const { name } of longDocuments) {
-        await openDocument(page, name);
+      for (const { id, name } of longDocuments) {
+        // What was opened since has pushed it out of the sidebar.
+        await page.evaluate(`qa("${id}").then((zib) => zib.zoomIntoZib())`);
+        await page.locator(".outline-title", { hasText: name }).waitFor();
         await writeLines(page);
       }
       await openNotes(page);
@@ -68,6 +71,6 @@ async function practise(page: Page): Promise<void> {
   await page.locator("aside").getByText("Flashcards").click();
   const question = page.locator(".queue-question");
   // A small knowledge base runs out of cards.
-  await question.or(page.getByText("Nothing is due now")).waitFor();
+  await question.or(page.getByText(/Nothing is due|Done for now/)).waitFor();
   for (let i = 0; i < 10 && (await question.isVisible()); i++) await answerCard(page);
 }
