@@ -148,3 +148,21 @@ test("a transaction that a crashed worker has left open is undone at once, one o
   await expect.poll(() => notOnDisk(["behind it", "round 0.0"]), SLOWLY).toEqual([]);
   await stored;
 });
+
+test("a transaction gets to its end however many requests wait behind it", async () => {
+  const page = await application.window();
+  await page.waitForFunction(() => "Zib" in globalThis);
+  const outcome = await page.evaluate(async () => {
+    const { knowledgeBaseIdToDatabaseMap } = (globalThis as any).getDatabaseCache();
+    const id = sessionStorage.getItem("lastKnowledgeBaseId");
+    const client = await knowledgeBaseIdToDatabaseMap.get(id).openSqlite("test");
+    const batch = { type: "usual", values: [{ text: "DELETE FROM key_value_store WHERE 0", values: [] }] };
+    const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms, "stuck"));
+    await client.run(batch, { transactionId: "crowded", first: true });
+    const waiting = Array.from({ length: 12 }, () => client.run(batch));
+    await after(500);
+    const ending = client.run(batch, { transactionId: "crowded", last: true });
+    return Promise.race([Promise.all([ending, ...waiting]).then(() => "ended"), after(15_000)]);
+  });
+  expect(outcome).toBe("ended");
+});

@@ -29,7 +29,8 @@ export function createServerApp(options: ServerAppOptions): Express {
   // A page whose connection breaks waits for the next server. An answer would tell it that its queries have failed.
   app.use((request, _response, next) => (databases.isClosed ? void request.socket.destroy() : next()));
   // Browsers ask for permission before each request, and without the token, unless they may remember the answer.
-  app.use(cors({ maxAge: 7200 }));
+  // Pages ask with and without credentials, to have two sets of connections. Only the token counts, never a cookie.
+  app.use(cors({ maxAge: 7200, origin: true, credentials: true }));
   app.use(requireToken(authToken));
   app.use(express.json({ limit: "10000mb" }));
 

@@ -27,6 +27,13 @@ export const LONGEST_RETRYING_MS = 60_000;
 /** A batch that waits for this long may stand behind a transaction that nobody will end. */
 const SUSPICIOUS_WAIT_MS = 1000;
 
+/**
+ * The browser keeps six connections to the server for all windows and workers, and each request that waits behind an open
+ * transaction holds one. What leads to the end of that transaction must not need a seventh: requests without credentials have
+ * connections of their own.
+ */
+const OVERTAKING: RequestInit = { credentials: "omit" };
+
 export type RetentionOptions = Omit<BackupRequest, "dbName">;
 
 /** Runs SQL on one database over the SQLite server's HTTP interface. */
@@ -51,7 +58,7 @@ export class SqliteServerBackend {
   /** Those of windows and workers that have crashed. The server by itself gives each a minute, in which nobody can write. */
   private async endOrphanedTransactions(): Promise<void> {
     const path = `/open_transactions?dbName=${encodeURIComponent(this.dbName)}`;
-    const { transactions } = await this.request<OpenTransactionsReply>(path, {}, false);
+    const { transactions } = await this.request<OpenTransactionsReply>(path, OVERTAKING, false);
     for (const { transactionId, owner } of transactions) {
       if (!owner || (await navigator.locks.query()).held?.some(({ name }) => name === owner)) continue;
       await this.runBatch({ type: "usual", values: [] }, { transactionId, rollback: true });
@@ -61,9 +68,9 @@ export class SqliteServerBackend {
   private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
     const reply = isTooLong(queries)
       ? await this.runInPieces(queries.values, transactionOpts)
-      : await this.post<QueryReply>(
+      : await this.request<QueryReply>(
           "/queries",
-          { type: "runQueries", dbName: this.dbName, queries, transactionOpts },
+          postOf({ type: "runQueries", dbName: this.dbName, queries, transactionOpts }, transactionOpts),
           !transactionOpts && isReading(queries),
         );
     return reply.result.map((statement) => statement.rows);
@@ -89,14 +96,18 @@ export class SqliteServerBackend {
   private async runInPieces(queries: readonly IQuery[], transactionOpts?: ITransactionOpts) {
     const randId = generateId();
     for (const query of queries) {
-      await this.request("/paginated_usual_queries_add", postOf({ query, randId } satisfies PaginatedQueryAdd), false);
+      await this.request(
+        "/paginated_usual_queries_add",
+        postOf({ query, randId } satisfies PaginatedQueryAdd, transactionOpts),
+        false,
+      );
     }
     const done: PaginatedQueriesDone = { randId, dbName: this.dbName, transactionOpts };
-    return this.post<QueryReply>("/paginated_usual_queries_done", done);
+    return this.request<QueryReply>("/paginated_usual_queries_done", postOf(done, transactionOpts), false);
   }
 
-  private post<R>(path: string, body: unknown, mayRepeat = false) {
-    return this.request<R>(path, postOf(body), mayRepeat);
+  private post<R>(path: string, body: unknown) {
+    return this.request<R>(path, postOf(body), false);
   }
 
   /**
@@ -125,7 +136,7 @@ async function send<R>({ port, authToken }: SqliteServerAddress, path: string, o
   let text: string;
   try {
     const headers = { "Content-Type": "application/json", Authorization: `Basic ${authToken}` };
-    const response = await fetch(`http://127.0.0.1:${port}${path}`, { ...options, headers });
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, { credentials: "include", ...options, headers });
     status = response.status;
     text = await response.text();
   } catch (error) {
@@ -139,8 +150,8 @@ async function send<R>({ port, authToken }: SqliteServerAddress, path: string, o
   return reply as Exclude<R, ErrorReply>;
 }
 
-function postOf(body: unknown): RequestInit {
-  return { method: "POST", body: JSON.stringify(body) };
+function postOf(body: unknown, transaction?: ITransactionOpts): RequestInit {
+  return { method: "POST", body: JSON.stringify(body), ...(transaction && !transaction.first && OVERTAKING) };
 }
 
 export function isReading(queries: QueryBatch): boolean {
