@@ -263,21 +263,6 @@ test("after the first download a window waits until its notes can be found", asy
   await page.locator("main").getByText("Ribosomes").waitFor();
 });
 
-test("the icon counts the cards of the day only for who wants that, the menu always", async () => {
-  const page = await application.window();
-  const badge = () => [...application.debugLog().matchAll(/due cards badge to (\d+)/g)].at(-1)?.[1];
-  const setBadge = (isOn: boolean) => page.evaluate((value) => UserDataStore.enableDueCardsBadge.set(value), isOn);
-  await writeDocument(page, "Capitals", "France>>Paris", "Italy>>Rome");
-  await expect.poll(badge).toBe("2");
-  await setBadge(false);
-  await expect.poll(badge).toBe("0");
-  await page.keyboard.press("Alt");
-  await page.getByText("Flashcards due: 2").waitFor();
-  await page.keyboard.press("Escape");
-  await setBadge(true);
-  await expect.poll(badge).toBe("2");
-});
-
 test("each window stays with its knowledge base, and a link into an unknown one costs no tab", async () => {
   const [page, second] = await application.windows(2);
   await second.getByRole("button", { name: "My notes" }).click();
@@ -345,4 +330,20 @@ test.each([
   await reload(page);
   const shown = () => document.documentElement.style.getPropertyValue("--kessaro-loader-sidebar-width");
   expect(await page.evaluate(shown)).toBe(width);
+});
+
+// With one window: each tells the main process its own count, and the last one stands.
+test("the icon counts the cards of the day only for who wants that, the menu always", async () => {
+  const page = await application.window();
+  const badge = () => [...application.debugLog().matchAll(/due cards badge to (\d+)/g)].at(-1)?.[1];
+  const setBadge = (isOn: boolean) => page.evaluate((value) => UserDataStore.enableDueCardsBadge.set(value), isOn);
+  await writeDocument(page, "Capitals", "France>>Paris", "Italy>>Rome");
+  await expect.poll(badge).toBe("2");
+  await setBadge(false);
+  await expect.poll(badge).toBe("0");
+  await page.keyboard.press("Alt");
+  await page.getByText("Flashcards due: 2").waitFor();
+  await page.keyboard.press("Escape");
+  await setBadge(true);
+  await expect.poll(badge).toBe("2");
 });
