@@ -207,8 +207,8 @@ test("the keyboard goes from pane to pane, and finds its caret where it was, aft
   await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);
   await page.keyboard.type("!");
   await page.locator("main").getByText("!Mitochondria").waitFor();
-  // The browser tells of a moved caret a moment after the letter.
-  await page.waitForFunction("getFocusProps()?.focus === 1");
+  // The driver answers "leave" to a page that asks to stay until it has stored, and is sometimes quicker than the shell.
+  await page.evaluate(`sleep(700).then(() => waitUntilChangesAreStored("test"))`);
   await reload(page);
   await page.locator(".outline-text:focus").waitFor();
   await page.keyboard.press("Backspace");
