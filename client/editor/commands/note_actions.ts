@@ -191,17 +191,27 @@ function heading(level: number | undefined) {
   return forEachZib((zib) => zib.setFontSize(level));
 }
 
-/** Selected lines that all have the colour lose it, as they would a mark. */
+/** Of selected lines those with words. If all have the colour they lose it, as they would a mark. */
 function highlight(color: string | undefined): CommandAction {
-  const paint = (next: string | undefined) =>
-    forEachZib(async (zib) => {
+  const paint = async (zibs: ZibObject[], next: string | undefined) => {
+    for (const zib of zibs) {
       void recordUsage("addHighlightFromSlashMenu");
       await zib.setHighlightColor(next);
       void recordUsage("setHighlightColor");
-    });
-  const haveIt = ({ hasSelectedLines, zibs }: CommandLookup) =>
-    hasSelectedLines && zibs.every((zib) => zib.getHighlightColor() === color);
-  return { run: (lookup) => paint(haveIt(lookup) ? undefined : color).run(lookup) };
+    }
+  };
+  const paintSelected = (zibs: ZibObject[]) => {
+    const lines = color ? zibs.filter((zib) => !zib.isTextEmpty()) : zibs;
+    return paint(lines, lines.every((zib) => zib.getHighlightColor() === color) ? undefined : color);
+  };
+  return {
+    run: (lookup) =>
+      lookup.write(
+        "highlightLines",
+        (zibs) => (lookup.hasSelectedLines ? paintSelected(zibs) : paint(zibs, color)),
+        lookup.selectedRangeRecursively,
+      ),
+  };
 }
 
 async function resetCards(lookup: CommandLookup): Promise<void> {
