@@ -211,6 +211,25 @@ test("numbers follow when an item in the middle ceases to be one", async () => {
   expect(await page.locator(".outline-bullet").allTextContents()).toEqual(["1.", "", "1."]);
 });
 
+test("a to-do has its box wherever it stands, and many tags leave room for its text", async () => {
+  await show("doc\n  plain\n  numbered\n  without bullet");
+  const looks = { plain: {}, numbered: { isListItem: true }, "without bullet": { hasNoBullet: true } };
+  const tags = Array.from({ length: 9 }, (_, i) => ({ id: `tag${i}`, name: `A tag with a long name ${i}` }));
+  const seen = await page.evaluate(
+    ({ looks, tags }) => {
+      for (const [id, look] of Object.entries(looks))
+        window.outlinePage.set(id, undefined, { ...look, tags, todo: "open" });
+      return [...document.querySelectorAll(".outline-row")].map((row) => {
+        const { display, visibility, width } = getComputedStyle(row.querySelector(".outline-bullet")!, "::before");
+        const isWide = row.querySelector(".outline-text")!.clientWidth > 0.4 * row.clientWidth;
+        return `${width} ${visibility} ${display !== "none"} ${isWide}`;
+      });
+    },
+    { looks, tags },
+  );
+  expect(seen).toEqual(Array(3).fill("16px visible true true"));
+});
+
 test("lines are copied with what is below them, and cut lines move", async () => {
   await show("doc\n  a\n    a1\n  b");
   await line("a").locator(".outline-text").click();

@@ -4,8 +4,9 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { HierarchyEditorTreeController } from "./controller.ts";
+import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, wrapInPortal } from "./editing/portal_lines.ts";
+import type { LineLook } from "./notes/notes_port.ts";
 import { zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { provideOutline } from "./provide_outline.ts";
@@ -104,6 +105,26 @@ test("an answer that changes its place in a portal stays an answer at home", asy
   outline.focus.focusOn(outline.nodesAsList.at(-2)!);
   await outline.shift(1);
   expect([await shown(), zib("a1").getIsCardItem()]).toEqual(["a\n  a1\nb\nc\n((\n  b\n  a1|", true]);
+});
+
+test("a line in a portal is drawn anew when one below it is hidden there, and an option when it becomes the right one", async () => {
+  await outline.notes.showInPortalAt(["a"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a");
+  const inPortal = outline.nodesAsList.at(-1)!;
+  await outline.moves.toggleCollapse(inPortal);
+  let drawn: LineLook | undefined;
+  outline.display = {
+    rowsChanged() {},
+    treeChanged() {},
+    redraw(nodes) {
+      for (const node of nodes) drawn = outline.notes.look(node.zibId, node.portalId);
+    },
+  } as Partial<OutlineDisplay> as OutlineDisplay;
+  await zib("a1").setIsCardItem(true);
+  await zib("a1").setIsMultipleChoiceCorrectAnswerCardItem(true);
+  expect(drawn?.isRightOption).toBe(true);
+  outline.edits.removeLines(inPortal.childrenNodes, { onlyHere: true });
+  await expect.poll(() => drawn?.hiddenChildren).toBe(1);
 });
 
 test("an empty line stays when lines have come below it before its removal is written", async () => {

@@ -13,8 +13,10 @@ const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".outline-hidden-children": async () => (await actions()).showHiddenChildren,
   ".outline-portal-menu": async () => (await actions()).showPortalMenu,
   ".outline-duplicates": async () => (await actions()).offerMerge,
+  ".outline-option": async () => (await import("./card_arrow.ts")).switchOption,
   ".outline-scroll-to-node": async () => (await actions()).scrollToOriginal,
   ".outline-code-menu": async () => (await import("./code_menu.ts")).showCodeMenu,
+  ".outline-later-message": async () => (await editLater()).changeMessage,
   ".zq-edit-later--done": async () => (await editLater()).finishEditing,
   ".zq-edit-later--move": async () => (await editLater()).askWhereToMove,
 };

@@ -5,6 +5,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { findZib } from "../../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
@@ -42,6 +43,18 @@ export function isOnArrowBehind(text: Element, { clientX, clientY }: MouseEvent)
   return clientX > end.right + ARROW_GAP && clientX < end.right + ARROW_GAP + ARROW_WIDTH;
 }
 
+/** Which options of a multiple-choice card are right. */
+export async function switchOption(
+  { readOnly, writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+): Promise<void> {
+  const zib = findZib(zibId);
+  if (!zib || readOnly) return;
+  const isRight = zib.getIsCorrectMultipleChoiceAnswerCardItem();
+  const isDone = await writes.add("setRightOption", () => zib.setIsMultipleChoiceCorrectAnswerCardItem(!isRight));
+  if (isDone === false) toast.info(translate("At least one answer has to be right."));
+}
+
 /** The answers below stay, as ordinary lines. */
 async function removeCard({ writes }: HierarchyEditorTreeController, zib: ZibObject): Promise<void> {
   const isWanted = await confirmUser(translate("Remove this multi-line card?"), {
@@ -51,5 +64,6 @@ async function removeCard({ writes }: HierarchyEditorTreeController, zib: ZibObj
   if (!isWanted) return;
   await writes.add("removeMultiLineCard", async () => {
     for (const child of await zib.childrenZibAsync()) await child.setIsCardItem(false, { dontAllowMoveZib: true });
+    if (zib.hasPowerup(BuiltInPowerupCode.MultipleChoice)) await zib.setIsMultiChoiceCard(false);
   });
 }

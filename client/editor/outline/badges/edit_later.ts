@@ -1,7 +1,10 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { CommandLookup, findZib } from "../../commands/command_lookup.ts";
 import { usableAction } from "../../commands/slash_command_controller.ts";
+import { askForText } from "../../line/text_question.tsx";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -13,6 +16,24 @@ export async function finishEditing(
   if (readOnly) return;
   await writes.add("setEditLater", async () => findZib(zibId)?.setEditLater(false));
   void recordUsage(Trackables.ToggleEditLaterShortcut);
+}
+
+export async function changeMessage(
+  { readOnly, writes }: HierarchyEditorTreeController,
+  { zibId }: EditorTreeNode,
+  badge: HTMLElement,
+): Promise<void> {
+  if (readOnly) return;
+  const message = await askForText({
+    anchor: badge.getBoundingClientRect(),
+    label: translate("What needs improvement?"),
+    before: badge.textContent,
+  });
+  if (message === undefined) return;
+  const { EditLater } = BuiltInPowerupCode;
+  await writes.add("setEditLaterMessage", async () =>
+    findZib(zibId)?.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, message ? [message] : []),
+  );
 }
 
 export function askWhereToMove(outline: HierarchyEditorTreeController, node: EditorTreeNode): void {

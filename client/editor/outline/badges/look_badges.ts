@@ -7,19 +7,29 @@ import "./badges.css";
 
 /** At the right end of a line, as far as its look tells. What counts references adds its own. */
 export function drawBadges(row: HTMLElement, look: LineLook, before: LineLook | undefined): void {
-  const { tags, powerups, hiddenChildren, isForLater, isCode, codeLanguage } = look;
-  const hadBadges = before?.tags || before?.powerups || before?.hiddenChildren || before?.isForLater || before?.isCode;
-  if (hadBadges) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
+  const { tags, powerups, hiddenChildren, isForLater, laterMessage, isCode, codeLanguage, isRightOption } = look;
+  if (before) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
   if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
-  for (const { id, name } of tags ?? []) addBadge(row, "outline-tag", name).dataset.tagId = id;
-  for (const { code, name } of powerups ?? []) addBadge(row, "outline-powerup", name).dataset.code = code;
+  if (tags || powerups) {
+    const group = addBadge(row, "outline-tags", "");
+    for (const { id, name } of tags ?? []) addText(group, "outline-tag", name).dataset.tagId = id;
+    for (const { code, name } of powerups ?? []) addText(group, "outline-powerup", name).dataset.code = code;
+  }
+  if (isRightOption !== undefined) {
+    const button = makeButton("outline-option", isRightOption ? translate("Right answer") : translate("Mark as right"));
+    button.ariaPressed = String(isRightOption);
+    button.dataset.lookBadge = "";
+    row.append(button);
+  }
   if (hiddenChildren) {
     const badge = addBadge(row, "outline-hidden-children", `+${hiddenChildren}`);
     badge.title = translate("{{count, number}} hidden here", { count: hiddenChildren });
     badge.dataset.test = "Hidden Children Container";
   }
   if (isForLater) {
-    addBadge(row, "outline-for-later", "").append(
+    const badge = addBadge(row, "outline-for-later", "");
+    if (laterMessage) addText(badge, "outline-later-message", laterMessage).title = laterMessage;
+    badge.append(
       actionButton(
         "zq-edit-later--done",
         translate("Done Editing"),
@@ -56,11 +66,16 @@ export function drawDuplicateNotice(row: HTMLElement, kind: "portal" | "searchPo
 }
 
 function addBadge(row: HTMLElement, className: string, text: string): HTMLElement {
-  const badge = row.appendChild(document.createElement("span"));
-  badge.className = className;
+  const badge = addText(row, className, text);
   badge.dataset.lookBadge = "";
-  badge.textContent = text;
   return badge;
+}
+
+function addText(parent: HTMLElement, className: string, text: string): HTMLElement {
+  const element = parent.appendChild(document.createElement("span"));
+  element.className = className;
+  element.textContent = text;
+  return element;
 }
 
 function actionButton(className: string, text: string, test: string, action: ShortcutActionId): HTMLElement {

@@ -59,6 +59,8 @@ export interface LineLook {
   todo?: "open" | "done";
   isListItem?: boolean;
   isCardItem?: boolean;
+  /** Of an option of a multiple-choice card. */
+  isRightOption?: boolean;
   /** Its answer stands in the lines below it. */
   isAnsweredBelow?: boolean;
   /** Its text is the name of something. */
@@ -78,8 +80,12 @@ export interface LineLook {
   /** Long code scrolls in its place. */
   isBound?: boolean;
   isCallout?: boolean;
+  /** Stands in place of its bullet. */
+  calloutIcon?: string;
   /** Something is still to be done about it. */
   isForLater?: boolean;
+  /** What is to be done. */
+  laterMessage?: string;
   isPrivate?: boolean;
   isDocument?: boolean;
   isSearchPortal?: boolean;

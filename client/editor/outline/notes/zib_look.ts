@@ -8,7 +8,8 @@ import type { LineKind } from "../../clipboard/line_kind.ts";
 import { hiddenChildrenIn } from "../badges/hidden_children.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
-const { Callout, Divider, Document, Header, Highlight, MultiLineCard, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+const { Callout, Divider, Document, EditLater, Header, Highlight, MultiLineCard, MultipleChoice } = BuiltInPowerupCode;
+const { Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 
 const MOST_LOOKED_AT = 200;
 
@@ -20,9 +21,12 @@ export function lookOfZib(zib: PortalView): LineLook {
     hiddenChildren: hiddenChildrenIn(zib).length || undefined,
     hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
     hidesBullets: zib.hideBulletsInDoc(),
+    isRightOption: isRightOption(zib),
     isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
     isCallout: zib.hasPowerup(Callout),
+    calloutIcon: calloutIconOf(zib),
     isForLater: zib.isInEditLater(),
+    laterMessage: laterMessageOf(zib),
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
     isDocument: zib.hasPowerup(Document),
     isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
@@ -88,6 +92,11 @@ function hasAnswersBelow(zib: ZibObject): boolean {
   return zib.childrenZibLazy().some((child) => child.hasPowerup(MultiLineCard));
 }
 
+function isRightOption(zib: ZibObject): boolean | undefined {
+  const isOption = zib.hasPowerup(MultiLineCard) && zib.parentZib()?.hasPowerup(MultipleChoice);
+  return isOption ? zib[MULTIPLE_CHOICE_CORRECT_ANSWER] === true : undefined;
+}
+
 function isTreePortal(portal: ZibObject | undefined): boolean {
   return portal?.type === ZibType.PORTAL && portal[ZibFieldKeys.SEARCH_PORTAL_ORDER] !== SearchPortalOrder.FLAT_LIST;
 }
@@ -95,6 +104,17 @@ function isTreePortal(portal: ZibObject | undefined): boolean {
 function todoOf(zib: ZibObject): LineLook["todo"] {
   if (!zib.hasPowerup(Todo)) return undefined;
   return zib.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished" ? "done" : "open";
+}
+
+function laterMessageOf(zib: ZibObject): string | undefined {
+  if (!zib.hasPowerup(EditLater)) return undefined;
+  return zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message) || undefined;
+}
+
+/** A to-do has its box there. */
+function calloutIconOf(zib: ZibObject): string | undefined {
+  if (!zib.hasPowerup(Callout) || zib.hasPowerup(Todo)) return undefined;
+  return zib.getPowerupProperty(Callout, PowerupSlotCodes.Callout.BulletIcon) || undefined;
 }
 
 /** "H1" to "H6"; a heading without a size is a large one. */
@@ -135,6 +155,7 @@ const {
   IS_NOT_SHOWN_IN_EDITOR,
   KEY,
   LEGACY_NO_BULLET,
+  MULTIPLE_CHOICE_CORRECT_ANSWER,
   PARENT,
   PARENT_FRACTIONAL_INDEX,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
@@ -161,6 +182,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [POWERUP_SLOTS]: { look: true },
   [TYPE_PARENT_DICT]: { look: true },
   [LEGACY_NO_BULLET]: { look: true },
+  [MULTIPLE_CHOICE_CORRECT_ANSWER]: { look: true },
   [SHOW_BULLET]: { look: true },
   [LazyCacheFields.CHILDREN_LAZY_CACHE]: { children: true },
 };
@@ -181,8 +203,10 @@ export function changesOfPath(
     case HIDDEN_EXPLICTLY_INCLUDED_STATE:
     case IS_NOT_SHOWN_IN_EDITOR:
     case PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE: {
-      const around = [zibId, parentOf(entry)].filter((id) => id !== undefined);
-      return around.map((id) => ({ zibId: id, shown: true }));
+      const parent = parentOf(entry);
+      // It says how many of its lines a portal hides.
+      const look = field === PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE;
+      return [{ zibId, shown: true }, ...(parent ? [{ zibId: parent, shown: true, look }] : [])];
     }
     case APPLIED_POWERUPS: {
       // A question looks different from the line that it was before somebody answered it below.

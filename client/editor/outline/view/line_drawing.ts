@@ -95,7 +95,7 @@ export class LineDrawing {
   updatePlace(line: DrawnLine, node: EditorTreeNode): void {
     if (node.nodeType === EditorNodeType.COLUMN) return;
     const hasChildren = node.childrenNodes.length > 0 || line.look?.hasChildren === true;
-    const marker = line.look?.isListItem ? this.listMarker(node) : "";
+    const marker = line.look?.isListItem ? this.listMarker(node) : (line.look?.calloutIcon ?? "");
     const frames = portalsAround(node);
     const next = frames.length > 0 ? this.parts.nodeAfter(node) : undefined;
     const isLastIn = (portal: EditorTreeNode) => !next || next.depth <= portal.depth;
