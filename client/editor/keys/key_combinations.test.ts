@@ -22,6 +22,7 @@ test.each([
   ["Ctrl+Z on a German one", press("Control", "z", "KeyY"), "mod+z"],
   ["Ctrl+/ on a German one, where / needs Shift", press("Control Shift", "/", "Digit7"), "mod+/"],
   ["Ctrl+B on a Russian one", press("Control", "и", "KeyB"), "mod+b"],
+  ["Ctrl+, on a French one, where M would be", press("Control", ",", "KeyM"), "mod+,"],
   ["an arrow", press("Alt Shift", "ArrowUp", "ArrowUp"), "opt+shift+arrowup"],
   ["Ctrl+Tab", press("Control", "Tab", "Tab"), "ctrl+tab"],
   ["the plus key", press("Control", "+", "NumpadAdd"), "mod++"],
@@ -34,6 +35,7 @@ test.each([
   ["more keys than the combination has", press("Control Shift", "b", "KeyB"), "mod+b"],
   ["a character typed with AltGr", press("Control Alt AltGraph", "q", "KeyQ"), "mod+opt+q"],
   ["the Windows key", press("Meta", "b", "KeyB"), "mod+b"],
+  ["the comma of a Dvorak keyboard, where W would be", press("Control", ",", "KeyW"), "mod+w"],
 ])("%s do not match", (_, event, combination) => {
   expect(combinationsOf(event, false)).not.toContain(normalizeCombination(combination, false));
 });

@@ -1,3 +1,4 @@
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { Env } from "#libs/shared/env.ts";
 
 /**
@@ -72,13 +73,10 @@ function modifiersOf({ altKey, ctrlKey, metaKey, shiftKey }: KeyPress, isMac: bo
   ].filter((name) => name !== false);
 }
 
-function keysNamedBy({ key, code }: KeyPress): string[] {
-  const name = key.toLowerCase();
-  const placed = /^(?:Digit(\d)|Key([A-Z]))$/.exec(code);
-  if (/^[a-z0-9]$/.test(name) || name.length > 1) return [name];
-  // Letters of other alphabets, and what Option makes of a letter.
-  if (placed?.[2]) return [placed[2].toLowerCase()];
-  return placed ? [placed[1], name] : [name];
+function keysNamedBy(event: KeyPress): string[] {
+  const name = letterOfKey(event);
+  const digit = /^Digit(\d)$/.exec(event.code)?.[1];
+  return digit && !/^[a-z\d]$/.test(name) ? [digit, name] : [name];
 }
 
 function isSign(key: string): boolean {

@@ -1,4 +1,5 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CopiedLine, indentOf, LineNesting } from "../../clipboard/copied_lines.ts";
 import { plainTextOf } from "../../line/input/clipboard.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
@@ -11,9 +12,9 @@ export type PasteKind = "plain" | "oneLine";
 
 /** The browser pastes without a word about the kind, so these keys are taken before it. */
 export function pasteKindOfKey(event: KeyboardEvent): PasteKind | undefined {
-  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const isV = /^[a-z]$/i.test(key) ? key.toLowerCase() === "v" : code === "KeyV";
-  if (!isV || !(ctrlKey || metaKey) || altKey === shiftKey || event.getModifierState("AltGraph")) return undefined;
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (letterOfKey(event) !== "v" || !(ctrlKey || metaKey) || altKey === shiftKey || event.getModifierState("AltGraph"))
+    return undefined;
   return shiftKey ? "plain" : "oneLine";
 }
 
