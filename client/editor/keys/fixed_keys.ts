@@ -13,7 +13,6 @@ export const fixedShortcuts = {
   ZoomIn: { name: "Larger", keys: ["mod+=", "mod++"] },
   ZoomOut: { name: "Smaller", keys: ["mod+-"] },
   ZoomReset: { name: "Actual Size", keys: ["mod+0"] },
-  NewTab: { name: "New Tab", keys: ["mod+t"] },
   NewWindow: { name: "New Window", keys: ["mod+shift+n"] },
   Reload: { name: "Reload", keys: ["mod+r"] },
 } as const;
