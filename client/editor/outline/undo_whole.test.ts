@@ -99,3 +99,33 @@ test("300 edits are taken back to the beginning, and made again", async () => {
   while (undoHistory.canRedo.getNonReactive()) await outline.redo();
   expect(await stored()).toEqual(afterAll);
 }, 60_000);
+
+test("a line that goes back into its portal takes the caret along", async () => {
+  const { outline, tag } = await openOutline();
+  const { rootId } = outline.tree;
+  await outline.writes.add("show", () =>
+    outline.notes.showInPortalAt([tag._id], { portalId: rootId, parentId: rootId }),
+  );
+  await expect.poll(() => outline.tree.nodesOf(tag._id)).toHaveLength(1);
+  const { portalId } = outline.tree.nodesOf(tag._id)[0];
+  outline.focusOnChild(portalId, tag._id);
+  await outline.outdent();
+  expect(outline.focus.node?.portalId).toBe(rootId);
+  await outline.undo();
+  expect([outline.focus.focusedZibId, outline.focus.focusedPortalId]).toEqual([tag._id, portalId]);
+});
+
+test("a closed line that opens for its new child closes again with it", async () => {
+  const { outline } = await openOutline();
+  const parent = outline.edits.insertZibAtBeginning();
+  outline.edits.insertZib(parent, 0, "below", { text: { key: ["below"] } });
+  await outline.moves.toggleCollapse(parent);
+  await outline.sync.whenDone();
+  const rows = () => outline.nodesAsList.map(({ zibId }) => zibId);
+  const before = rows();
+  const { addChild } = await import("./editing/special_lines.ts");
+  await addChild(outline, parent, { split: false });
+  expect(rows()).toHaveLength(before.length + 2);
+  await outline.undo();
+  expect(rows()).toEqual(before);
+});

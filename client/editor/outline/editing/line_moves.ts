@@ -131,6 +131,12 @@ export class LineMoves {
     const twins = ids.flatMap((id) => tree.getNodeForZibAndPortal(id, contextBelow(parent)) ?? []);
     const left = [nodes[0].parentNode];
     let moved = nodes;
+    // Begun before the caret goes along: undo is to bring it back here.
+    const written = writes.add(name, async () => {
+      await notes.move(ids, { portalId }, place);
+      if (opens) await this.open(parent);
+      await alongWith?.();
+    });
     tree.patch(() => {
       moved = tree.move(nodes, parent, index);
       if (moved === nodes) return;
@@ -144,11 +150,7 @@ export class LineMoves {
       if (selectedNodes[0] === nodes[0]) focus.selectRange(ids, moved[0].portalId, props?.selectedRangeReversed);
     });
     const place = { ...placeOf(moved[0]), isLast };
-    await writes.add(name, async () => {
-      await notes.move(ids, { portalId }, place);
-      if (opens) await this.open(parent);
-      await alongWith?.();
-    });
+    await written;
     // The notes may have refused.
     sync.recheckPlaces(ids);
     // Each portal has its own closed and hidden lines.

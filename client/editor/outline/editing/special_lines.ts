@@ -2,6 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
 import { sliceItems } from "../../line/items/points.ts";
@@ -115,10 +116,15 @@ function showDraft({ notes, tree }: Outline, parent: EditorTreeNode, index: numb
   return node;
 }
 
-/** Acts within the key event, unless the line has to open first. */
-async function whenOpen({ moves, notes }: Outline, node: EditorTreeNode, act: () => void): Promise<void> {
+/** Acts within the key event, unless the line has to open first. Both are one step for undo. */
+async function whenOpen({ moves, notes, writes }: Outline, node: EditorTreeNode, act: () => void): Promise<void> {
   if (!notes.isClosed(node.zibId, node.portalId)) return act();
-  await holdingKeys(() => moves.toggleCollapse(node, false, "expand").then(act));
+  const openAndAct = async () => {
+    await moves.toggleCollapse(node, false, "expand");
+    act();
+    await writes.whenIdle();
+  };
+  await holdingKeys(() => writeGuarantee("openForNewLine", openAndAct));
 }
 
 function findZib({ notes }: Outline, zibId: string): ZibObject | undefined {
