@@ -48,6 +48,14 @@ test("portals are made, filled and emptied", async () => {
   expect(zib("b").parent).toBeNull();
 });
 
+test("items of a portal that are wrapped stay in it", async () => {
+  await zib("a").portalContext("doc").setIsCollapsed(true);
+  await outline.notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\nb\nc\n((\n  a1\n  b");
+  await wrapInPortal(outline, [zib("a1")], outline.nodesAsList.at(-1)!.portalId);
+  expect(await shown()).toBe("a\nb\nc\n((\n  ((\n    a1|\n  b");
+});
+
 test("lines leave a portal at its ends, and Enter in it makes a line beside its item", async () => {
   await wrapInPortal(outline, [zib("b"), zib("c")], "doc");
   expect(await shown()).toBe("a\n  a1\n((\n  b|\n  c");

@@ -2,6 +2,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { AS_PORTAL } from "../notes/zib_creation.ts";
+import { EditorNodeType } from "../tree/editor_tree_node.ts";
 
 /** A portal behind the line of a Zib, with an empty line in it to write in. Answers the portal. */
 export async function insertPortalAfterFocus(
@@ -31,8 +32,12 @@ export async function wrapInPortal(
   const [first] = zibs;
   const parent = await first?.parentZibAsync();
   if (!first || !parent) return;
+  const node = outline.getNodeForZibAndPortal(first._id, portalId);
   await outline.writes.add("wrapInPortal", async () => {
     const portal = await createChildZib(parent, AS_PORTAL, first.positionAmongSiblings());
+    // Items of a portal have their home elsewhere, where the user would not see the new one.
+    if (node?.parentNode?.nodeType === EditorNodeType.PORTAL)
+      await portal.addToPortal(portalId, { position: node.nodePositionAmongstSiblings, placeAmongItems: true });
     const ids = zibs.map((zib) => zib._id);
     await portal.moveZibs(ids, null, 0, { previousPortalId: portalId, removeFromPreviousPortal: true });
     for (const [position, zib] of zibs.entries())
