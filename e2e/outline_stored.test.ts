@@ -109,7 +109,12 @@ test("after a restart portals and tags are filled, and a document shows who refe
   await page.getByText("cells").first().click();
   const backlink = page.locator("[data-test=Backlinks] .outline-text");
   await backlink.click();
-  await press(page, "End", "!");
+  await press(page, "End", "! /portal");
+  const commands = page.getByRole("option").locator("[data-test=command-name]");
+  await expect.poll(() => commands.allTextContents()).toContain("Copy Portal");
+  // It is in none.
+  expect(await commands.allTextContents()).not.toContain("Remove From Portal");
+  await press(page, "Escape");
   await page.locator("[data-test=Backlinks] .outline-portal-origin").click();
   await expect.poll(() => page.locator(".outline-text", { hasText: "about cells!" }).count()).toBe(1);
 });

@@ -23,6 +23,7 @@ import {
   onSelectedLines,
   onSelectedText,
   onText,
+  outsideBacklinks,
   outsideTableCells,
   tagged,
   withBack,
@@ -476,7 +477,9 @@ const commands = {
   ),
 
   // Several lines together
-  wrapInPortal: command("Wrap In Portal", References, "wip", onSelectedLines, { keywords: "embed group" }),
+  wrapInPortal: command("Wrap In Portal", References, "wip", all(onSelectedLines, outsideBacklinks), {
+    keywords: "embed group",
+  }),
   removeSelectionFromPortal: command(
     "Remove Selection From Portal",
     HierarchyMove,

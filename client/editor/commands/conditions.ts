@@ -6,7 +6,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
 import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
-import type { CommandLookup } from "./command_lookup.ts";
+import { type CommandLookup, findZib } from "./command_lookup.ts";
 
 /** When a command can be used. Keys ask too, so conditions answer from memory. */
 export type Condition = (lookup: CommandLookup) => boolean;
@@ -36,10 +36,16 @@ export const onLines: Condition = (lookup) => onRows(lookup) && lookup.lines.len
 export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSelectedLines;
 export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
 
-export const inPortal: Condition = ({ nodes, outline }) =>
-  nodes[0] !== undefined && nodes[0].portalId !== outline?.tree.rootId;
-export const belowFirstLevelOfPortal: Condition = ({ nodes: [node] }) =>
-  node?.parentNode?.parentNode?.nodeType === EditorNodeType.PORTAL && node.parentNode.nodeType === EditorNodeType.ZIB;
+/** The portals that hold backlinks are no notes: nothing can be put into them, or hidden in them. */
+export const outsideBacklinks: Condition = ({ nodes: [node] }) =>
+  node !== undefined && findZib(node.portalId) !== undefined;
+export const inPortal: Condition = (lookup) =>
+  outsideBacklinks(lookup) && lookup.nodes[0].portalId !== lookup.outline?.tree.rootId;
+export const belowFirstLevelOfPortal: Condition = (lookup) => {
+  const above = lookup.nodes[0]?.parentNode;
+  const isBelowItem = above?.nodeType === EditorNodeType.ZIB && above.parentNode?.nodeType === EditorNodeType.PORTAL;
+  return isBelowItem && inPortal(lookup);
+};
 export const belowAnotherNote: Condition = ({ outline }) => outline?.notes.parentOf(outline.tree.rootId) !== undefined;
 /** Also where nothing can be changed, or nothing is to be done: else the key would select text. */
 export const inOutline: Condition = ({ nodes }) => nodes.length > 0;
