@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -34,7 +35,8 @@ export function DocumentActions(): ReactElement | null {
 
 function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
   const { due } = useCardCounts(zib);
-  if (due === 0) return null;
+  const hasCards = editingSettings.enableFlashcardFeatures.useHook();
+  if (due === 0 || !hasCards) return null;
   return (
     <Button startEnhancer={LayersIcon} onClick={() => practiseDocument(zib, "due")}>
       {translate("Practise {{count, number}}", { count: due })}

@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/truncate_title.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import {
   AddDocumentIcon,
   LayersIcon,
@@ -20,6 +21,11 @@ import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePin
 
 /** What can be done with a document from outside. */
 export function documentMenu(zib: ZibObject): MenuEntry[] {
+  const practice: MenuEntry = {
+    label: translate("Practise all cards"),
+    artwork: LayersIcon,
+    action: () => void practiseDocument(zib, "all"),
+  };
   return [
     { label: translate("Open in new tab"), artwork: PlusIcon, action: () => openInNewTab(zib) },
     {
@@ -32,7 +38,7 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
       artwork: AddDocumentIcon,
       action: () => void startDocument({ folder: zib }),
     },
-    { label: translate("Practise all cards"), artwork: LayersIcon, action: () => void practiseDocument(zib, "all") },
+    ...(editingSettings.enableFlashcardFeatures.getNonReactive() ? [practice] : []),
     "divider",
     {
       label: isPinned(zib) ? translate("Unpin") : translate("Pin"),
