@@ -119,7 +119,7 @@ class Application {
       }),
       developerTools: Boolean(developmentServer) && !launchFacts.isAutomatedRun,
       prepare: (window) => {
-        this.menus.handleTabShortcuts(window);
+        this.menus.openWindowsByKey(window);
         this.updater.setBuildFolderPath();
       },
       greet: (window) => this.greet(window),

@@ -8,10 +8,6 @@ const NEW_WINDOW_KEYS = "CommandOrControl+Shift+N";
 /** The menus of the system and the keys that they show. */
 export class Menus {
   private dueCount = 0;
-  /** Shown in the menus, but run by `handleTabShortcuts`: so they work where there is no menu bar too. */
-  private readonly actionsByKeys: Record<string, () => void> = {
-    [NEW_WINDOW_KEYS]: () => void this.windows.createWindow(),
-  };
 
   constructor(
     private readonly shell: Pick<Shell, "app" | "menus">,
@@ -42,9 +38,10 @@ export class Menus {
     this.rebuildApplicationMenu();
   }
 
-  handleTabShortcuts(window: ShellWindow): void {
-    window.setAccelerators(Object.keys(this.actionsByKeys));
-    window.on("accelerator", (keys) => this.actionsByKeys[keys]?.());
+  /** The menu shows this key too, but there may be no menu bar to run it. */
+  openWindowsByKey(window: ShellWindow): void {
+    window.setAccelerators([NEW_WINDOW_KEYS]);
+    window.on("accelerator", () => void this.windows.createWindow());
   }
 
   /** For a page to draw: the windows have no menu bar. */
@@ -69,8 +66,8 @@ export class Menus {
   }
 
   private getMenuTemplate(): MenuItem[] {
-    const withKeys = (id: string, label: string, accelerator: string, click?: MenuItem["click"]): MenuItem => {
-      return { id, label, accelerator, registerAccelerator: false, click: click ?? this.actionsByKeys[accelerator] };
+    const withKeys = (id: string, label: string, accelerator: string, click: MenuItem["click"]): MenuItem => {
+      return { id, label, accelerator, registerAccelerator: false, click };
     };
     return [
       {
@@ -80,7 +77,7 @@ export class Menus {
           withKeys("newTab", "New Tab", "CommandOrControl+T", () =>
             this.windows.sendDesktopMenuAction(DesktopMenuAction.NEW_TAB),
           ),
-          withKeys("newWindow", "New Window", NEW_WINDOW_KEYS),
+          withKeys("newWindow", "New Window", NEW_WINDOW_KEYS, () => void this.windows.createWindow()),
           { id: "dueCards", label: `Flashcards due: ${this.dueCount}`, enabled: false },
         ],
       },
