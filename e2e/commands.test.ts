@@ -150,12 +150,12 @@ test("a day is found by name and becomes a reference to its page", async () => {
 test("selected words lead to a web address", async () => {
   await press(page, "see here", "Control+Shift+ArrowLeft", "Control+k", "a.example", "Enter");
   await expect.poll(() => page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
-  await press(page, "End", "!");
+  await press(page, "!");
   await expect.poll(lines).toEqual(["see here!"]);
   expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here"]);
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.evaluate(() => navigator.clipboard.writeText("https://b.example/"));
-  await press(page, " or there", "Control+Shift+ArrowLeft", "Control+v", "End", ".");
+  await press(page, " or there", "Control+Shift+ArrowLeft", "Control+v", ".");
   await expect.poll(lines).toEqual(["see here! or there."]);
   expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here", "there"]);
 });

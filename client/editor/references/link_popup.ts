@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { LinkV2Icon } from "#client/ui/icons/icons.ts";
 import { isTextItem } from "../line/items/items.ts";
 import { applyMarkToRange } from "../line/items/marks.ts";
+import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { askForText } from "../line/text_question.tsx";
 import { toWebAddress } from "./web_address.ts";
@@ -22,6 +23,10 @@ export async function openLinkPopup(line: LineEditor): Promise<void> {
     before: isTextItem(linked) ? linked[RichTextMark.INLINE_LINK_URL] : "",
     problemOf: (typed) => (typed && !toWebAddress(typed) ? translate("This is no web address.") : undefined),
   });
-  if (text !== undefined) applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toWebAddress(text), selection);
+  if (text !== undefined) {
+    applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toWebAddress(text), selection);
+    // The next key would take the place of the words.
+    collapse(core, "end");
+  }
   line.focus();
 }

@@ -2,6 +2,7 @@ import { RichTextMark } from "#client/records/rich_text.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { isTextItem, textItem } from "../line/items/items.ts";
 import { applyMarkToRange } from "../line/items/marks.ts";
+import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { followToNote, isInControl } from "./follow_reference.ts";
@@ -19,6 +20,8 @@ export function linkedWords({ commands, core }: LineEditor): LineEditorPlugin {
       const isAddress = selected.every((item) => isTextItem(item) && /^https?:\S+$/.test(item.text));
       if (isAddress) commands.insertNodes([textItem(text.trim(), { [INLINE_LINK_URL]: address })]);
       else applyMarkToRange(core, INLINE_LINK_URL, address, undefined, { preventMarkingVoidItems: true });
+      // The next key would take their place.
+      collapse(core, "end");
       return true;
     },
   };

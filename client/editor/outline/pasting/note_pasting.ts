@@ -12,7 +12,7 @@ import {
   waitingNote,
 } from "../../clipboard/copied_note.ts";
 import { applyMarkToRange } from "../../line/items/marks.ts";
-import { deleteNode } from "../../line/items/transforms.ts";
+import { collapse, deleteNode } from "../../line/items/transforms.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LineEditorPlugin, LinePaste } from "../../line/line_inputs.ts";
@@ -46,9 +46,10 @@ class NotePasting implements LineEditorPlugin {
     const [zibId, portalId, tagId] = [copiedZibId(paste), copiedPortalId(paste), copiedTagId(paste)];
     const [pinId, contentId] = [copiedPinId(paste), copiedWithContentId(paste)];
     const tag = ({ _id }: ZibObject) => outline.writes.add("pasteTag", () => outline.notes.tag([node.zibId], _id));
-    if (zibId && line.core.selection?.isCollapsed() === false)
+    if (zibId && line.core.selection?.isCollapsed() === false) {
       applyMarkToRange(line.core, RichTextMark.INLINE_LINK, zibId);
-    else if (zibId) this.insertReference(zibId);
+      collapse(line.core, "end");
+    } else if (zibId) this.insertReference(zibId);
     else if (portalId) void this.ifNoteIsHere(portalId, paste, ({ _id }) => this.addPortal(_id));
     else if (tagId) void this.ifNoteIsHere(tagId, paste, tag);
     else if (pinId)
