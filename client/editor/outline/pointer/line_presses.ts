@@ -10,6 +10,9 @@ import { followTouch } from "./pointer_gesture.ts";
 /** Shift has a meaning of its own on these. */
 const OPENERS = ".outline-bullet, .outline-toggle, .reference, .outline-portal-origin";
 
+/** A middle click opens these elsewhere. */
+const FOLLOWED = ".reference, [data-link-url], [data-link-zib]";
+
 interface LinePressOptions {
   /** Presses beside and below the lines are another outline's. */
   isPart?: boolean;
@@ -44,7 +47,11 @@ export class LinePresses {
     const { target } = event;
     const node = view.nodeAt(target);
     this.isHolding = false;
-    if (event.button !== 0 || !(target instanceof Element) || !node) return;
+    if (!(target instanceof Element) || !node) return;
+    // On Linux the browser pastes the selected text where this button is pressed.
+    if (event.button === 1 && target.closest(".outline-text") && !target.closest(FOLLOWED))
+      this.options.goLiveUnderPointer(node);
+    if (event.button !== 0) return;
     setActiveHierarchyEditorTree(outline);
     const hasCaret = controller.focus.caretLine?.node === node;
     if (event.shiftKey && controller.focus.isInOutline && !hasCaret && !target.closest(OPENERS)) {
