@@ -47,6 +47,16 @@ test.each<
   ["bold by key", ["ab"], 2, ["Control+b", "c", "d", "Control+b", "e"], ["ab", bold("cd"), "e"], 5],
   ["bold over a selection", ["abcd"], [1, 3], ["Control+b"], ["a", bold("bc"), "d"], 3],
   ["on behind a link", [link("ab")], 2, ["c"], [link("ab"), "c"], 3],
+  [
+    "the only letter of bold text anew",
+    ["a ", bold("b"), " c"],
+    3,
+    ["Backspace", "d", "e"],
+    ["a ", bold("de"), " c"],
+    4,
+  ],
+  ["two letters back over a bold one", ["ab", bold("c")], 3, ["Backspace", "Backspace", "d"], ["ad"], 2],
+  ["vowel signs back one by one", ["กี่"], 3, ["Backspace"], ["กี"], 2],
   ["the end of a link anew", [link("ab")], 2, ["Backspace", "c", "d", "End", "e"], [link("acd"), "e"], 4],
 ])("typing: %s", async (_, text, caret, keys, after, caretAfter) => {
   await show(text);
@@ -66,7 +76,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], after
   ["in an empty line", [], 0, ["日本"], 2],
   ["between two references", [zib, zib], 1, [zib, "日本", zib], 3],
   ["over a selection with a reference", ["ab", zib, "cd"], [1, 4], ["a日本d"], 3],
-  ["over a whole bold text", [bold("ab")], [0, 2], ["日本"], 2],
+  ["over a whole bold text", [bold("ab")], [0, 2], [bold("日本")], 2],
 ])("composes %s", async (_, text, caret, after, caretAfter) => {
   await show(text);
   await select(caret);
@@ -161,6 +171,16 @@ test("a static line turns live under the pointer: nothing moves, and the caret i
   expect((await stored())[0]).toBe("some woXrds ");
 });
 
+test("three clicks select all that stands in one row, references too", async () => {
+  await show(["one ", zib, " two\nthree"]);
+  await page
+    .locator("#line-0 .linear-editor-item")
+    .first()
+    .click({ clickCount: 3, position: { x: 5, y: 8 } });
+  await page.keyboard.type("x");
+  expect(await stored()).toEqual(["x\nthree"]);
+});
+
 test("any keys do to a line what they do to a plain text, in which a reference is one sign", async () => {
   let seed = 7;
   const random = (below: number) => {
@@ -252,7 +272,15 @@ test.each<[name: string, text: RichText, caret: number, keys: string[], calls: s
   ["Delete at the end", ["ab"], 2, ["Delete"], ["merge 1"]],
   ["a word back at the start", ["ab"], 0, ["Control+Backspace"], ["merge -1"]],
   ["arrows in a single line", ["ab"], 1, ["ArrowUp", "ArrowDown"], ["leave up", "leave down"]],
-  ["arrows out at both ends", ["a"], 0, ["ArrowLeft", "ArrowRight", "ArrowRight"], ["leave left", "leave right"]],
+  ["arrows out at both ends", ["a"], 0, ["ArrowLeft", "ArrowRight", "ArrowRight"], ["leave back", "leave forward"]],
+  [
+    "words at both ends",
+    ["a"],
+    0,
+    ["Control+ArrowLeft", "Control+ArrowRight", "Control+ArrowRight"],
+    ["leave back", "leave forward"],
+  ],
+  ["arrows from right to left", ["א"], 0, ["ArrowRight", "ArrowLeft", "ArrowLeft"], ["leave back", "leave forward"]],
   ["arrows in a wrapped line", ["word ".repeat(30).trim()], 0, ["ArrowDown", "ArrowUp", "ArrowUp"], ["leave up"]],
 ])("hands its owner %s", async (_, text, caret, keys, calls) => {
   await show(text);
@@ -366,6 +394,13 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
     ["say ", cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }],
   ],
   ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
+  [
+    "a cloze whose first letter was wrong, and a comma in place of a blank",
+    [],
+    0,
+    "{{x⌫hola}} ⌫, ja",
+    [cloze("hola"), ", ja"],
+  ],
   ["a cloze of selected words", ["say hola"], [4, 8], "{{ there", ["say ", cloze("hola"), " there"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
   ["a card by the wide signs of an input method", [], 0, "前》》后", ["前", { i: "s" }, "后"]],
@@ -377,7 +412,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
 ])("typing makes %s", async (_, text, caret, typed, after) => {
   await show(text);
   await select(caret);
-  await page.keyboard.type(typed);
+  for (const sign of typed) await (sign === "⌫" ? page.keyboard.press("Backspace") : page.keyboard.type(sign));
   const plain = (value: unknown) => JSON.parse(JSON.stringify(value).replace(/"cId":"[^"]+"/g, '"cId":"id"'));
   expect(plain(await stored())).toEqual(plain(after));
   expect(opened.errors).toEqual([]);

@@ -8,11 +8,13 @@ import { LineHistory } from "./input/line_history.ts";
 import { handleBeforeInput } from "./input/typing.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
 import { enterHintAt } from "./items/hints.ts";
+import { isTextItem } from "./items/items.ts";
 import { LinearEditor } from "./items/linear_editor.ts";
 import { dropEmptyMarks } from "./items/marks.ts";
 import { keepKnownItems, normalizeText } from "./items/normalize_text.ts";
 import { endOfText } from "./items/points.ts";
 import { LinearEditorSelection } from "./items/selection.ts";
+import { setSelectionOffset } from "./items/transforms.ts";
 import type { LineEditorInputs, LineEditorPlugin } from "./line_inputs.ts";
 import type { Decoration } from "./view/decorations.ts";
 import { itemsDrawnFrom } from "./view/draw_line.ts";
@@ -193,7 +195,7 @@ export class LineEditor {
       },
       { signal },
     );
-    element.addEventListener("mousedown", (event) => this.offer((plugin) => plugin.onMouseDown?.(event)), { signal });
+    element.addEventListener("mousedown", (event) => this.onMouseDown(event), { signal });
     element.addEventListener("click", (event) => this.onClick(event), { signal });
     element.addEventListener(
       "contextmenu",
@@ -205,6 +207,27 @@ export class LineEditor {
     this.composition.listen(signal);
     listenToClipboard(this, signal);
     if (this.view.hasNativeFocus) this.followSelection();
+  }
+
+  private onMouseDown(event: MouseEvent): void {
+    if (this.offer((plugin) => plugin.onMouseDown?.(event)) || event.button !== 0 || event.shiftKey) return;
+    if (event.detail === 3) {
+      event.preventDefault();
+      this.selectRow();
+    } else if (this.view.hasNativeFocus && getSelection()?.type === "Range") {
+      // On selected text the browser would begin a drag, which lines refuse, instead of another selection.
+      getSelection()!.collapseToEnd();
+    }
+  }
+
+  /** The browser's third click selects no further than the next reference or formula. */
+  private selectRow(): void {
+    const { core } = this;
+    const offsets = core.selectionOffsets();
+    if (!offsets) return;
+    const text = core.text.map((item) => (isTextItem(item) ? item.text : "\uFFFC")).join("");
+    const [before, after] = [text.slice(0, offsets.anchor), text.indexOf("\n", offsets.anchor)];
+    setSelectionOffset(core, before.lastIndexOf("\n") + 1, after < 0 ? core.length : after);
   }
 
   private onClick(event: MouseEvent): void {
@@ -272,7 +295,7 @@ export class LineEditor {
 
   private tellOwner(): void {
     this.showWhetherEmpty();
-    if (!this.inputs.history) this.history.note();
+    if (!this.inputs.history && !this.isComposing) this.history.note();
     this.inputs.setText?.(this.richText, this.core.text);
   }
 

@@ -35,7 +35,7 @@ export interface LineEditorInputs {
   /** Backspace at the start (-1) or Delete at the end (1) of the text. */
   tryMergeWithRelative?(offset: -1 | 1): unknown;
   /** An arrow key leads out of the text. Answers whether the caret went elsewhere. `left` is where it stood on screen. */
-  onLeave?(direction: "up" | "down" | "left" | "right", left: number): boolean;
+  onLeave?(direction: "up" | "down" | "back" | "forward", left: number): boolean;
   /** Offered what is pasted when no plugin took it. */
   onPaste?(paste: LinePaste): boolean;
   /** Undo of the whole application. A field without it keeps its own steps. */

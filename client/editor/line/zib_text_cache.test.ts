@@ -46,6 +46,23 @@ test("writes in the first pause of 500 ms, and after 2 s at most", async () => {
   await cache.dispose();
 });
 
+test("writes no half of what an input method composes, and does not wait for the next composition", async () => {
+  const cache = new ZibTextCache("z");
+  for (const text of ["ni", "nihao"]) {
+    cache.edit(typed(text), true);
+    await vi.advanceTimersByTimeAsync(1200);
+  }
+  expect(writes).toEqual([]);
+  cache.edit(typed("你好"), false);
+  await vi.advanceTimersByTimeAsync(1);
+  cache.edit(typed("你好 s"), true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(writes).toEqual(["你好"]);
+  const written = cache.dispose();
+  await vi.advanceTimersByTimeAsync(50);
+  await written;
+});
+
 test("a line is one text to its editor and two to its Zib", async () => {
   const cache = new ZibTextCache("z");
   for (const text of [{ key: ["front"], value: ["back"] }, { key: ["front"], value: [] }, { key: ["no card"] }]) {

@@ -8,6 +8,8 @@ import { type LineText, lineTexts } from "./needs.ts";
 const PAUSE_MS = 500;
 /** After the first key that is not written, however long the typing goes on. */
 const LONGEST_WAIT_MS = 2000;
+/** The same, while an input method composes: what it shows meanwhile is no step for undo. */
+const LONGEST_COMPOSITION_MS = 5000;
 
 /**
  * What was typed into a line and is not written yet. A key costs an assignment here; the Zib is written in the next pause.
@@ -38,8 +40,8 @@ export class ZibTextCache {
     return richTextOfLine(this.pending.text);
   }
 
-  edit(next: LineText): void {
-    this.pending.take(next);
+  edit(next: LineText, isComposing = false): void {
+    this.pending.take(next, isComposing);
   }
 
   /** Resolves when everything typed until now is written. Does nothing when nothing was. */
@@ -117,6 +119,7 @@ class PendingText {
   private timer?: ReturnType<typeof setTimeout>;
   private firstKeyAt = 0;
   private lastKeyAt = 0;
+  private isComposing = false;
 
   constructor(private readonly zibId: string) {}
 
@@ -128,13 +131,16 @@ class PendingText {
     return this.edit ?? lineTexts().read(this.zibId) ?? { key: [] };
   }
 
-  take(next: LineText): void {
+  take(next: LineText, isComposing = false): void {
     this.edit = next;
     this.lastEdit++;
     this.lastKeyAt = Date.now();
-    if (this.timer !== undefined) return;
-    this.firstKeyAt = this.lastKeyAt;
-    this.timer = setTimeout(() => this.onTimer(), PAUSE_MS);
+    const hasComposed = this.isComposing && !isComposing;
+    this.isComposing = isComposing;
+    if (this.timer === undefined) this.firstKeyAt = this.lastKeyAt;
+    else if (!hasComposed) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.onTimer(), hasComposed ? 0 : PAUSE_MS);
   }
 
   flush(): Promise<void> {
@@ -183,7 +189,9 @@ class PendingText {
   /** A timer that is not moved at every key: it looks how long ago the last one was. */
   private onTimer(): void {
     this.stopTimer();
-    const due = Math.min(this.lastKeyAt + PAUSE_MS, this.firstKeyAt + LONGEST_WAIT_MS);
+    const due = this.isComposing
+      ? this.firstKeyAt + LONGEST_COMPOSITION_MS
+      : Math.min(this.lastKeyAt + PAUSE_MS, this.firstKeyAt + LONGEST_WAIT_MS);
     const wait = due - Date.now();
     if (wait > 0) this.timer = setTimeout(() => this.onTimer(), wait);
     else this.flush().catch((error) => failures().report(error, "writing a line"));

@@ -1,6 +1,6 @@
 import { EMPTY_ITEM_PLACEHOLDER, isTextItem, isWorkInProgress, marksOnTextItem } from "../items/items.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
-import { deleteRange } from "../items/transforms.ts";
+import { replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import { halfWidth } from "./half_width.ts";
 import { isBehindEnd, typeBehindEnd, typeSigns } from "./typing.ts";
@@ -37,7 +37,7 @@ export class Composition {
     line.captureSelection();
     const { selection } = line.core;
     // The browser would merge and remove elements itself. This event still allows to change them.
-    if (selection && !selection.isCollapsed()) deleteRange(line.core, selection);
+    if (selection && !selection.isCollapsed()) replaceSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
     // It writes into the item that the caret stands in, so behind a link there must be one.
     if (selection && isBehindEnd(line)) typeBehindEnd(line, EMPTY_ITEM_PLACEHOLDER);
     this.isOpen = true;
@@ -48,7 +48,8 @@ export class Composition {
     const { line } = this;
     line.readTyped();
     this.isOpen = false;
-    line.core.setText(line.core.text, { selection: line.core.selection, dontOnChange: true });
+    // The owner is told once more, of a text to keep. Whoever ends it by code has a text of its own.
+    line.core.setText(line.core.text, { selection: line.core.selection, dontOnChange: this.isEnding });
     line.reportStep("onCompositionEnd");
     if (!event) return;
     this.retypeSigns(event.data);

@@ -32,7 +32,7 @@ export function handleKeyDown(line: LineEditor, event: KeyboardEvent): void {
   }
   if (event.defaultPrevented) return;
   if (event.key === "Enter" && !event.shiftKey) pressEnter(line, event);
-  else if (isCombination) undoOrRedo(line, event);
+  else if (isCombination && !isByWord(event)) undoOrRedo(line, event);
   else if (event.key in arrows) pressArrow(line, event, arrows[event.key as keyof typeof arrows]);
 }
 
@@ -52,6 +52,10 @@ function undoOrRedo(line: LineEditor, event: KeyboardEvent): void {
   event.stopPropagation();
   if (isRedo) line.redo();
   else line.undo();
+}
+
+function isByWord({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
+  return ctrlKey && !altKey && !metaKey && (key === "ArrowLeft" || key === "ArrowRight");
 }
 
 function pressArrow(line: LineEditor, event: KeyboardEvent, direction: "up" | "down" | "left" | "right"): void {
@@ -86,8 +90,10 @@ function stepSideways(line: LineEditor, event: KeyboardEvent, direction: "left" 
   const offset = pointToOffset(core, focus);
   if (offset === (isForward ? core.length : 0)) {
     const caret = line.view.getAccurateNativeSelectionBoundingRect("focus");
-    return !event.shiftKey && core.selection.isCollapsed() && inputs.onLeave?.(direction, caret?.left ?? 0) === true;
+    const isLeaving = !event.shiftKey && core.selection.isCollapsed();
+    return isLeaving && inputs.onLeave?.(isForward ? "forward" : "back", caret?.left ?? 0) === true;
   }
+  if (event.ctrlKey) return false;
   const item = core.text[focus.path];
   const isInside = isTextItem(item) && (isForward ? focus.offset < itemLength(item) : focus.offset > 0);
   if (isInside || (!event.shiftKey && !core.selection.isCollapsed())) return false;

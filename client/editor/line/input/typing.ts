@@ -1,5 +1,12 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { isTextItem, isWithoutText, type LinearPoint } from "../items/items.ts";
+import {
+  EMPTY_ITEM_PLACEHOLDER,
+  isTextItem,
+  isWithoutText,
+  type LinearItem,
+  type LinearPoint,
+  marksOnTextItem,
+} from "../items/items.ts";
 import { isLink } from "../items/marks.ts";
 import { pointToOffset } from "../items/points.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
@@ -95,17 +102,30 @@ function deleteByInput(line: LineEditor, event: InputEvent): void {
     makeDelete(core, direction);
     return;
   }
-  const caret = pointToOffset(core, core.selection!.anchor);
+  const { path, offset } = core.selection!.anchor;
+  const caret = pointToOffset(core, { path, offset });
   if (direction < 0 ? caret === 0 : caret === core.length) {
     line.inputs.tryMergeWithRelative?.(direction);
-  } else if (/^deleteContent/.test(event.inputType)) {
-    makeDelete(core, direction);
-  } else {
-    // How far a word or a line reaches is the platform's custom.
-    const target = targetRange(line, event);
-    if (target && !target.isCollapsed()) deleteRange(core, target);
-    else makeDelete(core, direction);
+    return;
   }
+  const { text } = core;
+  // How far a word or a line reaches is the platform's custom.
+  const target = /^deleteContent/.test(event.inputType) ? undefined : targetRange(line, event);
+  if (target && !target.isCollapsed()) deleteRange(core, target);
+  else makeDelete(core, direction);
+  if (direction < 0 && core.selectionOffsets()!.focus === caret - offset) goOnWithMarks(line, text, path);
+}
+
+/** Whoever takes back the first letters of a cloze, or of bold words, writes them anew: no mark may end or begin there. */
+function goOnWithMarks(line: LineEditor, before: readonly LinearItem[], path: number): void {
+  const { core } = line;
+  const item = before[path];
+  if (!isTextItem(item) || isWithoutText(item) || core.text.some(({ elementId }) => elementId === item.elementId))
+    return;
+  const marks = marksOnTextItem(item);
+  if (Object.keys(marks).length === 0 && !isTextItem(before[path - 1])) return;
+  insertMarkedText(core, EMPTY_ITEM_PLACEHOLDER, marks);
+  line.correctedId = core.text[core.selection!.anchor.path].elementId;
 }
 
 /** The spell checker's suggestion takes the place of one word. */

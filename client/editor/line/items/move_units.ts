@@ -2,7 +2,7 @@ import { EMPTY_ITEM_PLACEHOLDER, isTextItem, itemLength, type LinearItem } from 
 
 /** Steps of the caret. Each is whole graphemes; a void item is one step of every kind. */
 export const MoveUnit = {
-  /** A grapheme or a placeholder. */
+  /** A grapheme or a placeholder. Backwards, the vowel signs and accents of a letter are units: they are typed one by one. */
   UNIT: "unit",
   /** A grapheme that can be seen: placeholders are passed over. */
   CHARACTER: "character",
@@ -66,12 +66,18 @@ function stepBack(items: readonly LinearItem[], offset: number, unit: MoveUnit):
         at--;
         if (at > start) return stepBack(items, at, unit);
       } else {
-        return start + graphemes.segment(text).containing(at - start - 1)!.index;
+        const { index, segment } = graphemes.segment(text).containing(at - start - 1)!;
+        const isTypedSignBySign = unit === MoveUnit.UNIT && /^[\p{L}\p{M}\p{Cf}]+$/u.test(segment);
+        return isTypedSignBySign ? at - lastSign(text.slice(0, at - start)).length : start + index;
       }
     }
     end = start;
   }
   return at;
+}
+
+function lastSign(text: string): string {
+  return /.$/su.exec(text)![0];
 }
 
 function wordAfter(text: string, offset: number): number | undefined {

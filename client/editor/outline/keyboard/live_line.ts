@@ -68,7 +68,7 @@ export class LiveLine {
       externalTextUpdateVersion: this.version,
       setText: (richText: RichText) => {
         noteTyping(node.zibId, this.editor.core.selectionOffsets());
-        cache.edit(lineTextOf(richText));
+        cache.edit(lineTextOf(richText), this.editor.isComposing);
         outline.docUpdated = true;
       },
       contextZibId: node.zibId,
@@ -93,8 +93,8 @@ export class LiveLine {
       onPressedEnter: ({ altKey }) => this.pressEnter(altKey),
       tryMergeWithRelative: (offset) => outline.mergeOnBackspace(offset),
       onLeave: (direction, left) => {
-        const step = direction === "down" || direction === "right" ? 1 : -1;
-        if (direction === "left" || direction === "right") return options.caretMoves.moveFocusHorizontal(node, step);
+        const step = direction === "down" || direction === "forward" ? 1 : -1;
+        if (direction === "back" || direction === "forward") return options.caretMoves.moveFocusHorizontal(node, step);
         return options.caretMoves.moveFocusVertical(node, step, left);
       },
       onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
