@@ -52,6 +52,8 @@ export interface Linker {
   upsert(document: StoredDocument): number;
   update(id: string, document: StoredDocument): void;
   remove(id: string, numberId: number, options?: RemoveLinkOptions): void;
+  /** While the graph loads: only documents with these numbers are there. */
+  removeAllBut(numberIds: ReadonlySet<number>): void;
 
   ensureCapacityUpToNumberId(numberId: number): void;
   getNodeLoadStatus(numberId: number): NodeLoadStatus;

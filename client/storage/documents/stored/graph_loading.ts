@@ -45,8 +45,14 @@ export async function loadGraphOfCollection(
       // The thread ends for the rebuild.
       await new Promise(() => {});
     }
+    const isNew = (row: NumberedRow) => linker.getNodeLoadStatus(row[X_NUMBER_ID]) !== "Present";
+    const newIds = new Set(since > 0 ? rows.filter(isNew).map(({ _id }) => _id) : []);
     for (const row of rows) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
-    await linkDocuments(collection, linker, rows, reportProgress);
+    let hasFormerNumbers = false;
+    await linkDocuments(collection, linker, rows, reportProgress, ({ _id, createdAt }) => {
+      hasFormerNumbers ||= newIds.has(_id) && Number(createdAt) < since;
+    });
+    if (hasFormerNumbers) await forgetFormerNumbers(collection, linker);
     return !rebuildNumberIds && (since === 0 || rows.length > CHUNK_SIZE);
   });
 }
@@ -101,6 +107,15 @@ async function forgetRemovedDocuments(collection: ClientCollection, linker: Link
   }
 }
 
+/**
+ * A document that was removed and came back since the graph was stored has a new number. What the graph holds under the old
+ * one is known only by having no document.
+ */
+async function forgetFormerNumbers(collection: ClientCollection, linker: Linker): Promise<void> {
+  const stored = await readNumberIds(collection, 0);
+  linker.removeAllBut(new Set(stored.map((row) => row[X_NUMBER_ID])));
+}
+
 async function readNumberIds({ owner, collectionName }: ClientCollection, since: number): Promise<NumberedRow[]> {
   const tables = indexedDbTables().of(owner);
   if (tables) return tables.readNumberIds(collectionName, since);
@@ -117,6 +132,7 @@ async function linkDocuments(
   linker: Linker,
   rows: NumberedRow[],
   reportProgress: ReportProgress,
+  onLinked: (document: StoredDocument) => void,
 ): Promise<void> {
   const numChunks = Math.ceil(rows.length / CHUNK_SIZE);
   if (numChunks > 1) graphMigration().show("show TinyGraph large load migration page");
@@ -141,7 +157,11 @@ async function linkDocuments(
         allowAllocateNumberIds: true,
       },
     );
-    for (const document of documents) if (!collection.isStagedForDeletion(document._id)) linker.upsert(document);
+    for (const document of documents) {
+      if (collection.isStagedForDeletion(document._id)) continue;
+      linker.upsert(document);
+      onLinked(document);
+    }
     await waitOneTick();
     if (numChunks > 1) reportProgress(0.5 + (chunk + 1) / numChunks / 2);
   }

@@ -97,6 +97,14 @@ abstract class NumberIdMapper implements Linker {
     });
   }
 
+  removeAllBut(numberIds: ReadonlySet<number>): void {
+    for (let numberId = 1; numberId <= this.idMap.lastNumberId; numberId++) {
+      if (numberIds.has(numberId) || this.getNodeLoadStatus(numberId) !== "Present") continue;
+      // Its own id has another number by now.
+      this.remove(`former number ${numberId}`, numberId, { inInitialTinyGraphLoad: true });
+    }
+  }
+
   meet(id: string): Promise<void> {
     return this.idMap.meet(id);
   }

@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../../documents/test_storage.ts";
 import { BrowserStore } from "../../local_store/browser_store.ts";
+import { LinkType } from "../graph_codes.ts";
+import { describeTestCard } from "../test_graph.ts";
 import { startThread } from "../test_thread.ts";
 
 let server: TestServer;
@@ -149,4 +151,34 @@ test("very large notes leave the trash only when the graph's snapshot knows of t
   await flushGraph();
   expect(await deleteLargeDeletedItems("userA")).toBe(1);
   expect(await server.query("kessaro-userA", "SELECT _id FROM deleted_quanta")).toEqual([{ _id: "small" }]);
+});
+
+test("a note that was removed and came back since the snapshot is there once after a restart", async () => {
+  const first = await start();
+  await first.insertZib("top", {});
+  const createdAt = Date.now();
+  await first.insertZib("a", { parent: "top", fields: { createdAt } });
+  await first.cards.insert({ _id: "card", createdAt, ...describeTestCard({ zibId: "a" }) });
+  vi.setSystemTime(Date.now() + HOUR);
+  await first.flushGraph();
+  const removed = [
+    [first.zibs, "a"],
+    [first.cards, "card"],
+  ] as const;
+  const documents = removed.map(([collection, id]) => structuredClone(collection.findOneRaw(id)!));
+  vi.setSystemTime(Date.now() + HOUR);
+  for (const [collection, id] of removed) await collection.remove(id);
+  await first.flush();
+  for (const [index, [collection]] of removed.entries()) {
+    const { x: _number, ...fields } = documents[index]!;
+    await collection.insert(fields as { _id: string });
+  }
+  await first.flush();
+  for (const thread of [first, await start()]) {
+    const top = await thread.numberOf("top");
+    await thread.graph.getUnsortedChildrenAsync(top);
+    expect(thread.graph.getDocumentAndTopLevelNumberIds()).toEqual([top]);
+    expect(thread.graph.graph.linkedZibs(top, LinkType.CHILDREN)).toEqual([await thread.numberOf("a")]);
+    expect(await thread.graph.getCardsInDeck(top, false, false, 0, 0)).toEqual(["card"]);
+  }
 });
