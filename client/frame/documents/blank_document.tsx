@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect } from "react";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { CommandId } from "#client/editor/commands/command_table.ts";
 import { usableAction } from "#client/editor/commands/slash_command_controller.ts";
@@ -9,6 +9,7 @@ import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, ListOrderedIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { panes } from "../tabs/window_tabs.ts";
 import { findZib } from "./documents.ts";
 
 interface BlankDocumentOption {
@@ -17,8 +18,13 @@ interface BlankDocumentOption {
   action(): void;
 }
 
+interface BlankDocumentProps {
+  paneId: string;
+  outline: HierarchyEditorTreeController;
+}
+
 /** Stands where the first line will be, with some ways to begin. A folder has its own button. */
-export function BlankDocument({ outline }: { outline: HierarchyEditorTreeController }): ReactElement | null {
+export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactElement | null {
   const { isBlank, hasCards } = useReactive(
     () => {
       const zib = findZib(outline.tree.rootId);
@@ -28,6 +34,18 @@ export function BlankDocument({ outline }: { outline: HierarchyEditorTreeControl
     [outline],
     "BlankDocument",
   );
+  useEffect(() => {
+    if (!isBlank) return;
+    // Who came here by a click has the caret nowhere yet.
+    const beginByEnter = (event: KeyboardEvent) => {
+      const isMeant = event.target === document.body && panes.focusedPaneId === paneId;
+      if (event.key !== "Enter" || event.defaultPrevented || !isMeant) return;
+      event.preventDefault();
+      outline.edits.insertZibAtEnd();
+    };
+    addEventListener("keydown", beginByEnter);
+    return () => removeEventListener("keydown", beginByEnter);
+  }, [isBlank, paneId, outline]);
   if (!isBlank) return null;
   const beginWith = (command: CommandId) => () => {
     const line = outline.edits.insertZibAtEnd();

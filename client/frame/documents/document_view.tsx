@@ -81,7 +81,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
       <div className={`mx-auto min-h-[calc(100cqh-44px)] pb-[40cqh] ${hasWholeWidth ? "" : "max-w-[720px]"}`}>
         <DocumentHeader zibId={zibId} titleRef={title} readOnly={readOnly} />
         <div ref={outline} className="outline" />
-        {mounted && !readOnly && <BlankDocument outline={mounted.controller} />}
+        {mounted && !readOnly && <BlankDocument paneId={paneId} outline={mounted.controller} />}
         {!hideReferences && (
           <Backlinks
             key={zibId}
