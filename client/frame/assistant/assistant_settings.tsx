@@ -15,7 +15,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { KessaroMcpSettings } from "#libs/shared/ipc_channels.ts";
 
 export function openAssistantSettings(): void {
-  setPopupContent(<AssistantSettings />, { title: translate("MCP Server"), size: "md" });
+  setPopupContent(<AssistantSettings />, { title: translate("AI assistants"), size: "md" });
 }
 
 /** Whether assistants on this computer may use the notes, and what they need to reach them. */
@@ -64,7 +64,7 @@ function AssistantSettings(): ReactElement | null {
       )}
       {enabled && (
         <>
-          <CopiedField label={translate("Address")} value={url} />
+          <CopiedField label={translate("Address of the MCP server")} value={url} />
           <CopiedField
             label={translate("Access token")}
             value={accessToken}
