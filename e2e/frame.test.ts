@@ -349,3 +349,24 @@ test("the icon counts the cards of the day only for who wants that, the menu alw
   await setBadge(true);
   await expect.poll(badge).toBe("2");
 });
+
+test("Enter begins an empty document that was opened by a click, and the trash brings it back", async () => {
+  const page = await application.window();
+  await writeDocument(page, "Lichen");
+  await page.locator("aside").getByText("All notes").click();
+  await page.locator("main").getByText("Lichen").click();
+  await page.getByText("and write").waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Yeast");
+  await page.locator("aside").getByText("Lichen").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByText("“Lichen” is deleted.").waitFor();
+  await writeDocument(page, "Algae");
+  // It takes back the deletion and nothing else.
+  await page.getByRole("button", { name: "Undo", exact: true }).click();
+  await page.getByRole("region", { name: "Preview" }).getByText("Yeast").waitFor();
+  await page.getByRole("button", { name: "Restore" }).click();
+  await page.getByRole("button", { name: "Show" }).click();
+  await page.locator(".outline-line", { hasText: "Yeast" }).waitFor();
+  await page.locator("aside").getByText("Algae").waitFor();
+});

@@ -1,3 +1,5 @@
+import { removalDialogs } from "#client/model/needs.ts";
+import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -15,6 +17,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { practiseDocument } from "./document_practice.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
@@ -51,12 +54,20 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
   ];
 }
 
-/** It can be taken back, so nobody is asked here. For a large one the model asks, and `remove` answers false meanwhile. */
+/** It can be taken back, so nobody is asked but for a large one. */
 async function deleteDocument(zib: ZibObject): Promise<void> {
   const title = truncateTitle(titleOf(zib));
+  const numBelow = zib.numDescendants();
+  if (numBelow >= LARGE_REMOVAL && !(await removalDialogs().confirmLargeRemoval([zib], numBelow))) return;
   for (const { paneId, zibId } of panes.panes.values()) if (zibId === zib._id) panes.close(paneId);
-  if (!(await zib.remove(RemoveReason.DeleteDocument))) return;
+  if (!(await zib.remove(RemoveReason.DeleteDocument, { skipLargeDeletionConfirmation: true }))) return;
+  const deletion = undoHistory.lastStep;
+  const takeBack = () => {
+    if (undoHistory.lastStep === deletion) void undoHistory.undo();
+    // Something was written meanwhile, which is not what is meant.
+    else router.go("Trash");
+  };
   toast.info(translate("“{{title}}” is deleted.", { title }), {
-    action: { label: translate("Undo"), run: () => void undoHistory.undo() },
+    action: { label: translate("Undo"), run: takeBack },
   });
 }

@@ -53,3 +53,18 @@ export function dateAndTime(time: number | undefined): string {
 export function dayWithYear(date: Date): string {
   return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(date);
 }
+
+/** Such as "Monday, March 9". */
+export function weekdayAndDate(time: number): string {
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "long", month: "long", day: "numeric" }).format(time);
+}
+
+/** Such as "March 9 at 12:01 PM". */
+export function dayAndTime(time: number): string {
+  const parts = { month: "long", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
+  return new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(time);
+}
+
+export function timeOfDay(time: number): string {
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { timeStyle: "short" }).format(time);
+}

@@ -7,6 +7,7 @@ const SearchPage = lazyComponent<object>(async () => (await import("#client/find
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
 );
+const Trash = lazyComponent<object>(async () => (await import("#client/frame/trash/trash_page.tsx")).Trash);
 
 /** The screens of features. Their code loads when they are first shown. */
 export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
@@ -29,6 +30,17 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <ReloadSearchCache />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "Trash",
+    path: "/trash",
+    title: "Trash",
+    action: () =>
+      showScreen(
+        <Suspense>
+          <Trash />
         </Suspense>,
       ),
   });

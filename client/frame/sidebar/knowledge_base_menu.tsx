@@ -7,7 +7,15 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { KeyboardV2Icon, MoonIcon, OpenIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import {
+  KeyboardV2Icon,
+  MoonIcon,
+  OpenIcon,
+  PlusIcon,
+  RefreshIcon,
+  SparklesOneIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -15,6 +23,7 @@ import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { durationInWords } from "../language/dates.ts";
 import { languageMenu } from "../language/language_menu.ts";
+import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
@@ -41,6 +50,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       shortcut: "Mod+Shift+N",
       action: () => sendToHost("openNewAppWindow"),
     },
+    { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     {
       label: translate("Theme"),
       artwork: MoonIcon,

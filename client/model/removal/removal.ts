@@ -58,7 +58,8 @@ export function beforeZibsAreRemoved(cleanUp: CleanUp): () => void {
   return () => cleanUps.delete(cleanUp);
 }
 
-const LARGE_REMOVAL = 100;
+/** From so many on the user is asked first. */
+export const LARGE_REMOVAL = 100;
 const READ_AT_ONCE = 500;
 const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;

@@ -1,9 +1,13 @@
 import { DELETED_AT, SyncFieldKeys } from "#client/records/document_fields.ts";
+import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
 import { type DeletedZib, isRestorable } from "./deleted_zibs.ts";
+
+const { APPLIED_POWERUPS, DELETION_REASON, TYPE } = ZibFieldKeys;
 
 /** One action of the user, as people remember it: what was removed within the same minute. */
 export interface TrashEvent {
@@ -22,6 +26,8 @@ export interface TrashDay {
 
 /** What the user has come for. Without one it is whatever can be restored. */
 export type TrashScope = (zib: DeletedZib) => boolean;
+
+const canComeBack: TrashScope = (zib) => isRestorable(zib, zib.owner);
 
 export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
 
@@ -49,12 +55,21 @@ export function groupZibByDeletedDate(
   return days;
 }
 
-export function hasZibToIncludeInPreview(
-  zibs: readonly DeletedZib[],
-  scope: TrashScope = (zib) => isRestorable(zib, zib.owner),
-): boolean {
+export function hasZibToIncludeInPreview(zibs: readonly DeletedZib[], scope: TrashScope = canComeBack): boolean {
   return zibs.some((zib) => hasContent(zib) && scope(zib));
 }
+
+/** What comes back with the event: all but the empty lines that went by themselves, such as under a paste. */
+export function zibsToRestore({ zibs }: TrashEvent, scope: TrashScope = canComeBack): DeletedZib[] {
+  return zibs.filter((zib) => scope(zib) && !wasDroppedEmpty(zib));
+}
+
+function wasDroppedEmpty(zib: DeletedZib): boolean {
+  const isPlainLine = zib[TYPE] !== ZibType.PORTAL && !hasContent(zib) && isEmptyRecord(zib[APPLIED_POWERUPS]);
+  return isPlainLine && !zib[DELETION_REASON]?.endsWith(REMOVED_AS_DESCENDANT);
+}
+
+const isEmptyRecord = (record: object | null | undefined) => Object.keys(record ?? {}).length === 0;
 
 function hasContent(zib: DeletedZib): boolean {
   const hasDrawing = Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).some((entry) => entry?.i);

@@ -70,6 +70,11 @@ export class UndoHistory {
     }
   }
 
+  /** What `undo` would take back, to be told from other steps. */
+  get lastStep(): object | undefined {
+    return this.undoSteps.at(-1);
+  }
+
   undo(): Promise<void> {
     return this.travelling.withLock(() => this.undoNow());
   }

@@ -1,0 +1,201 @@
+import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { type DeletedZib, fetchTrashPages, type TrashPage } from "#client/model/trash/deleted_zibs.ts";
+import { previewDeletedZibs } from "#client/model/trash/preview.ts";
+import { restoreDeletedZibs } from "#client/model/trash/restoring.ts";
+import { groupZibByDeletedDate, type TrashEvent, zibsToRestore } from "#client/model/trash/trash_events.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { dayAndTime, timeOfDay, weekdayAndDate } from "../language/dates.ts";
+import { messageOf } from "../screen/error_kinds.ts";
+import { moveBetweenRows } from "../screen/row_keys.ts";
+
+const focusId = [{ type: FocusContext.Document }, { type: FocusContext.HierarchyEditorTree }];
+
+/** What was deleted, by the minute in which it was. It can be looked at and brought back. */
+export function Trash(): ReactElement {
+  const [trash, setTrash] = useState<TrashPage>();
+  const [failure, setFailure] = useState<unknown>();
+  const [searchQuery, setSearchQuery] = useState("");
+  const [chosenTime, setChosenTime] = useState<number>();
+  const [numRestored, setNumRestored] = useState(0);
+
+  const { isLoading, run: readMore } = useAsyncAction(async () => {
+    setFailure(undefined);
+    const isEnough = (zibs: DeletedZib[]) => groupZibByDeletedDate(zibs, { searchQuery }).length > 0;
+    try {
+      const next = await fetchTrashPages(CURRENT_KNOWLEDGE_BASE, trash?.nextBeforeDeletedAt ?? undefined, isEnough);
+      setTrash({ ...next, deletedZib: [...(trash?.deletedZib ?? []), ...next.deletedZib] });
+    } catch (error) {
+      setFailure(error);
+    }
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => void readMore(), []);
+
+  // What has been restored is listed no longer.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  const days = useMemo(
+    () => groupZibByDeletedDate(trash?.deletedZib ?? [], { searchQuery }),
+    [trash, searchQuery, numRestored],
+  );
+  const events = days.flatMap((day) => day.events);
+  const chosen = events.find(({ time }) => time === chosenTime) ?? events[0];
+
+  if (!trash && !failure) return <div />;
+  if (trash?.deletedZib.length === 0 || (events.length === 0 && !searchQuery && !trash?.hasMore && !failure)) {
+    return (
+      <EmptyState icon={TrashIcon} title={translate("The trash is empty")} className="pt-32">
+        {translate("What you delete can be found and restored here.")}
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11">
+      <div className="flex items-center gap-6">
+        <h1 className="flex-1 font-[650] text-3xl">{translate("Trash")}</h1>
+        <TextField
+          className="w-60"
+          icon={SidebarSearchIcon}
+          aria-label={translate("Find in the trash")}
+          placeholder={translate("Find in the trash")}
+          value={searchQuery}
+          onChange={setSearchQuery}
+        />
+      </div>
+      <div className="mt-6 flex min-h-0 flex-1 gap-6">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
+        <div className="w-60 shrink-0 overflow-y-auto pb-10 text-ui" onKeyDown={moveBetweenRows}>
+          {days.map(({ day, events }) => (
+            <section key={day} className="mb-4">
+              <h2 className="px-2 pb-1 font-semibold text-xs zq-clr-content-tertiary">
+                {weekdayAndDate(events[0].time)}
+              </h2>
+              {events.map((event) => (
+                <EventRow
+                  key={event.time}
+                  event={event}
+                  isChosen={event === chosen}
+                  onChoose={() => setChosenTime(event.time)}
+                />
+              ))}
+            </section>
+          ))}
+          {events.length === 0 && !failure && (
+            <p className="px-2 pb-3 zq-clr-content-tertiary">{translate("Nothing found")}</p>
+          )}
+          {failure !== undefined && (
+            <p className="px-2 pb-3">
+              {translate("The trash could not be read: {{reason}}", { reason: messageOf(failure) })}
+            </p>
+          )}
+          {(trash?.hasMore || failure !== undefined) && (
+            <Button isLoading={isLoading} onClick={readMore}>
+              {failure === undefined ? translate("Look further back") : translate("Try again")}
+            </Button>
+          )}
+        </div>
+        {chosen && <Preview key={chosen.time} event={chosen} onRestored={() => setNumRestored((count) => count + 1)} />}
+      </div>
+    </div>
+  );
+}
+
+/** By the topmost note, or by one that was searched for. */
+function nameOfEvent({ zibs, matching }: TrashEvent): string {
+  const ids = new Set(zibs.map(({ _id }) => _id));
+  const isTop = ({ parent }: DeletedZib) => !parent || !ids.has(parent);
+  const textOf = ({ key }: DeletedZib) => RichTextStore.toStringWithoutMedia(key).trim();
+  const candidates =
+    matching.length < zibs.length ? matching : zibs.toSorted((a, b) => Number(isTop(b)) - Number(isTop(a)));
+  return candidates.map(textOf).find(Boolean) ?? translate("Untitled");
+}
+
+interface EventRowProps {
+  event: TrashEvent;
+  isChosen: boolean;
+  onChoose(): void;
+}
+
+function EventRow({ event, isChosen, onChoose }: EventRowProps): ReactElement {
+  return (
+    <button
+      type="button"
+      data-row
+      aria-current={isChosen || undefined}
+      className={`flex w-full items-baseline gap-2 rounded-sm px-2 py-1.5 text-start transition-colors focus-visible:-outline-offset-2 ${isChosen ? "zq-clr-background-tertiary" : "hover:zq-clr-background-secondary"}`}
+      onClick={onChoose}
+    >
+      <span className="min-w-0 flex-1 truncate font-medium">{nameOfEvent(event)}</span>
+      <span className="shrink-0 text-sm zq-clr-content-tertiary">{timeOfDay(event.time)}</span>
+    </button>
+  );
+}
+
+/** The notes as they stood, to read. */
+function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void }): ReactElement {
+  const zibs = useMemo(() => zibsToRestore(event), [event]);
+  const scroller = useRef<HTMLDivElement>(null);
+  const outline = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    let isShown = true;
+    let end = () => {};
+    void previewDeletedZibs(zibs).then(({ portal, close }) => {
+      if (!isShown) return close();
+      const mounted = mountOutline(outline.current!, {
+        notes: getZibNotes(portal.owner),
+        rootId: portal._id,
+        scroller: scroller.current!,
+        focusId,
+        readOnly: true,
+      });
+      end = () => {
+        mounted.dispose();
+        close();
+      };
+    });
+    return () => {
+      isShown = false;
+      end();
+    };
+  }, [zibs]);
+
+  const restore = useAsyncAction(async () => {
+    try {
+      const restored = await restoreDeletedZibs(zibs);
+      const top = restored.find(({ parent }) => !restored.some(({ _id }) => _id === parent));
+      toast.success(
+        translate("Restored"),
+        top && { action: { label: translate("Show"), run: () => void top.goToZib() } },
+      );
+      onRestored();
+    } catch (error) {
+      toast.error(translate("This could not be restored: {{reason}}", { reason: messageOf(error) }));
+    }
+  });
+  return (
+    <section
+      aria-label={translate("Preview")}
+      className="mb-6 flex min-w-0 flex-1 flex-col self-start rounded-md border"
+    >
+      <div className="flex items-center gap-4 border-b py-2 ps-4 pe-2 text-ui zq-clr-content-tertiary">
+        <span className="flex-1">{dayAndTime(event.time)}</span>
+        <Button kind="primary" isLoading={restore.isLoading} onClick={restore.run}>
+          {translate("Restore")}
+        </Button>
+      </div>
+      <div ref={scroller} className="max-h-[calc(100vh-220px)] overflow-y-auto px-4 py-3">
+        <div ref={outline} className="outline" />
+      </div>
+    </section>
+  );
+}
