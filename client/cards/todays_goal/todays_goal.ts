@@ -63,6 +63,8 @@ export async function computeAndSaveTodaysTargetNumberOfItems(
  * the goal of a small day: working it out again never makes it smaller than what is still due.
  */
 export function renewSmallGoal(knowledgeBaseId: string, numDue: number): void {
+  // Until then every goal looks too small.
+  if (!UserDataStoreUtils.hasLoaded({ knowledgebaseId: knowledgeBaseId })) return;
   const isTooSmall = Tracker.nonreactive(() => {
     if (!getIncludeAllCardsInDailyGoal(knowledgeBaseId)) return false;
     const maxDailyTarget = goalSettings.maxDailyTarget.get({ owner: knowledgeBaseId }) ?? SMALL_GOAL;
