@@ -25,6 +25,8 @@ test.each([
   ["the powerhouse", "The powerhouse", "The powerhouse"],
   ["mitochondira", "mitochondria", "mitochond-ir-+ri+a"],
   ["cat", "dog", "-cat-+dog+"],
+  ["blue", "white", "-blue-+white+"],
+  ["cat", "car", "ca-t-+r+"],
   ["own DNA", "own DNA and ribosomes", "own DNA+ and ribosomes+"],
   ["", "Paris", "+Paris+"],
 ])("the difference of %j to %j", (typed, correct, expected) => {

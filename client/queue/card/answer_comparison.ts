@@ -56,7 +56,15 @@ export function diffAnswers(typed: string, correct: string): DiffPart[] {
       add(from[i++]!, "extra");
     else add(to[j++]!, "missing");
   }
-  return readable(parts);
+  const isRelated = parts.some(
+    ({ kind, text }) => !kind && (text.length >= SHORTEST_AGREEMENT || text.length * 2 >= to.length),
+  );
+  if (isRelated) return readable(parts);
+  const whole: DiffPart[] = [
+    { text: from.join(""), kind: "extra" },
+    { text: to.join(""), kind: "missing" },
+  ];
+  return whole.filter(({ text }) => text !== "");
 }
 
 const charactersOf = (text: string): string[] => [...text.trim().normalize().replace(/\s+/g, " ")];
