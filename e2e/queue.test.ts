@@ -67,14 +67,21 @@ test("a document is practised from its own page, and a card is rewritten on the 
   await press(page, "my biology", "Enter", "Powerhouse of the cell>>Mitochondria", "Enter");
   await page.getByRole("button", { name: "Practise 1" }).click();
   await card(page).getByText("Powerhouse of the cell").waitFor();
-  await press(page, "e");
-  await page.locator(".queue-edited-line[contenteditable]").waitFor();
-  await press(page, "End", ", mostly", "Escape", "Space");
-  await card(page).getByText("Mitochondria, mostly").waitFor();
+  for (const [words, end] of [
+    [", mostly", "Control+Enter"],
+    [" so", "Escape"],
+  ]) {
+    await press(page, "e");
+    await page.locator(".queue-edited-line[contenteditable]").waitFor();
+    await press(page, "End", words!, end!);
+    await card(page).waitFor();
+  }
+  await press(page, "Space");
+  await card(page).getByText("Mitochondria, mostly so").waitFor();
   await press(page, "3");
   await page.getByText("Done: one card").waitFor();
   await page.getByRole("button", { name: "Go back to your document" }).click();
-  await page.locator("main").getByText("Mitochondria, mostly").waitFor();
+  await page.locator("main").getByText("Mitochondria, mostly so").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

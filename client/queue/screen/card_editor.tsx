@@ -28,18 +28,27 @@ export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }):
     });
     void opened.opened.then(() => opened.controller.focus.focusOn(opened.controller.tree.root));
     const box = scroller.current!;
-    const onKeyDown = (event: KeyboardEvent) => {
-      const isDone = event.key === "Escape" || (event.key === "Enter" && (event.ctrlKey || event.metaKey));
-      if (!isDone || event.defaultPrevented) return;
+    const endEditing = (event: KeyboardEvent) => {
       event.preventDefault();
       // The next key is for the card, although the editor is still there.
       FocusManager.blurFocusedElement();
       (document.activeElement as HTMLElement | null)?.blur();
       latestOnDone.current();
     };
-    box.addEventListener("keydown", onKeyDown);
+    const onEscape = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented) endEditing(event);
+    };
+    // Before the editor, which would split the line.
+    const onEnter = (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+      event.stopPropagation();
+      endEditing(event);
+    };
+    box.addEventListener("keydown", onEscape);
+    box.addEventListener("keydown", onEnter, { capture: true });
     return () => {
-      box.removeEventListener("keydown", onKeyDown);
+      box.removeEventListener("keydown", onEscape);
+      box.removeEventListener("keydown", onEnter, { capture: true });
       opened.dispose();
     };
   }, [latestOnDone, owner, zibId]);
