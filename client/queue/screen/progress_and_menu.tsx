@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { setShowFourGradingButtons } from "#client/cards/grading_buttons.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,9 +7,11 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  CardConfigureIcon,
   CheckIcon,
   FireStreakIcon,
   ReplayIcon,
+  SidebarEditLaterIcon,
   SidebarMoreIcon,
   TargetIcon,
   TextCursorIcon,
@@ -57,6 +60,7 @@ function menuOf(practice: Practice): MenuEntry[] {
   ]);
   const { queueTypeAnswer } = queueSettings;
   const isTyping = queueTypeAnswer.getNonReactive();
+  const hasFourGrades = practice.offeredGrades.length > 2;
   const chooseTopic = async () => {
     if (!(await practice.offerTopics())) toast.info(translate("There are no topics to choose from."));
   };
@@ -66,6 +70,12 @@ function menuOf(practice: Practice): MenuEntry[] {
       artwork: TextCursorIcon,
       isSelected: isTyping,
       action: () => void queueTypeAnswer.set(!isTyping),
+    },
+    {
+      label: translate("Four grading buttons"),
+      artwork: CardConfigureIcon,
+      isSelected: hasFourGrades,
+      action: () => void setShowFourGradingButtons(!hasFourGrades),
     },
     !!card &&
       !!queue.chain.clusterer && {
@@ -77,6 +87,11 @@ function menuOf(practice: Practice): MenuEntry[] {
       label: translate("Start over"),
       artwork: ReplayIcon,
       action: () => void practice.startOver(),
+    },
+    {
+      label: translate("Lines to edit later…"),
+      artwork: SidebarEditLaterIcon,
+      action: async () => (await import("../mending/edit_later_list.tsx")).openEditLaterList(),
     },
     {
       label: translate("Streak and practice history"),
