@@ -1,6 +1,7 @@
 import { createRef, type ReactElement, type RefObject, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
+import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,7 +15,7 @@ import { setSelectionOffset } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
-import { latexClozesIn, nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
+import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
 import { loadTypesetter } from "./typesetting.ts";
 
@@ -71,7 +72,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     const { commands, core } = editor.current!;
     const { anchor: one = 0, focus: other = 0 } = core.selectionOffsets() ?? {};
     const [from, to] = [Math.min(one, other), Math.max(one, other)];
-    const used = [...otherClozeIds, ...latexClozesIn(text).map(({ clozeId }) => clozeId)];
+    const used = [...otherClozeIds, ...latexClozeIdsIn(text)];
     const opening = `{{${nextLatexClozeId(used, joinsLast)}::`;
     commands.insertText(`${opening}${text.slice(from, to)}}}`);
     // What it covers is still to be written.

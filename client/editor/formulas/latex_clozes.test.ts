@@ -16,6 +16,21 @@ test.each([
   ],
   ["braces of its own", "{{c1::\\frac{a}{b}}}+{{c2::\\{{x}}}", {}, "\\blue{\\frac{a}{b}}+\\blue{\\{{x}}", ["c1", "c2"]],
   ["never closed", "{{c1::x", {}, "{{c1::x", []],
+  ["one in another", "{{c1::x^{{c2::2}}}}", { clozeIdToTest: "c1" }, "\\blue{[...]}", ["c1", "c2"]],
+  [
+    "asked for in a hidden one",
+    "{{c1::x^{{c2::2}}}}",
+    { clozeIdToTest: "c2", hideAllClozes: true },
+    "\\gray{x^\\blue{[...]}}",
+    ["c1", "c2"],
+  ],
+  [
+    "a hint with signs of formulas",
+    "{{c1::x::5% of a_1}}",
+    { clozeIdToTest: "c1" },
+    "\\blue{[\\text{5\\% of a\\_1}]}",
+    ["c1"],
+  ],
 ])("clozes in a formula: %s", (_, source, options, text, clozeIds) => {
   expect(renderLatexClozes(source, options)).toEqual({ text, clozeIds });
 });

@@ -5,6 +5,7 @@ import {
   type ZibElement,
 } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { replaceLatexClozes } from "./latex_clozes.ts";
 import { getZibIdsFromRichText } from "./zib_references.ts";
 import { shownText, zibTexts } from "./zib_texts.ts";
 
@@ -72,7 +73,7 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
     case RichTextElementKind.ZIB:
       return element.pin && options.excludePins ? "" : referenceText(element, options);
     case RichTextElementKind.LATEX: {
-      const source = latexWithoutClozes(element.text);
+      const source = replaceLatexClozes(element.text, ({ answer }) => answer);
       const delimiter = element.block ? "$$" : "$";
       return options.latexDelimiters ? delimiter + source + delimiter : source;
     }
@@ -100,24 +101,6 @@ function referenceText(reference: ZibElement, options: ToStringOptions): string 
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
   return richTextToString(text, { ...options, checkedZib: [...checkedZib, reference._id] });
 }
-
-/** Takes "{{c1::" and "}}" away from around what clozes cover. */
-function latexWithoutClozes(source: string): string {
-  let text = source;
-  // Clozes may stand in each other, and braces belong to formulas too.
-  for (let start = text.search(CLOZE_START); start >= 0; start = text.search(CLOZE_START)) {
-    const inner = text.slice(start).replace(CLOZE_START, "");
-    let depth = 0;
-    let end = 0;
-    for (; end < inner.length; end++) {
-      if (inner[end] === "{") depth++;
-      else if (inner[end] === "}" && depth-- === 0) break;
-    }
-    text = text.slice(0, start) + inner.slice(0, end) + inner.slice(end + 2);
-  }
-  return text;
-}
-const CLOZE_START = /\{\{c\d+::/;
 
 /** Recognition services answer a plain text or a record that holds one. */
 function recognisedText(textData: unknown): string {

@@ -138,7 +138,7 @@ test.each<[string, RichText, object, string]>([
 });
 
 test("clozes leave no trace in the text of a formula", () => {
-  const formula = { i: RichTextElementKind.LATEX, text: "\\frac{{{c1::a^{2}}}}{{{c2::b}}}" } as const;
+  const formula = { i: RichTextElementKind.LATEX, text: "\\frac{{{c1::a^{2}::hint}}}{{{c2::b}}}" } as const;
   expect(RichTextStore.toString([formula])).toBe("\\frac{a^{2}}{b}");
 });
 

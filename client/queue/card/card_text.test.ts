@@ -62,7 +62,7 @@ test.each<[string, CardTexts, string, string, string]>([
   ["in the back", { key: ["a"], value: [cloze("1", "b")] }, "1", "a → [?]", "a → <b>"],
   ["in two places", { key: [cloze("1", "a"), " and ", cloze("1", "b")] }, "1", "[?] and [?]", "<a> and <b>"],
   ["over a picture", picture, "1", "see [?]", "see <(i)>"],
-  ["in a formula", formula, "c1", "$\\blue{\\boxed{\\text{? ratio}}} + {0}$", "$\\green{\\boxed{\\frac{a}{b}}} + {0}$"],
+  ["in a formula", formula, "c1", "$\\blue{[\\text{ratio}]} + \\gray{0}$", "$\\blue{\\frac{a}{b}} + \\gray{0}$"],
 ])("a cloze %s", (_, texts, type, hidden, revealed) => {
   expect([false, true].map((isRevealed) => seen(cardFace(texts, type, isRevealed), isRevealed))).toEqual([
     hidden,

@@ -1,5 +1,6 @@
-import { latexClozesIn } from "#client/editor/formulas/latex_clozes.ts";
+import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
@@ -37,7 +38,7 @@ export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = fals
   if (cardType === FORWARD_CARD_TYPE) return sides(key, value, lastHint(texts, CARD_HINT_FRONT));
   if (cardType === BACKWARD_CARD_TYPE) return sides(value, key, lastHint(texts, CARD_HINT_BACK));
   const hidesOthers = !!texts.hide_all_test_one;
-  const asked = { clozeId: cardType, hidesOthers, isRevealed };
+  const asked = { clozeIdToTest: cardType, revealTestedZib: isRevealed, hideAllClozes: hidesOthers };
   const line = joined(withoutCardHints(key), withoutCardHints(value)).map((item) => withLatexBlanks(item, asked));
   return { question: splitAtClozes(line, cardType, hidesOthers) };
 }
@@ -52,7 +53,7 @@ export function answerOfFace({ answer, question }: CardFace): RichText {
 export function plainLine(key: MaybeText, value?: MaybeText): RichText {
   const isClozeHint = (item: RichTextItem) => isRichTextTextItem(item) && item[CLOZE_HINT];
   const line = joined(withoutCardHints(key), withoutCardHints(value)).filter((item) => !isClozeHint(item));
-  return line.map((item) => withLatexBlanks(withoutCloze(item), {}));
+  return line.map((item) => withLatexBlanks(withoutCloze(item)));
 }
 
 /** The hint that a line of an answer has while it is hidden. */
@@ -116,19 +117,11 @@ function withoutCloze(item: RichTextItem): RichTextItem {
   return rest as RichTextItem;
 }
 
-/** A formula has its clozes in its source, and so its blanks. */
-function withLatexBlanks(
-  item: RichTextItem,
-  asked: { clozeId?: string; hidesOthers?: boolean; isRevealed?: boolean },
-): RichTextItem {
+/** A formula has its clozes in its source, and so its blanks. Without a cloze that is asked for, it is only read. */
+function withLatexBlanks(item: RichTextItem, asked?: LatexClozeOptions): RichTextItem {
   if (typeof item === "string" || item.i !== RichTextElementKind.LATEX || !item.latexClozes?.length) return item;
-  let { text } = item;
-  for (const { answer, clozeId, endIndex, hint, startIndex } of latexClozesIn(text).reverse()) {
-    const blank = `\\blue{\\boxed{${hint ? `\\text{? ${hint}}` : "?"}}}`;
-    const tested = asked.isRevealed ? `\\green{\\boxed{${answer}}}` : blank;
-    const other = asked.hidesOthers ? "\\gray{\\boxed{-}}" : `{${answer}}`;
-    const shown = clozeId === asked.clozeId ? tested : other;
-    text = text.slice(0, startIndex) + shown + text.slice(endIndex);
-  }
+  const text = asked
+    ? renderLatexClozes(item.text, asked).text
+    : replaceLatexClozes(item.text, ({ answer }) => `{${answer}}`);
   return { ...item, text, latexClozes: undefined };
 }
