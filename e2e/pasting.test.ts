@@ -111,6 +111,16 @@ test.each([
     "\n(isCode) a {\n\n  b",
   ],
   [
+    "code below a label",
+    '<pre><div>js</div><div><button>Copy</button></div><code class="language-js">a {\n  b</code></pre>',
+    "\n(isCode) a {\n  b",
+  ],
+  [
+    "formulas of which the browser has copied no source",
+    '<p><span class="katex"><math><semantics><mrow><mi>sin</mi><mo>\u2061</mo><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><msup><mi>y</mi><mn>2</mn></msup></mfrac><munder><mi>lim</mi><mi>z</mi></munder><mrow><mo fence="true">{</mo><mtable><mtr><mtd><mi>a</mi></mtd><mtd><mtext>if b</mtext></mtd></mtr></mtable></mrow></mrow></semantics></math><span>sinx</span></span></p><p>c</p>',
+    "\n<x>\\sin x=\\frac{1}{y^2}\\lim_z\\left\\{ \\begin{matrix} a & \\text{if b} \\end{matrix} \\right.</>\nc",
+  ],
+  [
     "a form whose fields are named like its properties",
     '<p>a<img name="body"></p><form><input name="parentNode"><input name="style"><input name="nodeName">b</form>',
     "\na\nb",

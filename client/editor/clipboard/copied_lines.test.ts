@@ -1,9 +1,18 @@
 import { expect, test } from "vitest";
-import { linesToHtml, readLines } from "./copied_lines.ts";
+import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];
   expect(linesToHtml(lines)).toMatch(/^<ul><li>a &#60; b.*c<ul><li>d<\/li><\/ul><\/li><\/ul>$/);
+});
+
+test("other programs see what is done, where a formula is, and the rows of code", () => {
+  const lines: CopiedLine[] = [
+    { key: ["a ", { i: "x", text: "x^2" }], kind: { todo: "done" }, children: [] },
+    { key: ["if\n  b"], kind: { codeLanguage: "" }, children: [] },
+  ];
+  expect(linesToText([{ key: ["top"], children: lines }])).toBe("- top\n    - [x] a $x^2$\n    - if\n        b");
+  expect(linesToHtml(lines)).toBe("<ul><li>[x] a $x^2$</li><li><pre><code>if\n  b</code></pre></li></ul>");
 });
 
 test("what is no line in the clipboard is left out", () => {

@@ -1,4 +1,5 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { isRecord, isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
@@ -51,10 +52,13 @@ export function codeLine(rows: readonly string[], codeLanguage: string, indent =
   return { key: text ? [text] : [], kind: { codeLanguage }, children: [] };
 }
 
+/** Further rows of a line stand below its words, so that they stay in its place in the list. */
 export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
+  const indent = "    ".repeat(depth);
   return lines
     .map((line) => {
-      const own = `${"    ".repeat(depth)}- ${RichTextStore.toString(richTextOfLine(line))}`;
+      const text = RichTextStore.toString(richTextOfLine(line), { latexDelimiters: true });
+      const own = `${indent}- ${todoSignOf(line)}${text.replaceAll("\n", `\n${indent}  `)}`;
       return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
     })
     .join("\n");
@@ -63,9 +67,22 @@ export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
 export function linesToHtml(lines: readonly CopiedLine[]): string {
   const items = lines.map((line) => {
     const below = line.children.length > 0 ? linesToHtml(line.children) : "";
-    return `<li>${RichTextStore.toHTML(richTextOfLine(line))}${below}</li>`;
+    return `<li>${todoSignOf(line)}${RichTextStore.toHTML(shownText(line))}${below}</li>`;
   });
   return `<ul>${items.join("")}</ul>`;
+}
+
+/** Read back by a paste, and understood by people everywhere. */
+function todoSignOf({ kind }: CopiedLine): string {
+  return kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "";
+}
+
+/** Code keeps the spaces of its rows. */
+function shownText(line: CopiedLine): RichText {
+  const text = richTextOfLine(line);
+  if (line.kind?.codeLanguage === undefined) return text;
+  const { codeLanguage: language } = line.kind;
+  return [{ i: RichTextElementKind.TEXT, text: RichTextStore.toString(text), [RichTextMark.CODE]: true, language }];
 }
 
 /** The clipboard can hold anything: what is no line is left out. */

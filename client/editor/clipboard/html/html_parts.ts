@@ -5,6 +5,7 @@ import { isImageAddress } from "../../images/image_element.ts";
 import { codeLanguageOf } from "../../line/code_languages.ts";
 import type { LineKind } from "../line_kind.ts";
 import { makeImportedImageElement } from "../markdown/images.ts";
+import { sourceOfMath } from "./math_source.ts";
 
 /** Also what only screen readers get, and the signs that word processors write before list items. */
 export function isHidden(element: HTMLElement): boolean {
@@ -58,7 +59,8 @@ export function formulaOf(element: HTMLElement, name: string): LatexElement | un
     (name === "SCRIPT" ? element.textContent : undefined) ??
     element.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
     math?.getAttribute("alttext") ??
-    element.querySelector("img")?.alt;
+    element.querySelector("img")?.alt ??
+    (math && sourceOfMath(math));
   const isBlock = math?.getAttribute("display") === "block" || element.matches(blockFormulas);
   return source?.trim()
     ? formulaElement(source.trim().replace(/^\{\\(?:display|text)style (.*)\}$/s, "$1"), isBlock)
@@ -73,14 +75,17 @@ export function codeOf(element: HTMLElement, name: string): { rows: string[]; la
   const keepsRows = element.style?.whiteSpace === "pre";
   const isCode = name === "PRE" || (keepsRows && (name === "CODE" || /monospace/.test(element.style.fontFamily)));
   if (!isCode || name === "SPAN") return undefined;
+  // Chat programs put the name of its language and buttons above it.
+  const [program, ...others] = element.querySelectorAll('code[class*="language-"]');
+  const code = program && others.length === 0 ? program : element;
   // Editors give each row an element.
-  for (const row of element.querySelectorAll("div")) {
+  for (const row of code.querySelectorAll("div")) {
     const isEnded = row.lastChild?.nodeName === "BR" || row.textContent.endsWith("\n");
     if (!isEnded && !row.querySelector("div")) row.append("\n");
   }
-  for (const lineBreak of element.querySelectorAll("br")) lineBreak.replaceWith("\n");
-  for (const button of element.querySelectorAll("button")) button.remove();
-  const rows = element.textContent.replaceAll("\u00A0", " ").trimEnd().split("\n");
+  for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n");
+  for (const button of code.querySelectorAll("button")) button.remove();
+  const rows = code.textContent.replaceAll("\u00A0", " ").trimEnd().split("\n");
   return { rows, language: languageOf(element) };
 }
 
