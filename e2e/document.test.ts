@@ -134,3 +134,15 @@ test("of two panes, the one whose document is deleted closes; one whose document
   await page.getByRole("button", { name: "Close pane" }).first().waitFor({ state: "detached" });
   expect(await titles()).toEqual(["Staying"]);
 });
+
+test("a reference shows its note under the pointer; whoever has written there goes on where the caret was", async () => {
+  await writeDocument(page, "Previews", "shown");
+  await press(page, "Control+c", "Enter", "see ", "Control+v", " too");
+  await page.locator("aside").getByText("My notes").click();
+  await page.getByText("Preview references on hover").click();
+  await page.locator(".outline-text .reference").hover();
+  const title = page.getByRole("dialog", { name: "Preview" }).locator(".outline-title");
+  await title.click();
+  await press(page, "End", "!", "Escape", "?");
+  await expect.poll(lines).toEqual(["shown!", "see shown! too?"]);
+});

@@ -8,6 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  EyeOpenIcon,
   KeyboardV2Icon,
   MoonIcon,
   OpenIcon,
@@ -35,6 +36,7 @@ export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): 
 
 export function knowledgeBaseEntries(): MenuEntry[] {
   const theme = UserDataStore.darkMode.getNonReactive();
+  const showsPreviews = UserDataStore.previewZibOnHover.getNonReactive() !== "never";
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
     ...knowledgeBaseList(),
@@ -59,6 +61,13 @@ export function knowledgeBaseEntries(): MenuEntry[] {
         isSelected: value === theme,
         action: () => void UserDataStore.darkMode.set(value as keyof typeof themes, NOT_FOR_UNDO),
       })),
+    },
+    {
+      label: translate("Preview references on hover"),
+      artwork: EyeOpenIcon,
+      isSelected: showsPreviews,
+      action: () =>
+        void UserDataStore.previewZibOnHover.set(showsPreviews ? "never" : "queue-and-editor", NOT_FOR_UNDO),
     },
     {
       label: translate("Keyboard shortcuts"),

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useLayoutEffect, useRef } from "react";
+import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -25,6 +25,7 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const [before] = useState(() => [FocusManager.getFocusProps(), FocusManager.getFocusedElementId()] as const);
 
   useLayoutEffect(() => {
     const mounted = mountOutline(outline.current!, {
@@ -34,14 +35,24 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
       focusId,
       titleElement: title.current!,
     });
-    return () => mounted.dispose();
-  }, [zibId]);
+    return () => {
+      mounted.dispose();
+      if (!FocusManager.isInFocusOrHasChildInFocus(focusId)) return;
+      // Whoever has written in it goes on where the caret was before.
+      FocusManager.setFocusedElementProps(before[0]);
+      FocusManager.setFocusedElementId(before[1]);
+    };
+  }, [zibId, before]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again and again until it closes
   useEffect(() => {
+    let wasWanted = true;
     const timer = setInterval(() => {
-      const isWanted = reference.matches(":hover") || scroller.current?.matches(":hover");
-      if (!isWanted && !FocusManager.isInFocusOrHasChildInFocus(focusId)) onClose();
+      const isUnderPointer = reference.matches(":hover") || scroller.current?.matches(":hover") === true;
+      const isWanted = isUnderPointer || FocusManager.isInFocusOrHasChildInFocus(focusId);
+      // The first look may fall on the moment between the two.
+      if (!isWanted && !wasWanted) onClose();
+      wasWanted = isWanted;
     }, CLOSE_DELAY_MS);
     return () => clearInterval(timer);
   }, [reference]);
