@@ -72,6 +72,24 @@ test("one action is undone and redone at once, whatever it changed", async () =>
   expect([parent.key, parent.childrenZibLazy()[0]?.key]).toEqual([["changed"], ["child"]]);
 });
 
+test("undo and redo leave what another window has written meanwhile", async () => {
+  const { createZib, getZibCollection, undoHistory } = await openModel(server);
+  const fromElsewhere = { fromServer: true };
+  const line = await createZib("userA", { key: ["line"] });
+  const made = await createZib("userA", { key: ["made"] });
+  await line.update({ key: ["changed"], type_parents: { t: { t: true } } });
+  await getZibCollection("userA").update(line._id, { $set: { key: ["changed there"] } }, fromElsewhere);
+  const below = await getZibCollection("userA").insert({ key: ["below"], parent: made._id }, fromElsewhere);
+  const state = () => [line.key, line.type_parents, made.childrenZibLazy()];
+  await undoHistory.undo();
+  expect(state()).toEqual([["changed there"], null, [below]]);
+  await undoHistory.undo();
+  expect(state()).toEqual([["changed there"], null, [below]]);
+  await undoHistory.redo();
+  await undoHistory.redo();
+  expect(state()).toEqual([["changed there"], { t: { t: true } }, [below]]);
+});
+
 /** The same numbers for the same seed. */
 function randomNumbers(seed: number) {
   let state = seed;

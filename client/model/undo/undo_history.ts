@@ -11,9 +11,10 @@ import {
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { undoFocus } from "../needs.ts";
+import { withoutWorkOfOthers } from "./work_of_others.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
-interface RecordedWrite {
+export interface RecordedWrite {
   collection: DocumentCollection;
   id: string;
   before: ChangeSet | undefined;
@@ -88,6 +89,7 @@ export class UndoHistory {
     await waitUntilFinishedAllWriteGuarantees("undo");
     const step = this.undoSteps.pop();
     if (!step) return;
+    step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
     await apply(
       "undo",
       step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
@@ -101,6 +103,7 @@ export class UndoHistory {
     await waitUntilFinishedAllWriteGuarantees("redo");
     const step = this.redoSteps.pop();
     if (!step) return;
+    step.writes = await withoutWorkOfOthers(step.writes, "before", "after");
     await apply(
       "redo",
       step.writes.map(({ after, ...write }) => ({ ...write, changes: after })),

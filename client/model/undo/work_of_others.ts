@@ -1,0 +1,66 @@
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { richTextToString } from "../rich_text/plain_text.ts";
+import type { ZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import type { RecordedWrite } from "./undo_history.ts";
+
+const { EMBEDDED_SEARCH_ID, KEY, PARENT, VALUE } = ZibFieldKeys;
+
+/**
+ * The writes that can still be taken back. Other windows may have gone on with what the step has made: their words stay, and
+ * so does a note in which they have written. `left` names how the step has left the notes, `wanted` how they are to be.
+ */
+export async function withoutWorkOfOthers(
+  writes: readonly RecordedWrite[],
+  left: "before" | "after",
+  wanted: "before" | "after",
+): Promise<RecordedWrite[]> {
+  const ofNotes = writes.filter(({ collection }) => collection.collectionName === "quanta");
+  // What nobody looks at any more may have left the memory.
+  await Promise.all(ofNotes.map((write) => write[left] && write.collection.findOneAsync(write.id)));
+  // Of several writes to one note, the last one says how it was left.
+  const rewritten = findRewritten(left === "after" ? ofNotes.toReversed() : ofNotes, left);
+  const leaving = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, findZib(write)]));
+  const moving = new Set(ofNotes.filter((write) => PARENT in (write[wanted] ?? {})).map(({ id }) => id));
+  const isOthers = (child: ZibObject) =>
+    !leaving.has(child._id) && !moving.has(child._id) && !child[EMBEDDED_SEARCH_ID];
+  const staying = new Set<string>();
+  for (const [id, zib] of leaving) {
+    const stays = rewritten.has(id) || (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
+    // What it stands in stays too.
+    for (let above = stays ? zib : undefined; above; above = leaving.get(above.parent ?? "")) {
+      if (staying.has(above._id)) break;
+      staying.add(above._id);
+    }
+  }
+  const isOurs = ({ id }: RecordedWrite) => !staying.has(id);
+  return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
+}
+
+function findRewritten(writes: readonly RecordedWrite[], left: "before" | "after"): Set<string> {
+  const rewritten = new Set<string>();
+  const seen = new Set<string>();
+  for (const write of writes) {
+    const { id, isWhole } = write;
+    const [zib, state] = [findZib(write), write[left]];
+    for (const field of [KEY, VALUE] as const) {
+      if (!zib || !state || !(isWhole || field in state) || seen.has(`${field} ${id}`)) continue;
+      seen.add(`${field} ${id}`);
+      // Nothing but words counts: images get other addresses once they are stored.
+      if (richTextToString(zib[field]) !== richTextToString(state[field] as ZibObject["key"])) rewritten.add(id);
+    }
+  }
+  return rewritten;
+}
+
+function withoutText(write: RecordedWrite): RecordedWrite {
+  const strip = (state: RecordedWrite["before"]) => {
+    const { [KEY]: _, [VALUE]: __, ...others } = state ?? {};
+    return state && others;
+  };
+  return write.isWhole ? write : { ...write, before: strip(write.before), after: strip(write.after) };
+}
+
+function findZib({ collection, id }: RecordedWrite): ZibObject | undefined {
+  return (collection as ZibCollection).findOne(id, { reactive: false });
+}
