@@ -192,8 +192,16 @@ test("undo leads back to the document in which it changes something, also withou
 test("a line that a portal shows from elsewhere is not deleted without a question", async () => {
   await page.locator("aside").getByText("lab notes").click();
   await textOf("three").click();
+  const question = page.getByText("Also stands in “cells”.");
+  await press(page, "Shift+ArrowDown", "Delete");
+  await question.waitFor();
+  // The bar beside selected lines may come later than the question.
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+  await press(page, "Escape");
+  await question.waitFor({ state: "detached" });
+  await textOf("three").click();
   await press(page, "Control+Shift+Backspace");
-  await page.getByText("Also stands in “cells”.").waitFor();
+  await question.waitFor();
   await page.getByRole("button", { name: "Remove From Portal" }).click();
   await expect.poll(() => page.locator(".outline-portal").count()).toBe(0);
   await expect.poll(() => page.locator(".outline-text:focus").count()).toBe(1);

@@ -25,7 +25,7 @@ export function provideSelectionMenu(): void {
 }
 
 function SelectionContextMenu(): ReactElement | null {
-  // Beside a dialog it would take the Escape that is meant for that.
+  // It would stand in front of a dialog.
   const selected = useReactive(() => (isPopupOpen() ? NONE : selectedIds.get()), [], "SelectionContextMenu");
   const first = selected.length > 0 && document.querySelector(".outline-line.is-selected");
   if (!first || getActiveOrFirstHierarchyEditorTree()?.controller.readOnly) return null;
@@ -37,7 +37,6 @@ function SelectionContextMenu(): ReactElement | null {
       placement="top-end"
       dontTakeFocus
       className="[.is-dragging-lines_&]:hidden"
-      onClose={() => {}}
       aria-label={translate("Selected lines")}
       data-test="selected-text-menu"
     >

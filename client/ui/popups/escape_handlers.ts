@@ -21,14 +21,19 @@ export function runTopEscapeHandler(): void {
   EscapeHandlerStack.at(-1)?.();
 }
 
-/** While the component is shown, Escape runs `handler`, unless something that opened later takes the key. */
-export function useEscapeHandler(handler: () => void): void {
+/**
+ * While the component is shown, Escape runs `handler`, unless something that opened later takes the key. Without one it is
+ * left to what opened earlier.
+ */
+export function useEscapeHandler(handler: (() => void) | undefined): void {
   const latest = useLatestRef(handler);
+  const takesKey = handler !== undefined;
   useEffect(() => {
-    const run = () => latest.current();
+    if (!takesKey) return undefined;
+    const run = () => latest.current?.();
     pushEscapeHandler(run);
     return () => removeEscapeHandler(run);
-  }, [latest]);
+  }, [latest, takesKey]);
 }
 
 function onKeyDown(event: KeyboardEvent): void {

@@ -7,7 +7,8 @@ import { type Placement, type PopupAnchor, usePlacement } from "./placement.ts";
 
 export interface PopupProps {
   anchor: PopupAnchor;
-  onClose(): void;
+  /** Without it the popup stays for as long as the caller renders it. */
+  onClose?(): void;
   placement?: Placement;
   /** Pixels between the anchor and the popup. */
   gap?: number;
@@ -47,7 +48,7 @@ export function Popup({
   const notePressInside = useOutsidePress((event) => {
     const isOnAnchor = anchor instanceof Element && event.target instanceof Node && anchor.contains(event.target);
     // The trigger itself closes what it opened.
-    if (!isOnAnchor) onClose();
+    if (!isOnAnchor) onClose?.();
   });
 
   return createPortal(
