@@ -103,6 +103,8 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     ["two selected lines move down", "[A]\n[B]\nC\nD", () => outline.shift(1), "C\n[A]\n[B]\nD"],
     ["selected lines move no further than the end", "A\n[B]\n[C]", () => outline.shift(1), "A\n[B]\n[C]"],
     ["selected lines are removed", "A\n[B]\n  child\n[C]\nD", removeSelected, "A|\nD"],
+    ["the caret stays out of the title when the first lines are removed", "[A]\n[B]\nC", removeSelected, "|C"],
+    ["all lines give way to an empty one", "[A]\n  child\n[B]", removeSelected, "|"],
     ["Enter behind selected lines", "[A]\n  child\nB", enter, "A\n  child\n|\nB"],
     ["Enter in an empty last line leads out", "one\n  a|\ntwo", () => [enter(), enter()], "one\n  a\n|\ntwo"],
     ["Enter in an empty line among others stays", "one\n  a|\n  b", () => [enter(), enter()], "one\n  a\n  \n  |\n  b"],

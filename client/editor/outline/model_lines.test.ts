@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -64,6 +66,30 @@ test("lines leave a portal at its ends, and Enter in it makes a line beside its 
   outline.focusOnChild(outline.nodesAsList.at(-1)!.portalId, "c");
   outline.onPressedEnter();
   expect(await shown()).toBe("a\n  a1\nb\n((\n  c\n  |");
+});
+
+test("a line above the first one of a portal stands above it at home too", async () => {
+  await outline.notes.showInPortalAt(["b"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  b");
+  outline.focus.focusOn(outline.nodesAsList.at(-1)!, 0);
+  outline.onPressedEnter();
+  await expect.poll(shown).toBe("a\n  a1\n\nb\nc\n((\n  \n  b|");
+});
+
+test("a line that is moved into a portal leaves its old place and lives beside the lines there", async () => {
+  await outline.notes.showInPortalAt(["a1"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a1");
+  const portal = outline.nodesAsList.at(-2)!;
+  void outline.moves.moveBefore([outline.tree.nodesOf("b")[0]], { parent: portal, index: 1 }, "dragZibs");
+  await expect.poll(shown).toBe("a\n  a1\n  b\nc\n((\n  a1\n  b");
+});
+
+test("no text is joined with what is more than a text", async () => {
+  registerBuiltInPowerups([]);
+  await zib("a").addPowerupByCode(BuiltInPowerupCode.Divider);
+  outline.focusOnChild("doc", "a1", 0);
+  expect(outline.mergeOnBackspace(-1)).toBe(false);
+  expect(await shown()).toBe("a\n  a1|\nb\nc");
 });
 
 test("a filter shows lines with what they stand in, and leaves what is stored", async () => {

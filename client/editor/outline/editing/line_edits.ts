@@ -156,7 +156,7 @@ export class LineEdits {
    * of two with text the lower one goes into the upper one, with what hangs on it.
    */
   mergeWithNeighbour(node: EditorTreeNode, offset: 1 | -1): boolean {
-    const { focus, tree, texts } = this.parts;
+    const { focus, notes, tree, texts } = this.parts;
     const neighbour = tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
     if (!neighbour || node === tree.root) return false;
     texts.endTyping();
@@ -176,9 +176,9 @@ export class LineEdits {
     } else if (isEmpty(upper)) {
       focus.focusOn(lower, 0);
       this.removeLines([upper], { keepFocus: true });
-    } else {
+    } else if (notes.canMerge(lower.zibId, upper.zibId)) {
       this.join(upper, lower);
-    }
+    } else return offset < 0 && this.removeFormat(node);
     return true;
   }
 
@@ -240,7 +240,10 @@ export class LineEdits {
     return this.isEmpty(node) && this.parts.notes.look(node.zibId, node.portalId).isCardItem === true;
   }
 
-  /** Siblings with everything below them, without a question. The caret goes to the end of the line above. */
+  /**
+   * Siblings with everything below them, without a question. The caret goes to the end of the line above, but not into the
+   * title, unless an empty line was taken away: what is typed next is meant for the lines.
+   */
   removeLines(nodes: readonly EditorTreeNode[], { keepFocus, reason, onlyHere }: RemoveOptions = {}): void {
     const { focus, notes, sync, texts, tree, writes } = this.parts;
     const [first] = nodes;
@@ -252,16 +255,35 @@ export class LineEdits {
     const isWholeColumn =
       parentNode.nodeType === EditorNodeType.COLUMN && nodes.length === parentNode.childrenNodes.length;
     const seemsEmpty = nodes.length === 1 && this.isEmpty(first);
-    const written = writes.add("removeZibs", async () => {
+    const remove = async () => {
       // Lines may have come below it, from another window or by edits that were still waiting.
       if (seemsEmpty && !notes.isEmptyApartFromText(first.zibId)) return;
       await (onlyHere ? notes.removeFromPortal(ids, portalId) : notes.remove(ids, portalId, reason));
       if (isWholeColumn && !onlyHere) await notes.removeColumn(parentNode.zibId);
-    });
-    if (!keepFocus && above) focus.focusOn(above);
-    tree.remove(nodes);
+    };
     // The notes may have refused.
-    void written.then(() => sync.recheckPlaces(ids));
+    const recheck = () => sync.recheckPlaces(ids);
+    const isBelowTitle = above === tree.root && !seemsEmpty;
+    const below = isBelowTitle ? focus.nextLine(tree.nodesAsList[tree.endRow(nodes.at(-1)!) - 1], 1) : undefined;
+    if (isBelowTitle && !below && !keepFocus && this.areAllLines(ids)) {
+      tree.patch(() => {
+        tree.remove(nodes);
+        focus.focusOn(this.insertZib(tree.root, 0, "removeZibs", { alongWith: () => remove().then(recheck) }), 0);
+      });
+      return;
+    }
+    void writes.add("removeZibs", remove).then(recheck);
+    if (!keepFocus && below) focus.focusOn(below, 0);
+    else if (!keepFocus && above) focus.focusOn(above);
+    tree.remove(nodes);
+  }
+
+  /** A search may show only some of them. */
+  private areAllLines(zibIds: readonly string[]): boolean {
+    const { notes, tree } = this.parts;
+    const lines = notes.allChildren(tree.rootId);
+    const known = new Set(zibIds);
+    return notes.exists(tree.rootId) && lines.areAll && lines.zibIds.every((id) => known.has(id));
   }
 
   /** No text, typed or stored, and nothing below it. */

@@ -145,6 +145,10 @@ export class MemoryNotes implements NotesPort {
 
   async findDuplicates(): Promise<undefined> {}
 
+  canMerge(): boolean {
+    return true;
+  }
+
   isEmptyApartFromText(id: string): boolean {
     return this.childrenOf(id).length === 0 && !this.isPortal(id);
   }

@@ -168,6 +168,8 @@ export interface NotesPort {
   findDuplicates(zibId: string): Promise<"siblings" | "concepts" | undefined>;
   /** No drawing, no children, no portal: without a text nothing is lost with it. */
   isEmptyApartFromText(zibId: string): boolean;
+  /** Some are more than a text: a divider, a file. */
+  canMerge(zibId: string, intoId: string): boolean;
 
   /** One listener hears of every change of any Zib. */
   onChange(listener: (change: NoteChange) => void): () => void;

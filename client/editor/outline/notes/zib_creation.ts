@@ -16,6 +16,12 @@ const { KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SHO
 
 export const AS_PORTAL = { [TYPE]: ZibType.PORTAL, [PORTAL_TYPE]: PortalType.PORTAL };
 
+/** Where a Zib stands in the tree. */
+interface Home {
+  parent?: ZibObject;
+  position?: number;
+}
+
 /** Makes Zibs at the places that outlines name. To be used in a write. */
 export class ZibCreation {
   constructor(private readonly knowledgeBaseId: string) {}
@@ -29,12 +35,11 @@ export class ZibCreation {
       ...(example && fieldsTakenOver(example)),
     };
     const isItem = this.isAmongItems(place);
-    // An item of a portal lives beside the one after which it was made.
-    const parent = this.find(isItem ? this.find(place.afterId)?.parent : place.parentId);
-    const zib = await this.insert(fields, parent, place);
+    const home = isItem ? this.homeOfItem(place) : { parent: this.find(place.parentId) };
+    const zib = await this.insert(fields, home, place);
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
-    if (place.kept ? place.kept.isInFolder : parent?.isExplicitFolder()) await zib.setIsDocument(true);
+    if (place.kept ? place.kept.isInFolder : home.parent?.isExplicitFolder()) await zib.setIsDocument(true);
     await modifyInsertedZib(example, zib, options);
     return zib;
   }
@@ -71,8 +76,20 @@ export class ZibCreation {
     if (!parent) return 0;
     if (place.isLast) return parent.numChildren();
     if (!this.isAmongItems(place)) return this.indexAmongChildren(parent, place.afterId);
-    const items = parent.portalContext(parent._id).visibleChildrenZib();
-    return items.findIndex(({ _id }) => _id === place.afterId) + 1;
+    return this.itemsOf(parent._id).findIndex(({ _id }) => _id === place.afterId) + 1;
+  }
+
+  /** An item of a portal lives beside the one after which it was put, or before which if it is the first. */
+  homeOfItem({ portalId, afterId }: Place): Home {
+    const above = this.find(afterId);
+    const beside = above ?? this.itemsOf(portalId)[0];
+    const position = beside?.positionAmongSiblings();
+    if (position === undefined) return {};
+    return { parent: this.find(beside!.parent), position: position + (above ? 1 : 0) };
+  }
+
+  private itemsOf(portalId: string): readonly ZibObject[] {
+    return this.find(portalId)?.portalContext(portalId).visibleChildrenZib() ?? [];
   }
 
   /** A portal lists its items, and they are at home elsewhere. */
@@ -80,9 +97,9 @@ export class ZibCreation {
     return parentId === portalId && this.find(portalId)?.type === ZibType.PORTAL;
   }
 
-  private insert(fields: Partial<ZibDocument>, parent: ZibObject | undefined, { afterId, kept }: Place) {
+  private insert(fields: Partial<ZibDocument>, { parent, position }: Home, { afterId, kept }: Place) {
     if (!parent) return createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
-    if (!kept) return createChildZib(parent, fields, this.indexAmongChildren(parent, afterId), WITH_NEW_ID);
+    if (!kept) return createChildZib(parent, fields, position ?? this.indexAmongChildren(parent, afterId), WITH_NEW_ID);
     const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: kept.orderKey };
     return createZib(this.knowledgeBaseId, { ...fields, ...place }, WITH_NEW_ID);
   }

@@ -1,3 +1,4 @@
+import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -193,6 +194,8 @@ export class ZibNotes implements NotesPort {
   }
 
   pathTo(zibId: string): string[] {
+    const { like, asChild } = this.drafts.get(zibId) ?? {};
+    if (like && !asChild) return this.pathTo(like);
     const above = this.find(zibId)?.getAncestors().slice(0, -1) ?? [];
     return above.map((zib) => zib.getKeyAsString());
   }
@@ -259,6 +262,11 @@ export class ZibNotes implements NotesPort {
     if (!zib) return true;
     const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
     return zib.type !== ZibType.PORTAL && !hasDrawing && !zib.anyChildrenThatAreVisibleInEditor();
+  }
+
+  canMerge(zibId: string, intoId: string): boolean {
+    const zibs = [zibId, intoId].flatMap((id) => this.find(id) ?? []);
+    return !zibs.some((zib) => zib.isPowerup() || isUnmergeableByTags(zib));
   }
 
   onChange(listener: (change: NoteChange) => void): () => void {
@@ -356,6 +364,7 @@ export class ZibNotes implements NotesPort {
     const isLeavingPortal = from.portalId !== to.portalId;
     const becomeItems = this.creation.isAmongItems(to);
     if (becomeItems) await this.moveBesideItemAbove(zibIds, root);
+    if (becomeItems && isLeavingPortal && !this.isPortal(from.portalId)) await this.moveHome(zibIds, root, to);
     const hasNewParent = !becomeItems && zibIds.some((id) => this.parentOf(id) !== to.parentId);
     await root.moveZibs(zibIds, parent, this.creation.indexAt(to), {
       ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
@@ -372,6 +381,14 @@ export class ZibNotes implements NotesPort {
     if (!item) return;
     const position = (item.positionAmongSiblings() ?? 0) + 1;
     await portal.moveZibs(zibIds, await item.parentZibAsync(), position, { matchNewParentCardItemState: true });
+  }
+
+  /** What is moved out of a document into a portal leaves its old place, as long as the lines there have a home themselves. */
+  private async moveHome(zibIds: readonly string[], portal: ZibObject, to: Place): Promise<void> {
+    const { parent, position } = this.creation.homeOfItem(to);
+    const around = (await parent?.getAncestorsAsync()) ?? [];
+    if (!parent || [parent, ...around].some(({ _id }) => zibIds.includes(_id))) return;
+    await portal.moveZibs(zibIds, parent, position, { matchNewParentCardItemState: true });
   }
 
   async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn) {
