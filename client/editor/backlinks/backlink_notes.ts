@@ -5,7 +5,6 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { NoteChange, NotesPort, Place } from "../outline/notes/notes_port.ts";
 import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
 
@@ -24,8 +23,8 @@ export class BacklinkNotes {
   private readonly changed = new EventHub<NoteChange>("BacklinkNotes.changed");
   /** The lines shown of each note, in its order. */
   private idsByHome = new Map<string, string[]>();
-  /** Lines that were made here. They stay in view although they refer to nothing. */
-  private readonly made = new Set<string>();
+  /** Lines that were made or put here, and below what. They stay in view there although they refer to nothing. */
+  private readonly kept = new Map<string, string>();
   private readonly opened = new Set<string>();
   private readonly following: { stop(): void };
 
@@ -75,16 +74,13 @@ export class BacklinkNotes {
           for (const stop of stopListening) stop();
         };
       },
-      create: (zibId, place) => {
-        this.keep([zibId], place);
-        return notes.create(zibId, this.placeInHome(place));
-      },
+      create: (zibId, place) => notes.create(zibId, this.keep([zibId], place)),
       makeRoom: (place, count) => notes.makeRoom(this.placeInHome(place), count),
       move: (zibIds, from, to) => {
-        this.keep(zibIds, to);
-        const portalId = this.homeOf(to.portalId);
+        const place = this.keep(zibIds, to);
         // The same context on both sides: nothing leaves a portal that is none.
-        return notes.move(zibIds, this.isOwnPortal(from.portalId) ? { portalId } : from, this.placeInHome(to));
+        const portalId = this.homeOf(to.portalId);
+        return notes.move(zibIds, this.isOwnPortal(from.portalId) ? { portalId } : from, place);
       },
       setCollapsed: async (zibIds, portalId, isCollapsed) => {
         if (!this.isOwnPortal(portalId)) return notes.setCollapsed(zibIds, portalId, isCollapsed);
@@ -108,7 +104,7 @@ export class BacklinkNotes {
   }
 
   private get collection() {
-    return getZibCollection(CURRENT_KNOWLEDGE_BASE);
+    return getZibCollection(this.notes.knowledgeBaseId);
   }
 
   private get zib(): ZibObject | undefined {
@@ -127,10 +123,11 @@ export class BacklinkNotes {
     const zib = await this.collection.findOneAsync(this.zibId);
     if (!zib) return;
     await Promise.all([zib.ensureLoadReferencesAsync(), zib.ensureLoadTagChildrenAsync()]);
-    const ids = new Set([...Tracker.nonreactive(() => backlinkIds(zib)), ...this.made]);
-    const lines = await this.collection.findManyAsync([...ids]);
+    const referring = new Set(Tracker.nonreactive(() => backlinkIds(zib)));
+    const lines = await this.collection.findManyAsync([...new Set([...referring, ...this.kept.keys()])]);
     await this.loadPathsTo(lines);
-    const shown = lines.filter((line) => isShown(line));
+    const isStillHere = ({ _id, parent }: ZibObject) => referring.has(_id) || this.kept.get(_id) === parent;
+    const shown = lines.filter((line) => isStillHere(line) && isShown(line));
     const homes = new Map<string, ZibObject[]>([...this.idsByHome.keys()].map((home) => [home, []]));
     for (const line of shown.sort((a, b) => timeOf(b) - timeOf(a))) {
       const home = line.parent ?? "";
@@ -160,14 +157,17 @@ export class BacklinkNotes {
     return (this.idsByHome.get(home) ?? []).filter((id) => notes.exists(id) && (notes.parentOf(id) ?? "") === home);
   }
 
-  /** What the user puts somewhere stays in view there. */
-  private keep(zibIds: readonly string[], { parentId, afterId }: Place): void {
+  /** What the user puts somewhere stays in view there. Answers where that is in the notes. */
+  private keep(zibIds: readonly string[], place: Place): Place {
+    const { parentId, afterId } = place;
+    const inHome = this.placeInHome(place);
     this.opened.add(parentId);
-    if (!this.isOwnPortal(parentId)) return;
+    if (!this.isOwnPortal(parentId)) return inHome;
     const home = this.homeOf(parentId);
     const ids = (this.idsByHome.get(home) ?? []).filter((id) => !zibIds.includes(id));
     this.idsByHome.set(home, ids.toSpliced(afterId ? ids.indexOf(afterId) + 1 : 0, 0, ...zibIds));
-    for (const zibId of zibIds) this.made.add(zibId);
+    for (const zibId of zibIds) this.kept.set(zibId, inHome.parentId);
+    return inHome;
   }
 
   private portalOf(home: string): string {
