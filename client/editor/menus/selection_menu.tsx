@@ -13,6 +13,7 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import { isPopupOpen } from "#client/ui/popups/popup_hosts.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 
+const SELECTED_LINE = ".outline-line.is-selected";
 const BAR_HEIGHT = 48;
 const NONE: readonly string[] = [];
 /** The focus changes with every key, and this does not. */
@@ -27,13 +28,19 @@ export function provideSelectionMenu(): void {
 function SelectionContextMenu(): ReactElement | null {
   // It would stand in front of a dialog.
   const selected = useReactive(() => (isPopupOpen() ? NONE : selectedIds.get()), [], "SelectionContextMenu");
-  const first = selected.length > 0 && document.querySelector(".outline-line.is-selected");
+  const first = selected.length > 0 && document.querySelector(SELECTED_LINE);
   if (!first || getActiveOrFirstHierarchyEditorTree()?.controller.readOnly) return null;
-  const anchor = { getBoundingClientRect: () => visibleBoxOf(first) };
+  let box = visibleBoxOf(first);
+  const getBoundingClientRect = () => {
+    const line = document.querySelector(SELECTED_LINE);
+    // Scrolled far away, none of them is in the page, and the bar stays where it was.
+    if (line) box = visibleBoxOf(line);
+    return box;
+  };
   return (
     <Popup
       key={selected[0]}
-      anchor={anchor}
+      anchor={{ getBoundingClientRect }}
       placement="top-end"
       dontTakeFocus
       className="[.is-dragging-lines_&]:hidden"
