@@ -67,6 +67,47 @@ test("what a portal hides is counted, found and brought in", async () => {
   await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae"]);
 });
 
+test("a line is dragged into a portal and behind it, and undo selects it where it was", async () => {
+  await writeDocument(page, "Room", "lamp");
+  await writeDocument(page, "Shelf", "atlas", "globe");
+  await withNotes(page, ["Shelf", "globe", "lamp"], async (root, line, shown) => {
+    await root.makeVisibleInDocumentOrCreatePortal(line._id, shown, 1, { forceAddPortal: true });
+  });
+  const inPortal = page.locator(".outline-portal .outline-text");
+  await expect.poll(() => inPortal.allTextContents()).toEqual(["lamp"]);
+  const dragAtlas = async (belowLamp: number) => {
+    const bullet = (await page
+      .locator(".outline-line", { hasText: "atlas" })
+      .locator(".outline-bullet")
+      .boundingBox())!;
+    const lamp = (await inPortal.boundingBox())!;
+    await page.mouse.move(bullet.x + 8, bullet.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(lamp.x + 8, lamp.y + lamp.height + belowLamp, { steps: 3 });
+    await page.mouse.up();
+  };
+  await dragAtlas(-4);
+  await expect.poll(() => inPortal.allTextContents()).toEqual(["lamp", "atlas"]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["atlas", "globe", "lamp"]);
+  await expect.poll(() => page.locator(".is-selected").allTextContents()).toEqual(["atlas"]);
+  await dragAtlas(60);
+  await expect.poll(lines).toEqual(["globe", "lamp", "atlas"]);
+  expect(await inPortal.allTextContents()).toEqual(["lamp"]);
+});
+
+test("a large document stays on screen when its deletion is called off", async () => {
+  await writeDocument(page, "Index", "first");
+  await page.evaluate(() => navigator.clipboard.writeText("entry\n".repeat(100)));
+  await press(page, "Control+v");
+  await page.getByText("entry").nth(20).waitFor();
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await titles()).toEqual(["Index"]);
+});
+
 test("a portal that would be there twice stays closed for as long as the other one is open", async () => {
   await writeDocument(page, "Twice", "holder", "last");
   await withNotes(page, ["Twice", "holder", "cristae"], (root, holder, shown) =>

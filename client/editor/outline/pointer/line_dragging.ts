@@ -1,6 +1,7 @@
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { type OutlineOnScreen, outlineAt } from "../outlines_on_screen.ts";
 import {
+  contextBelow,
   EditorNodeType,
   type EditorTreeNode,
   isWithinAny,
@@ -8,6 +9,7 @@ import {
   standTogether,
 } from "../tree/editor_tree_node.ts";
 import { BULLET_WIDTH, INDENT_STEP } from "../view/estimate_height.ts";
+import type { OutlineView } from "../view/outline_view.ts";
 import { DragPicture } from "./drag_picture.ts";
 import { followPointer } from "./pointer_gesture.ts";
 
@@ -20,7 +22,10 @@ interface DropPlace {
   /** Where the bar shows it, on the screen. */
   top: number;
   left: number;
+  right: number;
 }
+
+type PlaceInTree = Pick<DropPlace, "parent" | "index" | "left">;
 
 /**
  * Moves lines with the pointer: the selected ones when the press was on one of them, else the pressed one. With Alt they
@@ -52,8 +57,7 @@ export function startDragging(press: PointerEvent, pressed: EditorTreeNode, sour
       target = under ?? target;
       place = under && !under.controller.readOnly ? dropPlaceAt(x, y, ids, under) : undefined;
       if (place) {
-        const { right } = under!.view.element.getBoundingClientRect();
-        bar.style.cssText = `top: ${place.top}px; left: ${place.left}px; width: ${right - place.left}px`;
+        bar.style.cssText = `top: ${place.top}px; left: ${place.left}px; width: ${place.right - place.left}px`;
         if (!bar.isConnected) document.body.append(bar);
       } else bar.remove();
       return target?.view.scroller ?? false;
@@ -102,7 +106,7 @@ function showInPortals(
   void writes.add("dragZibsToPortal", () => notes.showInPortalAt(ids, place));
 }
 
-/** Before or after the nearest line, or below it. Nothing inside the dragged lines themselves. */
+/** Before or after the nearest line, or below it. Nothing inside the dragged lines themselves, or among what a query finds. */
 function dropPlaceAt(
   x: number,
   y: number,
@@ -110,25 +114,58 @@ function dropPlaceAt(
   { controller: { notes, tree }, view }: OutlineOnScreen,
 ): DropPlace | undefined {
   const line = view.nodeNear(x, y);
-  if (!line) {
-    const { top, left } = view.element.getBoundingClientRect();
-    return { parent: tree.root, index: 0, top, left: left + BULLET_WIDTH };
-  }
-  if (isWithinAny(line, dragged, notes)) return undefined;
+  if (isWithinAny(line ?? tree.root, dragged, notes)) return undefined;
+  const place = line ? placeBeside(line, x, y, view) : placeInEmpty(tree.root, view);
+  const { nodeType, zibId } = place.parent;
+  const isQuery = nodeType === EditorNodeType.PORTAL && notes.look(zibId, zibId).isSearchPortal;
+  return notes.exists(zibId) && !isQuery ? place : undefined;
+}
+
+function placeInEmpty(root: EditorTreeNode, { element }: OutlineView): DropPlace {
+  const { top, left, right } = element.getBoundingClientRect();
+  return { parent: root, index: 0, top, left: left + BULLET_WIDTH, right };
+}
+
+function placeBeside(line: EditorTreeNode, x: number, y: number, view: OutlineView): DropPlace {
   const { top, height, textLeft } = view.placeOnScreen(line);
+  const drawn = view.lineOf(line);
+  const { right } = (drawn?.element ?? view.element).getBoundingClientRect();
   const isFrame = line.nodeType === EditorNodeType.COLUMN;
-  const place =
-    y < top + height / 2 && !isFrame
-      ? { parent: line.parentNode!, index: line.nodePositionAmongstSiblings, top, left: textLeft }
-      : { ...placeAfter(line, x, textLeft), top: top + height };
-  return notes.exists(place.parent.zibId) ? place : undefined;
+  if (y < top + height / 2 && !isFrame)
+    return { parent: line.parentNode!, index: line.nodePositionAmongstSiblings, top, left: textLeft, right };
+  const portal = portalEndingAbove(y, line, view);
+  const place = portal ? placeBehind(portal.node, x, portal.left) : placeAfter(line, x, textLeft);
+  // Inside the frame of a portal that ends with this line.
+  const isInPortal = contextBelow(place.parent) === line.portalId;
+  const end = isInPortal && drawn?.row.getBoundingClientRect().bottom;
+  return { ...place, top: end || top + height, right };
+}
+
+/** The outermost one whose frame the pointer has left at the bottom. */
+function portalEndingAbove(
+  y: number,
+  line: EditorTreeNode,
+  view: OutlineView,
+): { node: EditorTreeNode; left: number } | undefined {
+  let ending: { node: EditorTreeNode; left: number } | undefined;
+  let frame = view.lineOf(line)?.row.closest(".outline-portal");
+  for (let node: EditorTreeNode | undefined = line; node && frame; node = node.parentNode) {
+    if (node.nodeType !== EditorNodeType.PORTAL) continue;
+    const { bottom, left } = frame.getBoundingClientRect();
+    if (bottom < y) ending = { node, left };
+    frame = frame.parentElement?.closest(".outline-portal");
+  }
+  return ending;
+}
+
+function placeAfter(line: EditorTreeNode, x: number, textLeft: number): PlaceInTree {
+  // Directly below an open line stand its children.
+  const isChild = line.nodeType !== EditorNodeType.ZIB || line.childrenNodes.length > 0 || x > textLeft + CHILD_OFFSET;
+  return isChild ? { parent: line, index: 0, left: textLeft + INDENT_STEP } : placeBehind(line, x, textLeft);
 }
 
 /** Where several levels end at once, the pointer says from the left which one is meant. */
-function placeAfter(line: EditorTreeNode, x: number, textLeft: number): Omit<DropPlace, "top"> {
-  // Directly below an open line stand its children.
-  const isChild = line.nodeType !== EditorNodeType.ZIB || line.childrenNodes.length > 0 || x > textLeft + CHILD_OFFSET;
-  if (isChild) return { parent: line, index: 0, left: textLeft + INDENT_STEP };
+function placeBehind(line: EditorTreeNode, x: number, textLeft: number): PlaceInTree {
   let [node, left] = [line, textLeft];
   for (let parent = node.parentNode!; parent.parentNode && x < left - BULLET_WIDTH; parent = node.parentNode!) {
     if (parent.childrenNodes.at(-1) !== node || parent.nodeType === EditorNodeType.COLUMN) break;

@@ -39,8 +39,10 @@ export function followPointer(press: PointerEvent, scroller: HTMLElement, handle
     setTimeout(() => window.removeEventListener("click", swallow, { capture: true }));
     handlers.end(isReleased);
   };
+  // Another finger may touch the screen meanwhile.
+  const isOwn = ({ pointerId }: PointerEvent) => pointerId === press.pointerId;
   const onMove = (event: PointerEvent) => {
-    if (event.pointerId !== press.pointerId) return;
+    if (!isOwn(event)) return;
     [x, y] = [event.clientX, event.clientY];
     if (!hasBegun) {
       if (Math.hypot(x - press.clientX, y - press.clientY) < (handlers.threshold ?? THRESHOLD)) return;
@@ -55,8 +57,8 @@ export function followPointer(press: PointerEvent, scroller: HTMLElement, handle
     else edges.stop();
   };
   window.addEventListener("pointermove", onMove, { signal });
-  window.addEventListener("pointerup", () => end(true), { signal, capture: true });
-  window.addEventListener("pointercancel", () => end(false), { signal });
+  window.addEventListener("pointerup", (event) => isOwn(event) && end(true), { signal, capture: true });
+  window.addEventListener("pointercancel", (event) => isOwn(event) && end(false), { signal });
   window.addEventListener("blur", () => end(false), { signal });
   handlers.signal?.addEventListener("abort", () => end(false), { signal });
   const onKeyDown = (event: KeyboardEvent) => {
