@@ -55,13 +55,16 @@ export function withinList(list: string, handedDown: readonly string[]): string 
 
 /** The first words name what stands above; the others begin the title, or are all of it. */
 function titlesBelow(above: readonly string[], [first, ...others]: readonly string[]): string[] {
-  const isBelow = above.map((word) => beginning(isAbove(word)));
+  const isBelow = above.filter(isTelling).map((word) => beginning(isAbove(word)));
   const title = [beginsTitle(first), ...others];
   return [
     and(...isBelow, ...title.slice(0, -1).map(exactly), beginning(title.at(-1)!)),
     and(...isBelow, ...title.map(exactly), exactly(hasTitleWords(new Set([first, ...others]).size))),
   ];
 }
+
+/** "The" and "of" stand above half of all rows: to go through these costs much and leaves out little. */
+const isTelling = (word: string) => !/^[a-z]{1,3}$/.test(word);
 
 /** A row below a matching title is no hit when it says none of the words itself. */
 function anywhereButHereToo(words: readonly string[]): string {

@@ -5,7 +5,7 @@ import { isPortal } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { PortalContext } from "#client/storage/tinygraph/queries/portal_context.ts";
 import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
 import { getSearchEngine } from "./search_engine.ts";
-import { SearchFlag, SearchInfoReader, type StoredRow, shownText } from "./stored_rows.ts";
+import { SearchFlag, type StoredRow, shownText } from "./stored_rows.ts";
 
 export interface LineBelow {
   zibId: string;
@@ -31,15 +31,15 @@ export async function readLinesBelow(zibId: string, knowledgeBaseId = CURRENT_KN
   for (const portal of [...shownBy.keys()].filter((line) => isPortal(graph.kind(line)))) {
     for (const line of new PortalContext(graph, portal).inView()) if (!shownBy.has(line)) shownBy.set(line, portal);
   }
-  const { hits, rows } = await engine.rowsOf([...shownBy.keys()]);
-  const reader = new SearchInfoReader(rows);
+  const hits = await engine.rowsOf([...shownBy.keys()]);
+  const reader = await engine.readerOf(hits);
   const rowsByNumber = new Map(hits.map((row) => [row.x, row]));
 
   const linksOf = ({ x }: StoredRow, ...types: number[]) => types.flatMap((type) => graph.linkedZibs(x, type));
   const tagsOf = (row: StoredRow) => linksOf(row, LinkType.TAG);
   const referencesOf = (row: StoredRow) => linksOf(row, LinkType.KEY_REFERENCE, LinkType.VALUE_REFERENCE);
   const linked = await engine.rowsOf([...new Set(hits.flatMap((row) => [...tagsOf(row), ...referencesOf(row)]))]);
-  const idsByNumber = new Map(linked.hits.map((row) => [row.x, row.zib]));
+  const idsByNumber = new Map(linked.map((row) => [row.x, row.zib]));
   const idsOf = (numbers: readonly number[]) => [...new Set(numbers)].flatMap((x) => idsByNumber.get(x) ?? []);
 
   return hits.flatMap((row) => {

@@ -34,7 +34,8 @@ const RECENCY_HALF_LIFE = 180 * 24 * 3_600_000;
 export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
   const matchInfo = findMatches(entry, query);
   const { keyHasSearchText, keyHasSearchTextOrReference, valueHasSearchText, searchAliasHasSearchText } = matchInfo;
-  const place = placeCosts(entry, query, matchInfo);
+  const hasAllWords = query.words.length === matchInfo.tokensInSearchText;
+  const place = placeCosts(entry, query.words, countWordsAbove(entry, query.words), hasAllWords);
   const recency = decayedRecencyCount(entry.REC_FREQ_COUNTER, entry.REC_FREQ_TIME, query.now);
   // One literal: this runs for a thousand entries at every key.
   const costBreakdown = {
@@ -56,6 +57,18 @@ export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
   let cost = 0;
   for (const name in costBreakdown) cost += costBreakdown[name as keyof typeof costBreakdown];
   return { cost, costBreakdown, matchInfo };
+}
+
+/** Whatever stands above the entry, its cost is not below this. `entry` has no texts of ancestors. */
+export function lowestSearchCost(entry: ZibSearchInfo, query: RankedQuery): number {
+  const { words, phrases } = query;
+  const { cost, costBreakdown, matchInfo } = rankSearchMatch(entry, query);
+  const numMissing = words.length + phrases.length - matchInfo.tokensInSearchText;
+  const sumOf = (place: PlaceCosts) =>
+    place.hasPrefixBonus + place.exactKeyMatchBonus + place.exactWordMatchBonus + place.hierarchicalBonus;
+  const places = Array.from({ length: words.length + 1 }, (_, numAbove) => placeCosts(entry, words, numAbove, true));
+  const bestPlace = Math.min(...places.map(sumOf));
+  return cost - costBreakdown.onlyMatchRefsPenalty - 10_000 * numMissing - sumOf(costBreakdown) + bestPlace;
 }
 
 /** The part of the cost that no query changes. The index sorts by it. */
@@ -143,7 +156,12 @@ interface PlaceCosts {
 }
 
 /** Rewards names that begin with the query, or with what is left of it below ancestors that say its first words. */
-function placeCosts(entry: ZibSearchInfo, { words }: RankedQuery, { tokensInSearchText }: SearchMatchInfo): PlaceCosts {
+function placeCosts(
+  entry: ZibSearchInfo,
+  words: readonly string[],
+  numAbove: number,
+  hasAllWords: boolean,
+): PlaceCosts {
   const costs = { hasPrefixBonus: 0, exactKeyMatchBonus: 0, exactWordMatchBonus: 0, hierarchicalBonus: 0 };
   const fields = [entry.KEY_NOT_REF_TEXT, entry.KEY_REF_TEXT, entry.VALUE_NOT_REF_TEXT, entry.VALUE_REF_TEXT];
   const isName = isTitled(entry);
@@ -151,12 +169,11 @@ function placeCosts(entry: ZibSearchInfo, { words }: RankedQuery, { tokensInSear
     costs.hasPrefixBonus = entry.RAW_KEY_TEXT.startsWith(wanted) ? -100_000 : 0;
     costs.exactKeyMatchBonus = entry.RAW_KEY_TEXT === wanted ? -50_000 : 0;
   };
-  if (isName && words.length > 0 && words.length === tokensInSearchText) {
+  if (isName && words.length > 0 && hasAllWords) {
     const isWholeWord = (word: string) => word.length > 1 && fields.some((field) => `${field} `.includes(`${word} `));
     costs.exactWordMatchBonus = -500 * words.filter(isWholeWord).length;
     compareName(words.join(""));
   }
-  const numAbove = countWordsAbove(entry, words);
   const rest = words.slice(numAbove);
   if (rest.length === 0 || !rest.every((word) => fields.some((field) => field.includes(word)))) return costs;
   costs.hierarchicalBonus = (isName ? -6500 : -1000) * numAbove;

@@ -11,7 +11,7 @@ import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { hasPowerup } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
+import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
 import { type Candidates, getSearchEngine, type SearchEngine } from "./search_engine.ts";
 import { type FullTextSearchHit, NEW_ZIB_PLACEHOLDER_DUPE_1, type SearchHit, type ZibHit } from "./search_hits.ts";
@@ -19,7 +19,7 @@ import type { ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
 import { type SplitQueryText, splitQueryText } from "./split_query.ts";
-import { SearchInfoReader, shownText } from "./stored_rows.ts";
+import { SearchInfoReader, type StoredRow, shownText } from "./stored_rows.ts";
 
 export type SearchQueryText = string | RichText | RichTextItem;
 
@@ -49,6 +49,8 @@ export interface SearchOptions {
 
 const FIRST_LIMIT = 120;
 const LAST_LIMIT = 20_000;
+/** And as many as there are to be results. */
+const RANKED_FIRST = 40;
 /** Without words, filters that few notes pass would have the whole knowledge base read. */
 const LAST_LIMIT_WITHOUT_WORDS = 3000;
 
@@ -151,30 +153,57 @@ class SearchRun {
   ): Promise<void> {
     const lastLimit = Math.max(mustMatch ? LAST_LIMIT : LAST_LIMIT_WITHOUT_WORDS, this.numResults);
     for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit = Math.min(limit * 5, lastLimit)) {
-      const { hits, rows, isCut } = await read(limit);
-      const reader = new SearchInfoReader(rows);
-      const above = reader.below(context ?? 0);
-      const query = {
-        ...this.ranked,
-        ancestorTextStartIndexNotReference: above.own.length,
-        ancestorTextStartIndexReference: above.reference.length,
-      };
-      for (const row of hits) {
-        const entry = reader.read(row);
-        if (!this.passes(entry)) continue;
-        const { cost, matchInfo } = rankSearchMatch(entry, query);
-        const isMatch =
-          matchInfo.keyHasSearchTextOrReference ||
-          matchInfo.valueHasSearchText ||
-          matchInfo.valueHasSearchTextOrReference ||
-          matchInfo.searchAliasHasSearchText;
-        if (mustMatch && !(isMatch && this.hasPhrase(entry))) continue;
-        const shownRow = reader.shownFor(row);
-        const shown = shownRow === row ? entry : reader.read(shownRow);
-        if (shown !== entry && (shownRow.x === context || !this.passes(shown))) continue;
-        this.keep({ entry: shown, note: noteOfRow(shownRow.x), cost: this.words.length > 0 ? cost : 0 });
-      }
+      const { hits, isCut } = await read(limit);
+      await this.rank(hits, context, mustMatch);
       if (!isCut || this.found.size >= this.numResults || limit >= lastLimit) return;
+    }
+  }
+
+  /** The most promising first. What stands above them takes longest to read, so it ends when no other can be among the best. */
+  private async rank(hits: readonly StoredRow[], context: number | undefined, mustMatch: boolean): Promise<void> {
+    const bare = new SearchInfoReader([]);
+    const waiting = hits
+      .map((row) => ({ row, lowestCost: lowestSearchCost(bare.read(row), this.ranked) }))
+      .sort((one, other) => one.lowestCost - other.lowestCost);
+    let portion = this.words.length > 0 ? RANKED_FIRST + this.numResults : hits.length;
+    for (let first = 0; first < hits.length; first += portion, portion *= 2) {
+      if (this.words.length > 0 && this.costOfLastResult() < waiting[first].lowestCost) return;
+      const rows = waiting.slice(first, first + portion).map(({ row }) => row);
+      this.rankIn(await this.engine.readerOf(rows), rows, context, mustMatch);
+    }
+  }
+
+  private costOfLastResult(): number {
+    const costs = [...this.found.values()].map(({ cost }) => cost).sort((one, other) => one - other);
+    return costs[this.numResults - 1] ?? Number.POSITIVE_INFINITY;
+  }
+
+  private rankIn(
+    reader: SearchInfoReader,
+    rows: readonly StoredRow[],
+    context: number | undefined,
+    mustMatch: boolean,
+  ): void {
+    const above = reader.below(context ?? 0);
+    const query = {
+      ...this.ranked,
+      ancestorTextStartIndexNotReference: above.own.length,
+      ancestorTextStartIndexReference: above.reference.length,
+    };
+    for (const row of rows) {
+      const entry = reader.read(row);
+      if (!this.passes(entry)) continue;
+      const { cost, matchInfo } = rankSearchMatch(entry, query);
+      const isMatch =
+        matchInfo.keyHasSearchTextOrReference ||
+        matchInfo.valueHasSearchText ||
+        matchInfo.valueHasSearchTextOrReference ||
+        matchInfo.searchAliasHasSearchText;
+      if (mustMatch && !(isMatch && this.hasPhrase(entry))) continue;
+      const shownRow = reader.shownFor(row);
+      const shown = shownRow === row ? entry : reader.read(shownRow);
+      if (shown !== entry && (shownRow.x === context || !this.passes(shown))) continue;
+      this.keep({ entry: shown, note: noteOfRow(shownRow.x), cost: this.words.length > 0 ? cost : 0 });
     }
   }
 

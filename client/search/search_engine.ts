@@ -8,13 +8,11 @@ import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
 import { candidateLists, listsWithOneWordLess, withinList, wordsHandedDown } from "./candidate_lists.ts";
 import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
-import { rowColumns, rowOfValues, type StoredRow } from "./stored_rows.ts";
+import { rowColumns, rowOfValues, SearchInfoReader, type StoredRow } from "./stored_rows.ts";
 
 export interface Candidates {
   /** Rows that answer the query. */
   hits: StoredRow[];
-  /** The same with the rows of all their ancestors. */
-  rows: StoredRow[];
   /** A higher limit would find more. */
   isCut: boolean;
 }
@@ -48,31 +46,41 @@ export class SearchEngine {
     const known = new Set(found.hits.map(({ x }) => x));
     return {
       hits: [...found.hits, ...more.hits.filter(({ x }) => !known.has(x))],
-      rows: [...found.rows, ...more.rows],
       isCut: found.isCut || more.isCut,
     };
   }
 
   /** The rows of the Zibs with these numbers, in no order. */
-  async rowsOf(numbers: readonly number[]): Promise<Candidates> {
+  rowsOf(numbers: readonly number[]): Promise<StoredRow[]> {
     return this.readRows("SELECT value FROM json_each(?)", [JSON.stringify(numbers)]);
+  }
+
+  /** Has these rows and those of all their ancestors. Each stands in a page of its own in the file: ask for few. */
+  async readerOf(rows: readonly StoredRow[]): Promise<SearchInfoReader> {
+    const above = await this.readRows(
+      `WITH RECURSIVE above(x) AS (SELECT value FROM json_each(?)
+         UNION SELECT parent FROM above JOIN search_row USING (x) WHERE parent > 0) SELECT x FROM above`,
+      [JSON.stringify([...new Set(rows.map(({ parent }) => parent))])],
+    );
+    return new SearchInfoReader([...above, ...rows]);
   }
 
   /** What everything below this note has of it and of its ancestors. */
   async wordsBelow(note: number): Promise<string[]> {
-    return (await this.rowsOf([note])).rows.flatMap(({ key }) => wordsHandedDown(key));
+    const { rows } = await this.readerOf(await this.rowsOf([note]));
+    return [...rows.values()].flatMap(({ key }) => wordsHandedDown(key));
   }
 
   /** The best rows of a whole knowledge base, or of the Zibs with these numbers. */
   async bestRows(limit: number, numbers?: readonly number[]): Promise<Candidates> {
-    const found = numbers
+    const hits = numbers
       ? await this.readRows(
           `SELECT x FROM search_row WHERE x IN (SELECT value FROM json_each(?)) AND bucket IS NOT NULL
             ORDER BY bucket, x LIMIT ?`,
           [JSON.stringify(numbers), limit],
         )
       : await this.readRows(`SELECT rowid & ${ROW_BITS} FROM search_text ORDER BY rowid LIMIT ?`, [limit]);
-    return { ...found, isCut: found.hits.length >= limit };
+    return { hits, isCut: hits.length >= limit };
   }
 
   private async findByLists(lists: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
@@ -82,34 +90,26 @@ export class SearchEngine {
     });
     if (!scope) {
       const { text, values } = rowIds(limit);
-      const found = await this.readRows(`SELECT DISTINCT id & ${ROW_BITS} FROM (${text})`, values);
+      const hits = await this.readRows(`SELECT DISTINCT id & ${ROW_BITS} FROM (${text})`, values);
       // No list was full when there are fewer rows in all.
-      return { ...found, isCut: found.hits.length >= limit };
+      return { hits, isCut: hits.length >= limit };
     }
     const many = scope.handedDown.length > 0 ? limit : Math.max(limit, MANY);
     const best = (await this.query(rowIds(many))).map(({ id }) => id as number).sort((one, other) => one - other);
     const meant = best.map(rowOfWords).filter(scope.isMeant);
-    const found = await this.readRows("SELECT value FROM json_each(?)", [
-      JSON.stringify(meant.slice(0, limit * lists.length)),
-    ]);
-    return { ...found, isCut: best.length >= many || meant.length > limit * lists.length };
+    const hits = await this.rowsOf(meant.slice(0, limit * lists.length));
+    return { hits, isCut: best.length >= many || meant.length > limit * lists.length };
   }
 
-  /** `hits`: a statement that answers row numbers as x. */
-  private async readRows(hits: string, values: SqlValue[]): Promise<Candidates> {
+  /** `numbers`: a statement that answers row numbers. */
+  private async readRows(numbers: string, values: SqlValue[]): Promise<StoredRow[]> {
     // It begins with SELECT so that it is sent again when the server was restarted. All rows come as one text: making an
     // object of each takes the server longer than finding them.
     const [{ found }] = await this.query({
-      text: `SELECT * FROM (
-        WITH RECURSIVE hit(x) AS MATERIALIZED (${hits}),
-          wanted(x) AS (SELECT x FROM hit UNION SELECT parent FROM wanted JOIN search_row USING (x) WHERE parent > 0)
-        SELECT json_group_array(json_array(${columns}, r.x IN (SELECT x FROM hit))) AS found
-        FROM wanted JOIN search_row r USING (x))`,
+      text: `SELECT json_group_array(json_array(${columns})) AS found FROM search_row r WHERE x IN (${numbers})`,
       values,
     });
-    const lists: SqlValue[][] = JSON.parse(found as string);
-    const rows = lists.map(rowOfValues);
-    return { hits: rows.filter((_, index) => lists[index].at(-1)), rows, isCut: false };
+    return (JSON.parse(found as string) as SqlValue[][]).map(rowOfValues);
   }
 
   private async query(query: IQuery): Promise<SqlRow[]> {

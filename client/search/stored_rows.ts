@@ -79,7 +79,7 @@ export const shownText = (text: string) => text.replace(/[\ue000\ue001]/g, "");
 
 /** Makes what the ranking reads from rows that came together with the rows of all their ancestors. */
 export class SearchInfoReader {
-  private readonly rows: Map<number, StoredRow>;
+  readonly rows: ReadonlyMap<number, StoredRow>;
   private readonly textsBelow = new Map<number, TextsAbove>([[0, { own: "", reference: "", path: [] }]]);
 
   constructor(rows: readonly StoredRow[]) {
