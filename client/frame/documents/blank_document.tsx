@@ -63,7 +63,7 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
   ];
   return (
     // A new line is on screen before it is in the notes.
-    <div className="[.outline:has(.outline-line)+&]:hidden zq-clr-content-tertiary">
+    <div className="[.has-lines+&]:hidden zq-clr-content-tertiary">
       <button
         type="button"
         tabIndex={-1}

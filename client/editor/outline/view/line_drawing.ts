@@ -180,7 +180,7 @@ function makeEmptyRow(type: EditorNodeType): HTMLElement {
   const row = document.createElement("div");
   if (type === EditorNodeType.COLUMNS) row.className = "outline-columns";
   if (type === EditorNodeType.COLUMNS) return row;
-  row.className = "outline-row";
+  row.className = type === EditorNodeType.PORTAL ? "outline-row is-portal" : "outline-row";
   const bullet = document.createElement("span");
   bullet.className = "outline-bullet";
   const text = document.createElement("div");

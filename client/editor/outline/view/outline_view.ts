@@ -235,7 +235,7 @@ export class OutlineView {
     this.scroller.scrollTop += by;
     this.scrollTop += by;
     this.viewTop += by;
-    this.update();
+    this.followView();
   }
 
   scrollBy(distance: number): void {
@@ -244,8 +244,17 @@ export class OutlineView {
   }
 
   private onScroll(): void {
-    this.measureView();
-    this.update();
+    // Measuring lays the page out. Where the view was scrolled from here, everything is known.
+    if (this.scroller.scrollTop !== this.scrollTop) this.measureView();
+    this.followView();
+  }
+
+  /** After a short way there are still rows enough around the visible part. */
+  private followView(): void {
+    const { nodesAsList } = this.parts.tree;
+    const isMounted = (row: number) => this.lineByNode.has(nodesAsList[row]);
+    if (this.rowsToMount(MARGIN / 2).every(isMounted)) this.parts.updated?.();
+    else this.update();
   }
 
   private measureView(): void {
@@ -355,6 +364,8 @@ export class OutlineView {
     const kept = this.keptNode && this.lineByNode.get(this.keptNode)?.element;
     const place = (parent: HTMLElement, inside: readonly HTMLElement[]) =>
       placeChildren(parent, inside, kept && inside.find((child) => child.contains(kept)));
+    // What stands behind the outline may depend on it. For `:has` the browser would look at every line that comes or goes.
+    element.classList.toggle("has-lines", rows.length > 0);
     place(element, children);
     for (const [column, inside] of childrenByColumn) place(this.lineByNode.get(column)!.row, inside);
   }
