@@ -29,6 +29,19 @@ test.each([
   expect(databases.getDbFilePath(name)).toBe(path.join(root, folder, "kessaro.db"));
 });
 
+test("a knowledge base is found after its home folder was moved or copied", () => {
+  const copied = new SQLiteDatabaseDirectory(path.join(root, "new home", "kessaro"));
+  const former = path.join(root, "old home", "kessaro", "kessaro-local-1");
+  copied.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
+  const doc = JSON.stringify({ key: "localKnowledgeBases", value: [{ _id: "local-1", directory: former }] });
+  copied.getDb("kessaro-browser").prepare("INSERT INTO local_stored_data VALUES (?)").run(doc);
+  expect(copied.getDatabasePath("kessaro-local-1")).toBe(former);
+  const folder = path.join(root, "new home", "kessaro", "kessaro-local-1");
+  mkdirSync(folder);
+  expect(copied.getDatabasePath("kessaro-local-1")).toBe(folder);
+  copied.closeAll();
+});
+
 test.each([
   ["", "DatabaseName could not be undefined"],
   ["..", "Invalid database name: .."],

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
+import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FOLDER_MISSING, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
@@ -43,11 +44,11 @@ export class SQLiteDatabaseDirectory {
   /** The folder of the database: its own beneath the root, or the one that the user chose for a local knowledge base. */
   getDatabasePath(name: string): string {
     if (!name) throw new Error("DatabaseName could not be undefined");
+    const folder = path.join(this.rootFolder, name.replace(/[\s/]/g, "_"));
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) {
       const chosen = this.findLocalKnowledgeBaseFolder(name);
-      if (chosen) return chosen;
+      if (chosen && !(isNotedInFormerHome(chosen, folder) && existsSync(folder))) return chosen;
     }
-    const folder = path.join(this.rootFolder, name.replace(/[\s/]/g, "_"));
     if (path.dirname(folder) !== path.normalize(this.rootFolder)) throw new Error(`Invalid database name: ${name}`);
     return folder;
   }

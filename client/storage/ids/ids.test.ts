@@ -55,15 +55,20 @@ test("databases and folders are named after their knowledge base", () => {
   ]);
   expect(getKnowledgeBaseIdFromDatabaseName("kessaro-abc")).toBe("abc");
 
+  const localKnowledgeBases = [
+    { _id: "local-1", directory: "/data/one" },
+    { _id: "local-3", directory: "/home/ada's old one/kessaro/kessaro-local-3" },
+  ];
   const restores = [
     provide(desktopFolders, { home: () => "/home/ada", separator: "/" }),
-    provide(knowledgeBaseLists, { synced: () => [], local: () => [{ _id: "local-1", directory: "/data/one" }] }),
+    provide(knowledgeBaseLists, { synced: () => [], local: () => localKnowledgeBases }),
     provide(account, { userId: () => "userA" }),
   ];
   expect(getKnowledgeBaseFolderPath("kessaro-My KB/2")).toBe("/home/ada/kessaro/kessaro-My_KB_2");
   expect(getLocalKnowledgeBaseDirectory("userA")).toBe("/home/ada/kessaro/kessaro-userA");
   expect(getLocalKnowledgeBaseDirectory("local-1")).toBe("/data/one");
   expect(getLocalKnowledgeBaseDirectory("local-2")).toBeUndefined();
+  expect(getLocalKnowledgeBaseDirectory("local-3")).toBe("/home/ada/kessaro/kessaro-local-3");
   for (const restore of restores) restore();
 });
 

@@ -1,3 +1,4 @@
+import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
 import { databaseNamePrefix, getDatabaseName } from "./database_name.ts";
 import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "./knowledge_base_id.ts";
@@ -14,6 +15,8 @@ export function getLocalKnowledgeBaseDirectory(id: KnowledgeBaseId | undefined):
   const { synced, local } = knowledgeBaseLists();
   const isOfAccount =
     resolved === resolveKnowledgeBaseId(account().userId()) || synced().some((record) => record._id === resolved);
-  if (isOfAccount) return getKnowledgeBaseFolderPath(getDatabaseName(resolved));
-  return local().find((record) => record._id === resolved)?.directory;
+  const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(resolved));
+  if (isOfAccount) return usualFolder;
+  const chosen = local().find((record) => record._id === resolved)?.directory;
+  return chosen && isNotedInFormerHome(chosen, usualFolder) ? usualFolder : chosen;
 }

@@ -1,4 +1,6 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
+import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 
 const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
 const BROWSER_DATABASE = "kessaro-browser";
@@ -12,7 +14,7 @@ export async function getDatabasePath(rootFolder: string, databaseName: string):
   if (!databaseName.startsWith(LOCAL_KNOWLEDGE_BASE)) return usualFolder;
   const id = databaseName.replace("kessaro-", "");
   const chosen = (await readLocalKnowledgeBases(rootFolder)).find((entry) => entry._id === id)?.directory;
-  return chosen || usualFolder;
+  return !chosen || (isNotedInFormerHome(chosen, usualFolder) && existsSync(usualFolder)) ? usualFolder : chosen;
 }
 
 async function readLocalKnowledgeBases(rootFolder: string): Promise<{ _id: string; directory?: string }[]> {
