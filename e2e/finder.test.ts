@@ -39,6 +39,11 @@ test("Enter without a pause takes the first hit for what was typed", async () =>
   await expect.poll(() => title().textContent()).toBe("Cell biology");
 });
 
+test("a whole document opens where one writes on: in its title the next words would rename it", async () => {
+  await press(page, "Control+p", "shopping", "Enter");
+  await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["bread"]);
+});
+
 test("what is not there can be made", async () => {
   await press(page, "Control+p", "heat engines", "Enter");
   await expect.poll(() => title().textContent()).toBe("heat engines");

@@ -41,8 +41,9 @@ export function returnToLeftPlace(
     scroller.scrollTop = left.scrollTop;
     // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
     scroller.dispatchEvent(new Event("scroll"));
-    // Not away from another pane.
-    if (left.caret && panes.focusedPaneId === paneId)
+    // Not away from another pane, nor from a field: a double click on a tab opens it and asks for its title.
+    const isNeededElsewhere = panes.focusedPaneId !== paneId || document.activeElement?.matches("input, textarea");
+    if (left.caret && !isNeededElsewhere)
       FocusManager.takeFocus([...outlinePath, ...left.caret.path], left.caret.props);
   }
 

@@ -10,6 +10,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
+import { goToPane } from "../panes/pane_carets.ts";
 import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
@@ -68,6 +69,11 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
     ? panes.findShowing(document._id)
     : openDocument(document, { inNewPane: options.openInNewPane });
   if (!paneId) return;
+  if (zib === document) {
+    // Whoever opens a whole document reads it, or writes on. With the caret in the title the next words would rename it.
+    await Promise.race([goToPane(paneId), sleep(LONGEST_OPENING_MS)]);
+    return;
+  }
   focusLine(paneId, portalId, zib._id, END_OF_TEXT);
   await untilOpened(paneId, document);
 }
