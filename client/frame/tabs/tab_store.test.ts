@@ -57,6 +57,8 @@ test("the neighbour takes over from a closed tab; the last one leaves an empty t
   store.closeTab(a);
   expect(row(store)).toBe("[/notes]");
   expect(closed).toEqual([b, c, a]);
+  // Once too often: the empty tab is not what somebody wants back.
+  store.closeTab(store.currentId!);
   store.reopenClosed();
   store.reopenClosed();
   store.reopenClosed();

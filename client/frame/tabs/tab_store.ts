@@ -176,12 +176,18 @@ export class TabStore {
     // The neighbour on the right takes over, as its place in the row does.
     const next = before.slice(currentIndex).find((tab) => kept.includes(tab)) ?? kept.at(-1);
     const isCurrentClosed = closed.some((tab) => tab.id === this.currentId);
-    for (const tab of closed) this.closedTabs.push({ tab, index: before.indexOf(tab) });
+    for (const tab of closed) if (!this.isEmpty(tab)) this.closedTabs.push({ tab, index: before.indexOf(tab) });
     this.closedTabs.splice(0, this.closedTabs.length - MAX_CLOSED);
     const remaining = next ? kept : [this.newTab(this.options.emptyTab)];
     this.set(remaining);
     if (isCurrentClosed) this.options.navigate(next ?? remaining[0]);
     this.options.forgetVisits?.(new Set(closed.map(({ id }) => id)));
+  }
+
+  /** Nobody wants it back, and it would stand before those that are wanted. */
+  private isEmpty({ customTitle, screenPath, windowString }: Tab): boolean {
+    const { emptyTab } = this.options;
+    return !customTitle && screenPath === emptyTab.screenPath && windowString === emptyTab.windowString;
   }
 
   private newTab(content: TabContent): Tab {
