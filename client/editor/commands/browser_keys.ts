@@ -10,6 +10,16 @@ export function keepBrowserKeysAway(): void {
   addEventListener("keydown", (event) => isBrowserKey(event) && cancelAtTheEnd(event), true);
 }
 
+const WITH_BROWSER_MENU = "input, textarea, [contenteditable=true], a[href]";
+
+/** It offers to print the page or to view its source. Only for text it is of use: for spelling, copying and pasting. */
+export function keepBrowserMenuAway(): void {
+  addEventListener("contextmenu", (event) => {
+    const isOnText = event.target instanceof Element && event.target.closest(WITH_BROWSER_MENU);
+    if (!isOnText && !getSelection()?.toString()) event.preventDefault();
+  });
+}
+
 /** Listeners take a cancelled key for one that was dealt with. So it is cancelled where its way ends, wherever that is. */
 function cancelAtTheEnd(event: KeyboardEvent): void {
   const ended = new AbortController();

@@ -1,4 +1,4 @@
-import { keepBrowserKeysAway } from "#client/editor/commands/browser_keys.ts";
+import { keepBrowserKeysAway, keepBrowserMenuAway } from "#client/editor/commands/browser_keys.ts";
 import { actionsMeantBy, commandKeysOfTable } from "#client/editor/commands/command_keys.ts";
 import { featureCommands } from "#client/editor/commands/needs.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
@@ -36,6 +36,7 @@ export function listenToGlobalKeys(): void {
     if (!event.defaultPrevented && run(event)) event.preventDefault();
   });
   keepBrowserKeysAway();
+  keepBrowserMenuAway();
   tellHostOfSystemShortcuts();
 }
 

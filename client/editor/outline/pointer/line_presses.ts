@@ -48,8 +48,9 @@ export class LinePresses {
     const node = view.nodeAt(target);
     this.isHolding = false;
     if (!(target instanceof Element) || !node) return;
-    // On Linux the browser pastes the selected text where this button is pressed.
-    if (event.button === 1 && target.closest(".outline-text") && !target.closest(FOLLOWED))
+    // On Linux the browser pastes the selected text where the middle button is pressed, and its menu offers to paste.
+    const isInSelection = controller.focus.selectedNodes.includes(node);
+    if ([1, 2].includes(event.button) && !isInSelection && target.closest(".outline-text") && !target.closest(FOLLOWED))
       this.options.goLiveUnderPointer(node);
     if (event.button !== 0) return;
     setActiveHierarchyEditorTree(outline);
