@@ -74,6 +74,23 @@ function openQueue(due: string[], { batch = 10 } = {}) {
   return { answer, queue, settle: () => new Promise((resolve) => setTimeout(resolve)), shown, world };
 }
 
+test("the card at which an earlier run was left comes first, unless it is done", async () => {
+  for (const [leftCardId, expected] of [
+    ["c", "c a b"],
+    ["x", "a b c"],
+  ]) {
+    const { answer, queue, settle, shown } = openQueue(["a", "b", "c"]);
+    queue.start(leftCardId);
+    const seen: unknown[] = [];
+    for (let i = 0; i < 3; i++) {
+      await settle();
+      seen.push(shown());
+      answer(GOOD);
+    }
+    expect(seen.join(" ")).toBe(expected);
+  }
+});
+
 test("cards come one after the other, forgotten ones again at the end, in as many loads as they need", async () => {
   const { answer, queue, settle, shown, world } = openQueue(["a", "b", "c", "d", "e"], { batch: 2 });
   queue.start();

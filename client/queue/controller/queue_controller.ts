@@ -71,6 +71,7 @@ export class QueueController {
   private pendingSlide: SlideItem | undefined;
   private extraExternalCardsToFetch = 0;
   private hasStopped = false;
+  private leftCardId: string | undefined;
 
   constructor({ ports, rules, isFixedCardSetQueue }: QueueOptions) {
     this.ports = ports;
@@ -79,7 +80,9 @@ export class QueueController {
     this.queueLoader = new QueueLoader(this, ports, isFixedCardSetQueue);
   }
 
-  start(): void {
+  /** The card at which the user left an earlier run comes first, if it is still to be practised. */
+  start(leftCardId?: string): void {
+    this.leftCardId = leftCardId;
     this.showNext();
   }
 
@@ -222,6 +225,12 @@ export class QueueController {
     if (added.length > 0) this.cardPhase = cardPhase;
     if (this.doneCardIds.size > 0) this.pendingSlide = slideBetween;
     this.chain.head.addCards(added);
+    const left = added.find(({ cardId }) => cardId === this.leftCardId);
+    this.leftCardId = undefined;
+    if (left) {
+      this.chain.head.removeCard(left);
+      this.chain.head.addCardsToFront([left]);
+    }
     this.extraExternalCardsToFetch = cards.length > 0 ? notLoaded : 0;
     if (!this.onScreen || isWithheldCardsItem(this.onScreen)) this.showNext();
     else this.updateCounts();

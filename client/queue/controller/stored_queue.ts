@@ -2,6 +2,7 @@ import { Cards } from "#client/cards/card/card_collection.ts";
 import { needsInternet } from "#client/cards/card_set/card_types.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { isTimeToAskForGradingButtons } from "../display_mode.ts";
@@ -33,6 +34,9 @@ export interface StoredQueue {
   close(): void;
 }
 
+/** By what was practised: the card that was on screen when the user left, perhaps to look at its document. */
+const leftCardIds = new Map<string, string>();
+
 /** A queue over the cards that are stored. It follows what other windows and devices answer until it is closed. */
 export function openStoredQueue(props: QueueProps): StoredQueue {
   const { subQueueAllMode, subQueueId } = props;
@@ -43,11 +47,16 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   const plugins = [buryingWatcher(queue, props), eventsForPlugins, new QueueCheckpointTracker(), deck, finishedCards];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);
-  queue.start();
+  const run = JSON.stringify(props);
+  // What goes by an order of its own finds its place by itself.
+  queue.start(finishedCards ? undefined : leftCardIds.get(run));
   return {
     queue,
     finishedCards,
     close() {
+      const left = Tracker.nonreactive(() => queue.currentCard);
+      if (isCardItem(left) && !left.inLookbackMode) leftCardIds.set(run, left.cardId);
+      else leftCardIds.delete(run);
       queue.stop();
       stopFollowing();
       deck?.recount().catch((error) => captureException(error));

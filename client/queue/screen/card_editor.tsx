@@ -2,6 +2,7 @@ import { type ReactElement, useLayoutEffect, useRef } from "react";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -30,10 +31,12 @@ export function CardEditor({ onDone, zib }: { zib: ZibObject; onDone(): void }):
     const box = scroller.current!;
     const endEditing = (event: KeyboardEvent) => {
       event.preventDefault();
-      // The next key is for the card, although the editor is still there.
+      // The next key is for the card.
       FocusManager.blurFocusedElement();
       (document.activeElement as HTMLElement | null)?.blur();
       latestOnDone.current();
+      // Else the same key again would find the editor still open, and leave it without a caret.
+      Tracker.flush();
     };
     const onEscape = (event: KeyboardEvent) => {
       if (event.key === "Escape" && !event.defaultPrevented) endEditing(event);
