@@ -114,6 +114,19 @@ test("only in a folder is every new line a document", async () => {
   expect([besideDocument, await newLine()]).toEqual([false, true]);
 });
 
+test("a numbered line that leaves its list is numbered no longer, unless the list goes on further out", async () => {
+  const isNumberedOutside = async () => {
+    await zib("a1").setIsListItem(true);
+    outline.focusOnChild("doc", "a1");
+    await outline.outdent();
+    return zib("a1").getIsListItem();
+  };
+  const behindPlainLine = await isNumberedOutside();
+  await outline.undo();
+  await zib("a").setIsListItem(true);
+  expect([behindPlainLine, await isNumberedOutside()]).toEqual([false, true]);
+});
+
 test("a line that is moved out from below an item of a portal stands beside it, there and at home", async () => {
   await outline.notes.showInPortalAt(["a", "c"], { portalId: "doc", parentId: "doc", afterId: "c" });
   await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a\n  c");

@@ -243,7 +243,12 @@ export class MountedOutline implements OutlineDisplay {
 
   private drawTitle(): void {
     const { titleElement, rootId } = this.options;
-    if (titleElement) renderLine(titleElement, this.controller.texts.richTextOf(rootId));
+    if (!titleElement) return;
+    const title = this.controller.texts.richTextOf(rootId);
+    renderLine(titleElement, title);
+    titleElement.dataset.placeholder = translate("Untitled");
+    // A document that is still being read has no title yet.
+    titleElement.toggleAttribute("data-empty", title.length === 0 && this.controller.notes.exists(rootId));
   }
 
   private showEditedText(zibId: string): void {
@@ -297,10 +302,11 @@ export class MountedOutline implements OutlineDisplay {
     return live;
   }
 
-  private hintFor({ zibId, portalId }: EditorTreeNode): string {
+  private hintFor({ parentNode, zibId, portalId }: EditorTreeNode): string {
     const { notes, readOnly } = this.controller;
     const { isCardItem, isCode, isDivider } = notes.look(zibId, portalId);
     if (readOnly || isCode || isDivider) return "";
+    if (parentNode && notes.isFolder(parentNode.zibId)) return translate("Name the new document");
     return isCardItem ? translate("Type the answer") : emptyLineHint();
   }
 

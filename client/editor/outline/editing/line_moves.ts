@@ -75,15 +75,25 @@ export class LineMoves {
       else if (parent.childrenNodes[0] === nodes[0]) await this.move(nodes, outer, behind - 1, "outdentZib");
       return;
     }
+    // A numbered list ends there, unless the line that held it is numbered too.
+    const numbered = notes.isNumbered(parent.zibId) ? [] : nodes.filter(({ zibId }) => notes.isNumbered(zibId));
+    const endList = () =>
+      notes.removeFormat(
+        numbered.map(({ zibId }) => zibId),
+        "isListItem",
+      );
     const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
     if (!takesFollowing || following.length === 0) {
-      await this.move(nodes, outer, behind, "outdentZib");
+      await this.move(nodes, outer, behind, "outdentZib", { alongWith: endList });
       return;
     }
     const { portalId } = last;
     const ids = following.map((node) => node.zibId);
     tree.move(following, last, last.childrenNodes.length);
-    const alongWith = () => notes.move(ids, { portalId }, { portalId, parentId: last.zibId, isLast: true });
+    const alongWith = async () => {
+      await notes.move(ids, { portalId }, { portalId, parentId: last.zibId, isLast: true });
+      await endList();
+    };
     await this.move(nodes, outer, behind, "outdentZib", { alongWith });
   }
 

@@ -295,6 +295,10 @@ export class MemoryNotes implements NotesPort {
     });
   }
 
+  isFolder(): boolean {
+    return false;
+  }
+
   isHeldAsOption(): boolean {
     return false;
   }

@@ -145,6 +145,8 @@ export interface NotesPort {
   isClosed(zibId: string, portalId: string): boolean;
   /** An item of a numbered list, or an option of a multiple-choice card. */
   isNumbered(zibId: string): boolean;
+  /** Each new line in it is a document. */
+  isFolder(zibId: string): boolean;
   /** The line with the caret asks with each change, and its whole look can take a while. */
   isCode(zibId: string): boolean;
   /** The titles on the way to a Zib, from the top, for the heading of a portal. */

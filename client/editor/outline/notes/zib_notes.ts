@@ -182,6 +182,10 @@ export class ZibNotes implements NotesPort {
     return view?.getIsCollapsed() === true && view.anyChildrenThatAreVisibleInEditor();
   }
 
+  isFolder(zibId: string): boolean {
+    return this.find(zibId)?.isExplicitFolder() === true;
+  }
+
   isNumbered(zibId: string): boolean {
     const draft = this.drafts.get(zibId);
     if (draft) return draft.kind?.isListItem ?? (draft.like !== undefined && this.isNumbered(draft.like));
