@@ -6,6 +6,8 @@ import { CtrlFSearchMode, shownOutlines } from "./find/open_find_bars.ts";
 import { searchFor, withScreens } from "./lazy_screens.ts";
 import type { OmnibarRequest } from "./omnibar/omnibar_kinds.ts";
 
+const findText = findBarIn(CtrlFSearchMode.FIND);
+
 /** What the commands for finding notes do, and those that ask for a note before they act. */
 export const finderCommands: CommandActions = {
   search: { run: (_, query) => searchFor(query) },
@@ -15,7 +17,10 @@ export const finderCommands: CommandActions = {
   addTag: { run: (lookup) => openFor(lookup, "tag") },
   removeTag: { run: (lookup) => openFor(lookup, "remove-tag") },
   searchDescendants: { run: ({ nodes: [line] }) => open({ kind: "search", parentContextId: line?.zibId }) },
-  find: findBarIn(CtrlFSearchMode.FIND),
+  find: {
+    // Where no text is on screen to be found, the key is meant for the notes.
+    run: (lookup) => (findText.isOffered?.(lookup) ? findText.run(lookup) : searchFor()),
+  },
   filter: findBarIn(CtrlFSearchMode.FILTER),
 };
 
