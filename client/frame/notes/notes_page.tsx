@@ -1,7 +1,6 @@
 import { type ReactElement, useEffect, useMemo, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { knowledgeBaseLoadingState } from "#client/storage/sync/sync_status.ts";
@@ -10,7 +9,6 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ConceptIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
@@ -89,22 +87,19 @@ function Counts({ notes }: { notes: NoteSummary[] }): ReactElement {
   );
 }
 
-function iconOfNote({ is_document, is_folder, is_tag }: NoteSummary, zib: ZibObject | undefined): Icon {
-  if (is_document) return iconOf(zib, is_folder);
-  return is_tag ? TagIcon : ConceptIcon;
-}
-
 function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): ReactElement {
-  const { zib, folder } = useReactive(
+  const { number_id, is_document, is_folder } = note;
+  const { zib, folder, isTag } = useReactive(
     () => {
-      const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([note.number_id]);
+      const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([number_id]);
       const parent = found?.parentZibAsyncReactive();
-      return { zib: found, folder: parent?.isPowerup() ? undefined : parent };
+      const isTag = !is_document && !!found && (note.is_tag || found.numTypeChildrenZib() > 0);
+      return { zib: found, folder: parent?.isPowerup() ? undefined : parent, isTag };
     },
-    [note.number_id],
+    [note],
     "note",
   );
-  const NoteIcon = iconOfNote(note, zib);
+  const NoteIcon = is_document ? iconOf(zib, is_folder) : isTag ? TagIcon : ConceptIcon;
   return (
     <button
       type="button"
