@@ -60,7 +60,8 @@ const lecture = `
 /** As a person copies it out. */
 const written = lecture
   .trim()
-  .replace(/ ##\w+|\/\w+ |[[\]{}*]|>>$/gm, "")
+  .replace(/ ##\w+|\/h1 |[[\]{}*]|>>$/gm, "")
+  .replace("/todo", "[ ]")
   .replace(/>>|::/g, " - ");
 
 test("day 1: forty lines with ten cards", async () => {
