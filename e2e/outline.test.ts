@@ -113,6 +113,20 @@ test("dragging from a text into another line selects lines, within the line it s
   await expect.poll(shown).toBe("[first line]\n[second]\nthird");
 });
 
+test("a pointer that moves without a button during a click selects no lines", async () => {
+  await show("doc\n  first\n  second");
+  await page.mouse.move(...(await middleOf("first", ".outline-text")));
+  await page.mouse.down();
+  const [clientX, clientY] = await middleOf("second", ".outline-text");
+  await page.evaluate((place) => dispatchEvent(new PointerEvent("pointermove", { pointerId: 1, ...place })), {
+    clientX,
+    clientY,
+  });
+  await page.mouse.up();
+  await press("End", "!");
+  expect(await shown()).toBe("first!|\nsecond");
+});
+
 test("a rectangle from the margin selects lines, and a text is selected again when the pointer comes back", async () => {
   await show("doc\n  first line\n  second\n  third");
   const [x, y] = await middleOf("first line", ".outline-text");

@@ -42,7 +42,8 @@ export function followPointer(press: PointerEvent, scroller: HTMLElement, handle
   // Another finger may touch the screen meanwhile.
   const isOwn = ({ pointerId }: PointerEvent) => pointerId === press.pointerId;
   const onMove = (event: PointerEvent) => {
-    if (!isOwn(event)) return;
+    // With no button held it is a stray one: taken for a drag, it would select lines, which the next Backspace deletes.
+    if (!isOwn(event) || event.buttons === 0) return;
     [x, y] = [event.clientX, event.clientY];
     if (!hasBegun) {
       if (Math.hypot(x - press.clientX, y - press.clientY) < (handlers.threshold ?? THRESHOLD)) return;
