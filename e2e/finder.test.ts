@@ -78,6 +78,9 @@ test("finds and replaces text in the open document", async () => {
   await press(page, "Escape", "Control+z");
   await page.getByText("cells have Cell walls").waitFor();
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here"]);
+  // The bar, where the step was made, is gone. The caret stays where it was since.
+  await press(page, "!");
+  await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here!"]);
 });
 
 test("a formula is marked as often as it is counted", async () => {

@@ -70,9 +70,13 @@ function isMarkdownSource(text: string, html: string): boolean {
 /** More lines than this are pasted after a question only. */
 const MANY_LINES = 2500;
 
+export function asksBeforePaste(lines: readonly CopiedLine[]): boolean {
+  return countLines(lines) > MANY_LINES;
+}
+
 export async function isPasteWanted(lines: readonly CopiedLine[]): Promise<boolean> {
+  if (!asksBeforePaste(lines)) return true;
   const count = countLines(lines);
-  if (count <= MANY_LINES) return true;
   const text =
     "You're about to paste {{count, number}} bullets. Pasting a large number of bullets into a single document can take some time. Continue?";
   return questions().confirm(translate(text, { count }));

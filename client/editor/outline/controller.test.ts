@@ -127,6 +127,15 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(await stored()).toBe(after.replace("|", ""));
   });
 
+  test("after a long text has been pasted, writing goes on at its end", async () => {
+    await openAt(port, "one|\ntwo");
+    const child = { key: ["child"], children: [] };
+    const lines = Array.from({ length: 200 }, (_, i) => ({ key: [`${i}`], children: [child] }));
+    outline.clipboard.insertAt(outline.focus.node!, lines);
+    await expect.poll(shown).toMatch(/\n198\n {2}child\n199\n {2}child\|\ntwo$/);
+    await stored();
+  });
+
   test("Shift with the other arrow goes back the way that the selection came", async () => {
     await openAt(port, "one\n  a\n  b|c\ntwo");
     const steps = ([-1, -1, -1, 1, 1, 1] as const).map((direction) => {

@@ -269,17 +269,21 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   private async travelNow(step: () => Promise<void>): Promise<void> {
-    const row = this.focus.node?.row ?? 0;
+    const { caretLine: caret, node } = this.focus;
+    const row = node?.row ?? 0;
     // Edits take their texts along; what was only typed is a step of its own.
     await this.writes.whenIdle();
     await flushAllTextCaches();
     await step();
     await whenUndoneStepIsShown();
     await this.sync.whenDone();
-    const { focus, nodesAsList } = this;
+    const { focus, nodesAsList, tree } = this;
     const isNowhere = focus.isInOutline ? !focus.node : !FocusManager.getFocusedElementId();
     if (focus.node) this.bringIntoView(focus.node);
+    else if (!isNowhere || this.isDisposed) return;
+    // The step was made elsewhere, such as in a search bar that is closed by now.
+    else if (node && tree.has(node)) focus.focusOn(node, caret?.start, caret?.end);
     // The line with the caret is gone: the user goes on in the one above.
-    else if (isNowhere && !this.isDisposed) focus.focusNear(Math.min(row, nodesAsList.length) - 1);
+    else focus.focusNear(Math.min(row, nodesAsList.length) - 1);
   }
 }

@@ -1,6 +1,7 @@
 import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
@@ -85,25 +86,30 @@ export class LineEdits {
 
   /**
    * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
-   * come in place of. Answers those beside each other.
+   * come in place of. The caret goes to the end of the last one, and what is typed meanwhile goes there too.
    */
-  insertLines(
-    parent: EditorTreeNode,
-    index: number,
-    lines: readonly CopiedLine[],
-    replaced?: EditorTreeNode,
-  ): readonly EditorTreeNode[] {
-    const { notes, writes } = this.parts;
+  insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[], replaced?: EditorTreeNode): void {
+    const { focus, notes, tree, writes } = this.parts;
     const insertion = new ManyLines(this.parts, parent, index, lines);
-    const nodes = insertion.showNext();
     const names = namesIn(lines);
     const find = names.length > 0 ? () => notes.findNamed(names) : undefined;
     const write = async () => {
       await insertion.write();
       if (replaced) await notes.remove([replaced.zibId], replaced.portalId);
     };
-    void writes.add("pasteLines", write, find);
-    return nodes;
+    const finish = () => {
+      void writes.add("pasteLines", write, find);
+      focus.focusOn(insertion.last!);
+      if (replaced) tree.remove([replaced]);
+    };
+    insertion.showNext();
+    if (insertion.areAllShown) {
+      finish();
+      return;
+    }
+    const shown = holdingKeys(() => insertion.showRest().then(finish));
+    // Nobody compares the outline with the notes before they hold these lines.
+    void writes.addAtOnce("showLines", () => shown);
   }
 
   /**

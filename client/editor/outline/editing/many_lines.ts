@@ -1,6 +1,7 @@
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { KeptPlace, Place } from "../notes/notes_port.ts";
+import { nextPaint } from "../notes/write_queue.ts";
 import { contextBelow, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
@@ -29,6 +30,8 @@ interface Coming {
 
 /** Puts any number of lines into an outline, some at a time: into the tree, and then into the notes. */
 export class ManyLines {
+  /** The last line in order, of those that are in the outline. */
+  last: EditorTreeNode | undefined;
   private readonly coming: Coming[];
   private readonly unwritten: Row[] = [];
 
@@ -42,11 +45,8 @@ export class ManyLines {
     this.coming = [{ lines, next: 0, parentId: parent.zibId, lastId: last?.zibId, parent, last }];
   }
 
-  /** Answers those beside each other at the top. */
-  showNext(): readonly EditorTreeNode[] {
+  showNext(): void {
     const { coming, parts } = this;
-    const top = coming[0];
-    const shown: EditorTreeNode[] = [];
     /** Everything that is new below a node which is in the tree already. */
     const added = new Map<Coming, EditorTreeNode[]>();
     for (let count = 0; count < ROWS_AT_ONCE && coming.length > 0; ) {
@@ -61,7 +61,6 @@ export class ManyLines {
       if (!parts.tree.has(below.parent)) attach(node, below.parent);
       else if (added.has(below)) added.get(below)!.push(node);
       else added.set(below, [node]);
-      if (below === top) shown.push(node);
       below.lastId = node.zibId;
       if (!added.has(below)) below.last = node;
       if (line.children.length > 0) {
@@ -79,20 +78,27 @@ export class ManyLines {
     parts.tree.patch(() => {
       for (const [below, nodes] of added) this.insert(below, nodes);
     });
-    return shown;
+  }
+
+  get areAllShown(): boolean {
+    return this.coming.length === 0;
+  }
+
+  async showRest(): Promise<void> {
+    const slices = new TimeSlices();
+    await nextPaint();
+    while (!this.areAllShown) {
+      this.showNext();
+      await slices.pause();
+    }
   }
 
   async write(): Promise<void> {
     const slices = new TimeSlices();
     const { notes } = this.parts;
-    for (;;) {
-      for (const { zibId, place, siblings, position } of this.unwritten.splice(0)) {
-        siblings.kept ??= await notes.makeRoom(place, siblings.lines.length);
-        await notes.create(zibId, { ...place, kept: siblings.kept[position] });
-        await slices.pause();
-      }
-      if (this.coming.length === 0) return;
-      this.showNext();
+    for (const { zibId, place, siblings, position } of this.unwritten) {
+      siblings.kept ??= await notes.makeRoom(place, siblings.lines.length);
+      await notes.create(zibId, { ...place, kept: siblings.kept[position] });
       await slices.pause();
     }
   }
@@ -103,7 +109,8 @@ export class ManyLines {
     const zibId = notes.draft(text, { kind });
     const place = { portalId: contextBelow(parent), parentId, afterId: lastId };
     this.unwritten.push({ zibId, place, siblings, position: next - 1 });
-    return tree.makeNode(zibId, EditorNodeType.ZIB, parent);
+    this.last = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
+    return this.last;
   }
 
   private insert(below: Coming, nodes: readonly EditorTreeNode[]): void {

@@ -66,7 +66,7 @@ export async function uploadFilesIntoZibs(
   void recordUsage("pasteImage");
   const lines = (await keepImageFiles(files)).map((image) => ({ key: [image], children: [] }));
   if (lines.length === 0) return;
-  const { clipboard, edits, focus, texts, tree } = outline;
+  const { clipboard, edits, texts, tree } = outline;
   // The user may have gone to another document meanwhile, or removed the line. They come at the end then.
   if (!outline.display || !tree.has(target)) {
     const { createZibsFromLineTree } = await import("./paste_into_zib.ts");
@@ -76,5 +76,5 @@ export async function uploadFilesIntoZibs(
   }
   texts.endTyping();
   if (target.childrenNodes.length === 0 || target === tree.root) clipboard.insertAt(target, lines);
-  else focus.focusOn(edits.insertLines(target.parentNode!, target.nodePositionAmongstSiblings + 1, lines).at(-1)!);
+  else edits.insertLines(target.parentNode!, target.nodePositionAmongstSiblings + 1, lines);
 }

@@ -72,14 +72,11 @@ export class LineClipboard {
 
   /** Below the line, or in its place when it is empty. */
   insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
-    const { focus, edits, tree } = this.parts;
+    const { edits, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
     const { parent, index } = this.placeAfter(target);
     const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
-    const pasted = edits.insertLines(parent, index, lines, replaced);
-    // The end of a long text is still on its way.
-    focus.focusOn(pasted.length === lines.length ? lastBelow(pasted.at(-1)!) : pasted[0]);
-    if (replaced) tree.remove([replaced]);
+    edits.insertLines(parent, index, lines, replaced);
   }
 
   private get target(): EditorTreeNode | undefined {
@@ -180,12 +177,6 @@ export class LineClipboard {
     const kind = kindOfLook(notes.format(zibId));
     return { ...texts.textOf(zibId), ...(kind && { kind }), children };
   }
-}
-
-function lastBelow(node: EditorTreeNode): EditorTreeNode {
-  let last = node;
-  while (last.childrenNodes.length > 0) last = last.childrenNodes.at(-1)!;
-  return last;
 }
 
 type PastedLines = typeof import("./paste_into_line.ts");

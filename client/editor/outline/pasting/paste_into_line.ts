@@ -1,6 +1,7 @@
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { checkIfPastedTextIsFlashcards } from "../../clipboard/pasted_flashcards.ts";
-import { isPasteWanted, linesOfPaste, pieceOfPaste } from "../../clipboard/pasted_lines.ts";
+import { asksBeforePaste, isPasteWanted, linesOfPaste, pieceOfPaste } from "../../clipboard/pasted_lines.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
@@ -25,21 +26,36 @@ export async function pasteClipboardIntoEditor(
   target: EditorTreeNode,
   place: KeptPlace | undefined,
 ): Promise<void> {
-  const { clipboard, edits, notes, texts, tree } = outline;
-  const lines = await linesOfPaste(paste);
-  const [line] = lines;
-  if (!line) {
-    // Nothing but blanks.
-    if (/^[ \t]+$/.test(paste.text)) await place?.insert([paste.text]);
-    return;
-  }
-  const isEmptyLine = () => target !== tree.root && edits.isEmpty(target);
-  if (place && isPiece(lines) && !(line.kind && isEmptyLine())) {
-    const isWholeText = texts.isEmpty(target.zibId) && !line.value;
-    await insertPiece(isWholeText ? { key: line.key } : await pieceOfPaste(paste), outline, place);
-    return;
-  }
-  if (!(await isPasteWanted(lines)) || !tree.has(target)) return;
+  const { edits, texts, tree } = outline;
+  // The next key, perhaps the one for undo, is meant for the lines that come.
+  const rest = await holdingKeys(async () => {
+    const lines = await linesOfPaste(paste);
+    const [line] = lines;
+    if (!line) {
+      // Nothing but blanks.
+      return /^[ \t]+$/.test(paste.text) ? () => place?.insert([paste.text]) : undefined;
+    }
+    const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
+    if (place && isPiece(lines) && !(line.kind && isInEmptyLine)) {
+      const isWholeText = texts.isEmpty(target.zibId) && !line.value;
+      return async () => insertPiece(isWholeText ? { key: line.key } : await pieceOfPaste(paste), outline, place);
+    }
+    const insert = () => insertLines(lines, paste, outline, target, place);
+    if (asksBeforePaste(lines)) return async () => (await isPasteWanted(lines)) && insert();
+    insert();
+    return undefined;
+  });
+  await rest?.();
+}
+
+function insertLines(
+  lines: readonly CopiedLine[],
+  paste: LinePaste,
+  { clipboard, edits, notes, texts, tree }: Outline,
+  target: EditorTreeNode,
+  place: KeptPlace | undefined,
+): void {
+  if (!tree.has(target)) return;
   void checkIfPastedTextIsFlashcards(paste.text, target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
@@ -47,13 +63,13 @@ export async function pasteClipboardIntoEditor(
     texts.edit(target.zibId, key);
     texts.endTyping();
     const answers = lines.map((each) => ({ ...each, kind: { ...each.kind, isCardItem: true } }));
-    outline.focus.focusOn(edits.insertLines(target, 0, answers).at(-1)!);
+    edits.insertLines(target, 0, answers);
     return;
   }
   // They go on with the list or the answer that the empty line has begun.
   const { isCardItem, isListItem, todo } = notes.look(target.zibId, target.portalId);
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
-  const goesOn = isEmptyLine() && Object.keys(begun).length > 0;
+  const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
 }
 
