@@ -48,7 +48,8 @@ test("categories lead to commands by arrow keys, and Escape leaves what was type
 });
 
 test("keys run commands on the line with the caret, and on all selected lines", async () => {
-  await press(page, "one", "Control+Enter", "Enter", "two", "Control+Shift+7");
+  // Nothing stands below the line, so it cannot close. The caret stays.
+  await press(page, "on", "Control+ArrowUp", "e", "Control+Enter", "Enter", "two", "Control+Shift+7");
   await expect.poll(lines).toEqual(["open one", "open 1. two"]);
   await press(page, "Shift+ArrowUp", "Shift+ArrowUp", "Control+b", "Control+Shift+h");
   await expect.poll(lines).toEqual(["open Yellow one", "open Yellow 1. two"]);

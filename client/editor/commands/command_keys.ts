@@ -29,10 +29,14 @@ export const commandKeysOfTable = {
       void action.run(lookup);
       return true;
     }
-    // A title cannot be indented, but the key must not take the caret out of it.
-    return lookup.isEditable && lookup.isInTitle && (actions.includes("Indent") || actions.includes("Outdent"));
+    return outline !== undefined && lookup.isEditable && actions.some((id) => movesCaret(id, lookup));
   },
 };
+
+/** A title cannot be indented, nor a line closed that has none below it. The browser would answer the key with a jump. */
+function movesCaret(id: ShortcutActionId, { isInTitle }: CommandLookup): boolean {
+  return id === "Collapse" || id === "Expand" || (isInTitle && (id === "Indent" || id === "Outdent"));
+}
 
 /** A plain key writes text, whatever it is bound to, unless nobody listens for text. Nothing happens behind a dialog. */
 export function actionsMeantBy(

@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import type { TodoStatus } from "#client/model/todos/todo_status.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
@@ -12,6 +13,8 @@ beforeAll(() => {
 });
 
 const [none, open, done] = [undefined, "Unfinished", "Finished"] as const;
+
+const toggle = (zibs: ZibObject[]) => toggleTodos({ write: (_name, body) => body(zibs) } as CommandLookup);
 
 test.each<[string, (TodoStatus | undefined)[], (TodoStatus | undefined)[]]>([
   ["a plain line", [none], [open]],
@@ -25,6 +28,13 @@ test.each<[string, (TodoStatus | undefined)[], (TodoStatus | undefined)[]]>([
   const find = await openOutline(ids.join("\n"));
   const zibs = ids.map(find);
   for (const [i, zib] of zibs.entries()) await zib.setTodoStatus(before[i]);
-  await toggleTodos({ write: (_name, body) => body(zibs) } as CommandLookup);
+  await toggle(zibs);
   expect(zibs.map((zib) => zib.getTodoStatus())).toEqual(after);
+});
+
+test("the empty to-do that Enter has begun is not done yet", async () => {
+  const zib = (await openOutline("line", { line: { key: [] } }))("line");
+  await zib.setTodoStatus(open);
+  await toggle([zib]);
+  expect(zib.getTodoStatus()).toBe(open);
 });

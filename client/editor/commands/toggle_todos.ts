@@ -14,6 +14,8 @@ async function advanceTodos(zibs: ZibObject[]): Promise<void> {
   const plain = lines.filter((zib) => !zib.getTodoStatus());
   const open = lines.filter((zib) => zib.getTodoStatus() === "Unfinished");
   const isMixed = open.length > 0 && open.length < lines.length;
+  // Enter behind a to-do has begun the next one, and who writes "/todo" there has something to do.
+  if (open.length === 1 && lines.length === 1 && open[0].isTextEmpty()) return;
   if (plain.length === 0 && !isMixed) {
     for (const zib of lines) await zib.cycleTodoStatus();
     return;
