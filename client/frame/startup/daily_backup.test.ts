@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { withLock } from "#client/runtime/named_locks.ts";
 
 const makeBackup = vi.hoisted(() => vi.fn());
 vi.mock("#client/storage/sqlite/databases.ts", () => ({ getOrCreateSQLiteDatabase: async () => ({ makeBackup }) }));
@@ -8,12 +9,7 @@ vi.mock("#client/settings/user_data_store.ts", () => {
   return { UserDataStore };
 });
 
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
-
-test("two windows that stay open for days make one backup a day", async () => {
+beforeEach(() => {
   const stored = new Map<string, string>();
   vi.stubGlobal("document", {});
   vi.stubGlobal("kessaroShell", {});
@@ -21,14 +17,36 @@ test("two windows that stay open for days make one backup a day", async () => {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),
   });
-  vi.stubGlobal("navigator", { locks: { request: (_name: string, work: () => Promise<void>) => work() } });
+  vi.stubGlobal("navigator", { locks: { request: withLock } });
   vi.useFakeTimers({ now: new Date("2026-03-05T20:00:00Z") });
-  // Only now: the application's clock keeps the date class that it finds.
+  makeBackup.mockReset();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Only then: the application's clock keeps the date class that it finds. */
+async function openWindow(): Promise<void> {
   const { makeDailyBackups } = await import("./daily_backup.ts");
   makeDailyBackups("local-1");
-  makeDailyBackups("local-1");
+}
+
+test("two windows that stay open for days make one backup a day", async () => {
+  await openWindow();
+  await openWindow();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(makeBackup).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(48 * 60 * 60_000);
   expect(makeBackup).toHaveBeenCalledTimes(3);
+});
+
+test("a backup that was cut short is made at the next start, and not again and again", async () => {
+  makeBackup.mockRejectedValueOnce(new Error("The application ends"));
+  await openWindow();
+  await vi.advanceTimersByTimeAsync(3 * 60 * 60_000);
+  expect(makeBackup).toHaveBeenCalledTimes(1);
+  await openWindow();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(makeBackup).toHaveBeenCalledTimes(2);
 });

@@ -14,19 +14,26 @@ const LOOK_AGAIN_MS = 60 * 60_000;
 export function makeDailyBackups(knowledgeBaseId: KnowledgeBaseId): void {
   // A page in a plain browser has no files to put them in.
   if (!pageBridge()) return;
-  const look = () => void makeTodaysBackup(knowledgeBaseId).catch(() => {});
+  let lastTry = "";
+  const look = () => {
+    // As the backups are named.
+    const today = new Date(currentTimeMs()).toISOString().slice(0, 10);
+    if (lastTry === today) return;
+    lastTry = today;
+    makeTodaysBackup(knowledgeBaseId, today).catch(() => {});
+  };
   setTimeout(look, FIRST_LOOK_MS);
   setInterval(look, LOOK_AGAIN_MS);
 }
 
-/** Once a day, whichever window is the first. The main process tells the user of a failure; the next day it is tried again. */
-async function makeTodaysBackup(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+/**
+ * Once a day, whichever window is the first. The main process tells the user of a failure. What has failed, or was cut short by
+ * the end of the application, is tried again at the next start.
+ */
+async function makeTodaysBackup(knowledgeBaseId: KnowledgeBaseId, today: string): Promise<void> {
   const key = `lastDailyBackup.${knowledgeBaseId}`;
   await navigator.locks.request(key, async () => {
-    // As the backups are named.
-    const today = new Date(currentTimeMs()).toISOString().slice(0, 10);
     if (readLocalStorage(key) === today) return;
-    localStorageIfAny()?.setItem(key, today);
     const { daysToKeepNumber, weeksToKeepNumber, maxDiscBackupFolderSizeInGB } = UserDataStore;
     const database = await getOrCreateSQLiteDatabase(getDatabaseName(knowledgeBaseId), "makeTodaysBackup");
     await database.makeBackup({
@@ -34,5 +41,6 @@ async function makeTodaysBackup(knowledgeBaseId: KnowledgeBaseId): Promise<void>
       weeksToKeepNumber: weeksToKeepNumber.getNonReactive(),
       maxDiscBackupFolderSizeInGB: maxDiscBackupFolderSizeInGB.getNonReactive(),
     });
+    localStorageIfAny()?.setItem(key, today);
   });
 }
