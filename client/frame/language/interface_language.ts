@@ -28,7 +28,7 @@ const TIME_TO_READ_MS = 1000;
 const { Sync } = SettingSyncType;
 const currentLanguageSetting = createSetting<LanguageSetting>({ key: "currentLanguageSetting", syncType: Sync });
 const currentLanguageCode = createSetting<string>({ key: "currentLanguageCode", syncType: Sync });
-const weekStartsOnMonday = createSetting<boolean>({ key: "weekStartsOnMonday", syncType: Sync });
+export const weekStartsOnMonday = createSetting<boolean>({ key: "weekStartsOnMonday", syncType: Sync });
 /** The interface is laid out from right to left. Nothing while no language was ever chosen. */
 export const globalRTLMode = createSetting<boolean>({ key: "globalRTLMode", syncType: Sync });
 

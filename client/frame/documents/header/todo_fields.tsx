@@ -21,6 +21,7 @@ import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { dayWithYear } from "../../language/dates.ts";
+import { weekStartsOnMonday } from "../../language/interface_language.ts";
 
 /** What one row sets. Both rows share how the to-do repeats. */
 interface Schedule {
@@ -106,6 +107,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   const [day, setDay] = useState(schedule.when ? toDayText(schedule.when.date) : "");
   const [time, setTime] = useState(schedule.when?.time ?? "");
   const [recurrence, setRecurrence] = useState(schedule.recurrence);
+  const startsOnMonday = weekStartsOnMonday.useHook();
   const finish = (date: Date | undefined) => onClose({ when: date && { date, time: time || undefined }, recurrence });
   // Half a date takes none away.
   const finishAsTyped = () => finish(parseDayText(day) ?? schedule.when?.date);
@@ -136,7 +138,12 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
         value={recurrence}
         onChange={setRecurrence}
       />
-      <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} onChange={finish} />
+      <LazyDatePicker
+        key={day.slice(0, 7)}
+        value={parseDayText(day)}
+        onChange={finish}
+        weekStartsOn={startsOnMonday === false ? 0 : 1}
+      />
       <div className="flex gap-2">
         <Button size="small" onClick={() => finish(today)}>
           {translate("Today")}
