@@ -69,6 +69,8 @@ export async function restartWithoutDatabase(file: string): Promise<void> {
   await confirmUser(translate("The old database was not erased. It is here now: {{file}}", { file }), {
     title: translate("Kessaro starts again"),
     acceptButtonLabel: translate("Restart"),
+    // Nothing can be written here any more.
+    hasCancelButton: false,
   });
   await ipcRestart();
 }

@@ -12,6 +12,8 @@ export interface ConfirmOptions {
   hint?: string;
   acceptButtonLabel?: string;
   cancelButtonLabel?: string;
+  /** False for what has to follow however the dialog is closed. */
+  hasCancelButton?: boolean;
   /** "danger" for what cannot be taken back: Enter then cancels. */
   buttonKind?: Extract<ButtonKind, "primary" | "danger">;
   /** Further ways out; each closes the question as declined and then runs. */
@@ -62,6 +64,7 @@ function QuestionDialog({
   hint,
   acceptButtonLabel = translate("OK"),
   cancelButtonLabel = translate("Cancel"),
+  hasCancelButton = true,
   buttonKind = "primary",
   extraButtons = [],
   overrideDialogMainSection,
@@ -91,9 +94,11 @@ function QuestionDialog({
               {label}
             </Button>
           ))}
-          <Button data-autofocus={isDangerous || undefined} data-test="confirm-cancel" onClick={() => answer(false)}>
-            {cancelButtonLabel}
-          </Button>
+          {hasCancelButton && (
+            <Button data-autofocus={isDangerous || undefined} data-test="confirm-cancel" onClick={() => answer(false)}>
+              {cancelButtonLabel}
+            </Button>
+          )}
           <Button
             kind={buttonKind}
             data-autofocus={!isDangerous || undefined}
