@@ -181,12 +181,11 @@ test("the items of a list are asked one by one, and the way back leads through t
   expect(answersTo(card)).toEqual([[AGAIN, [GOOD, AGAIN, AGAIN], true]]);
 });
 
-test("a multiple-choice card is answered by choosing: one option at once, several when they are checked", async () => {
+test("a multiple-choice card is answered by choosing: one option at once, the first unless another is marked, several when they are checked", async () => {
   const { addLines, open, write } = await openPractice();
   const zib = await write("Where are proteins made?");
   const [ribosome, vacuole, reticulum] = await addLines(zib, ["Ribosome", "Vacuole", "Reticulum"]);
   await zib.setIsMultiChoiceCard(true);
-  await ribosome!.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true });
   const { next } = open();
   const card = await next<MultipleChoiceCard>();
   card.goOn();

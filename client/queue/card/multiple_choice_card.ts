@@ -23,7 +23,9 @@ export class MultipleChoiceCard extends SpacedRepetitionBase {
   constructor(inQueue: CardInQueue) {
     super(inQueue);
     const options = answerLinesOf(this.item.q).map(({ zib }) => zib);
-    const correct = options.filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem());
+    const marked = options.filter((option) => option.getIsCorrectMultipleChoiceAnswerCardItem());
+    // The line with the right one may have been deleted or emptied.
+    const correct = marked.length > 0 ? marked : options.slice(0, 1);
     this.correctIds = new Set(correct.map(({ _id }) => _id));
     this.hasOneAnswer = correct.length <= 1;
     const { optionIds, selectedMultiChoiceAnswers = [] } = this.backData?.lookbackModeInfo ?? {};
