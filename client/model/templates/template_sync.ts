@@ -44,7 +44,6 @@ const {
   TEMPLATE_SOURCE_ID,
 } = ZibFieldKeys;
 
-/** A template can lead back to itself, over tags that apply theirs. */
 const beingSynced = new Set<string>();
 
 defineZibMethods<TemplateSync>(
@@ -54,16 +53,15 @@ defineZibMethods<TemplateSync>(
       return this.updateThisInstanceToMatchTemplate(template, true, options);
     },
     async updateThisInstanceToMatchTemplate(template, isApplied, { copyValues } = {}) {
-      const notes = [`instance:${this._id}`, ...(isApplied ? [`template:${template._id}`] : [])];
-      if (notes.some((note) => beingSynced.has(note))) return;
-      for (const note of notes) beingSynced.add(note);
+      if (beingSynced.has(this._id)) return;
+      beingSynced.add(this._id);
       try {
         await this.update({ [LAST_TIME_TEMPLATE_CLONED]: currentTimeMs() });
         if (isApplied) await bringIntoLine(this, await planTemplate(template, this), copyValues);
         const kept = new Set(isApplied ? await template.allDescendantIdsAsync() : []);
         await removeObsoleteCopies(this, this, kept);
       } finally {
-        for (const note of notes) beingSynced.delete(note);
+        beingSynced.delete(this._id);
       }
     },
   },

@@ -49,6 +49,12 @@ test("copies follow their template until the user changes them, and added lines 
   expect([texts(zib("Z")), copyOf(zib("Z"), "B2").getHighlightColor()]).toEqual(["first mine x B2", undefined]);
 });
 
+test("several notes can get the same template at the same time", async () => {
+  const zib = await openOutline("tag\n  T\n    A\nY\nZ", { T: having(TagTemplate) });
+  await Promise.all(["Y", "Z"].map((id) => zib(id).setTemplate(zib("T"), true)));
+  expect(["Y", "Z"].map((id) => texts(zib(id)))).toEqual(["A", "A"]);
+});
+
 test("a format that the user gives a copy is a change of it", async () => {
   const zib = await openTemplate("    A");
   await copyOf(zib("Z"), "A").setIsQuote(true);
