@@ -64,3 +64,26 @@ export function afterNextPaint(): Promise<void> {
     });
   });
 }
+
+const LONGEST_WAIT_MS = 50;
+let idleMoment: Promise<void> | undefined;
+
+/**
+ * Resolves when the next frame is painted and the page has nothing more urgent to do; nothing where no frames are painted.
+ * What follows from an edit (the sidebar, counts, other windows) must not hold up the frame that answers a key.
+ */
+export function whenIdleAfterPaint(): Promise<void> | undefined {
+  if (globalThis.document?.hidden !== false) return undefined;
+  idleMoment ??= new Promise<void>((resolve) => {
+    const end = () => {
+      idleMoment = undefined;
+      resolve();
+    };
+    const timer = setTimeout(end, LONGEST_WAIT_MS);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      requestIdleCallback(end, { timeout: LONGEST_WAIT_MS });
+    });
+  });
+  return idleMoment;
+}

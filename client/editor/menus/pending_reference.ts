@@ -53,7 +53,13 @@ export class PendingReference {
       if (existing) await this.settle({ _id: existing._id });
       else await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
       return existing?._id ?? _id;
-    }).finally(() => awaitedNotes.delete(_id));
+    })
+      .catch(async (error) => {
+        // Its words would be gone with the page: no note holds them.
+        await this.becomeText(title);
+        throw error;
+      })
+      .finally(() => awaitedNotes.delete(_id));
   }
 
   private async replace(change: (element: ZibElement) => RichTextElement): Promise<void> {

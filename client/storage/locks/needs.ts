@@ -18,8 +18,8 @@ export const graphIndexes = service<{
 /** Where the changes of finished writes go. */
 export const madeChanges = service<{
   /**
-   * Called when the last open write ends. It must take all changes of this thread before its first wait, and resolve only
-   * when the heavy worker has them: the window holds the write lock until then.
+   * Called when the last open write ends, and now and then within a long one. It must take all changes of this thread before
+   * its first wait, and resolve only when the heavy worker has them: the window holds the write lock until then.
    */
   handOver(name: string, options: { reloadAfterwards: boolean }): Promise<void>;
 }>("madeChanges", { handOver: async () => {} });

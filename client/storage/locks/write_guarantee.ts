@@ -102,8 +102,20 @@ export function canClearZibFromReactiveStore(): boolean {
   return ongoingWithoutMemoryRelease === 0;
 }
 
+/**
+ * For a long write, between steps that can stand alone: hands over what is changed so far. A crash before the end then takes
+ * only the rest.
+ */
+export function handOverWhatIsDone(name: string): void {
+  if (!blockBroadcastAndReload) void handOver(name);
+}
+
 async function endLast(name: string): Promise<void> {
   lastEndEvent.dispatchEvent();
+  await handOver(name);
+}
+
+async function handOver(name: string): Promise<void> {
   const options = { reloadAfterwards: blockBroadcastAndReload };
   handOvers++;
   try {

@@ -1,6 +1,6 @@
+import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { outlineSettings } from "../needs.ts";
-import { nextPaint } from "../notes/write_queue.ts";
 import {
   contextBelow,
   EditorNodeType,
@@ -213,7 +213,7 @@ export class LineMoves {
       sync.recheckNow([node, ...first].filter((line) => line !== tree.root && isNodeWithin(line, node)));
       letKeysGo();
       if (!deep) return;
-      await nextPaint();
+      await whenIdleAfterPaint();
       await notes.expandAll(node.zibId, node.portalId);
     });
     // Also after a failure.

@@ -1,7 +1,7 @@
+import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { KeptPlace, Place } from "../notes/notes_port.ts";
-import { nextPaint } from "../notes/write_queue.ts";
 import { contextBelow, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
@@ -86,7 +86,7 @@ export class ManyLines {
 
   async showRest(): Promise<void> {
     const slices = new TimeSlices();
-    await nextPaint();
+    await whenIdleAfterPaint();
     while (!this.areAllShown) {
       this.showNext();
       await slices.pause();
@@ -96,9 +96,10 @@ export class ManyLines {
   async write(): Promise<void> {
     const slices = new TimeSlices();
     const { notes } = this.parts;
-    for (const { zibId, place, siblings, position } of this.unwritten) {
+    for (const [count, { zibId, place, siblings, position }] of this.unwritten.entries()) {
       siblings.kept ??= await notes.makeRoom(place, siblings.lines.length);
       await notes.create(zibId, { ...place, kept: siblings.kept[position] });
+      if (count % ROWS_AT_ONCE === ROWS_AT_ONCE - 1) notes.keepWhatIsWritten();
       await slices.pause();
     }
   }

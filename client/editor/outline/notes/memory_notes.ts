@@ -162,6 +162,8 @@ export class MemoryNotes implements NotesPort {
     while (this.openWrites > 0) await this.wait();
   }
 
+  keepWhatIsWritten(): void {}
+
   async write<T>(_name: string, body: () => Promise<T>): Promise<T> {
     this.openWrites++;
     try {

@@ -180,6 +180,8 @@ export interface NotesPort {
 
   /** Everything written in the body arrives as one, and is undone as one. */
   write<T>(name: string, body: () => Promise<T>): Promise<T>;
+  /** Within a long write: what it has written so far survives a crash. */
+  keepWhatIsWritten(): void;
   /** Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. */
   draft(text: LineText, options?: DraftOptions): string;
   create(zibId: string, place: Place): Promise<void>;

@@ -1,4 +1,5 @@
 import { removalDialogs } from "#client/model/needs.ts";
+import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -8,8 +9,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { RemovalQuestion, ShownIn } from "./notes_port.ts";
 
-/** With so many lines below them the user is asked in any case. */
-const MANY_LINES = 100;
 /** Looking at more would keep the user waiting. Their number is reason enough to ask. */
 const MOST_LOOKED_AT = 1000;
 const MOST_NAMED = 3;
@@ -67,7 +66,7 @@ export async function questionBeforeRemoval(
   // A portal only shows them. They would be missed at home.
   if (isInPortal) impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
   const reasons = describe(impact);
-  if (reasons.length === 0) return below < MANY_LINES ? undefined : askByNumber;
+  if (reasons.length === 0) return below < LARGE_REMOVAL ? undefined : askByNumber;
   return () =>
     new Promise((resolve) => {
       const count = zibs.length + below;

@@ -1,4 +1,5 @@
 import { failures } from "#client/runtime/needs.ts";
+import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { rememberFocusOfEdit } from "../editing/undo_focus.ts";
 import type { NotesPort } from "./notes_port.ts";
 
@@ -28,7 +29,7 @@ export class WriteQueue {
    * write fails; the failure is reported.
    */
   add<T>(name: string, body: () => Promise<T>, before?: () => Promise<unknown>): Promise<T | undefined> {
-    const painted = Promise.all([this.last, nextPaint()]);
+    const painted = Promise.all([this.last, whenIdleAfterPaint()]);
     return this.addBehind(before ? painted.then(before) : painted, name, body);
   }
 
@@ -66,25 +67,4 @@ export class WriteQueue {
   async whenIdle(): Promise<void> {
     while (!this.isIdle) await this.last;
   }
-}
-
-/** Windows that are covered get no frames. */
-const LONGEST_FRAME_MS = 50;
-let paint: Promise<void> | undefined;
-
-/** What follows from a write (the sidebar, counts, other windows) must not hold up the frame that answers a key. */
-export function nextPaint(): Promise<void> | undefined {
-  if (typeof document === "undefined" || document.hidden) return undefined;
-  paint ??= new Promise<void>((resolve) => {
-    const end = () => {
-      paint = undefined;
-      resolve();
-    };
-    const timer = setTimeout(end, LONGEST_FRAME_MS);
-    requestAnimationFrame(() => {
-      clearTimeout(timer);
-      requestIdleCallback(end, { timeout: LONGEST_FRAME_MS });
-    });
-  });
-  return paint;
 }

@@ -11,7 +11,11 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import {
+  handOverWhatIsDone,
+  waitUntilFinishedAllWriteGuarantees,
+  writeGuarantee,
+} from "#client/storage/locks/write_guarantee.ts";
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
@@ -303,6 +307,10 @@ export class ZibNotes implements NotesPort {
   write<T>(name: string, body: () => Promise<T>): Promise<T> {
     recordWrite(name);
     return writeGuarantee(name, body);
+  }
+
+  keepWhatIsWritten(): void {
+    handOverWhatIsDone("outline");
   }
 
   draft(text: LineText, options: DraftOptions = {}): string {

@@ -1,4 +1,4 @@
-import { nextPaint } from "../notes/write_queue.ts";
+import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
@@ -161,7 +161,7 @@ export class OutlineView {
     const { nodesAsList } = this.parts.tree;
     const rows = this.rowsToMount(MARGIN);
     const isNew = (row: number) => !this.lineByNode.has(nodesAsList[row]);
-    const painted = rows.filter(isNew).length > FEW_ROWS && nextPaint();
+    const painted = rows.filter(isNew).length > FEW_ROWS && whenIdleAfterPaint();
     if (!painted) return void this.show(rows);
     const inView = new Set(this.rowsToMount(0));
     const isBlock = (row: number) => columnsAround(nodesAsList[row]) !== undefined;
