@@ -4,7 +4,7 @@ import { getNumOpenTabs } from "#client/storage/locks/client_id.ts";
 import { SharedLock } from "#client/storage/locks/shared_lock.ts";
 import { tabWriteSharedLock, tinyGraphInitializeIdsSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { handOverWhatIsDone, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
@@ -30,6 +30,7 @@ export const storage = {
   getFirstDatabaseErrorInfo,
   getHeavyWorker,
   getNumOpenTabs,
+  handOverWhatIsDone,
   hasUnstoredChanges,
   keepUnstoredChanges,
   notes,

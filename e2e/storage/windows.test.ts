@@ -144,6 +144,55 @@ test("a window that writes on while its worker is replaced never sees its own no
   expect(rows).toEqual([{ count: seen.at(-1) }]);
 });
 
+test("of two windows that wrote the same, the later text stays also when their worker ends before it has stored either", async () => {
+  const windows = [await browser.openWindow(), await browser.openWindow()];
+  const textOf = () => storage.notes.lookup("kb12").findOne("note")?.text;
+  const write = (text: string) =>
+    storage.notes
+      .lookup("kb12")
+      .update("note", { $set: { text } })
+      .then(() => {});
+  await windows[0].evaluate(async () => {
+    await storage.notes.lookup("kb12").insert({ _id: "note", text: "first" });
+    await storage.waitUntilChangesAreStored("test");
+  });
+  await windows[1].evaluate(() => storage.notes.lookup("kb12").hasLoadedReactiveStoreFlag.waitUntilTrue());
+  await server.query("kessaro-kb12", "PRAGMA max_page_count = 1");
+  await windows[0].evaluate(async () => {
+    await storage.notes.lookup("kb12").insert({ _id: "large", text: "x".repeat(1_000_000) });
+  });
+  for (const [number, text] of ["older", "newer"].entries()) {
+    await windows[number].evaluate(write, text);
+    for (const window of windows) await expect.poll(() => window.evaluate(textOf)).toBe(text);
+  }
+  await windows[0].evaluate(() => {
+    new BroadcastChannel("heavy-worker").postMessage("die");
+    // The other window is the first to hand everything over again.
+    setTimeout(() => {
+      for (const end = Date.now() + 3000; Date.now() < end; );
+    }, 100);
+  });
+  await server.query("kessaro-kb12", "PRAGMA max_page_count = 1000000");
+  for (const window of windows) await window.evaluate(() => storage.waitUntilChangesAreStored("test"));
+  for (const window of windows) expect(await window.evaluate(textOf)).toBe("newer");
+  expect(await server.query("kessaro-kb12", "SELECT doc ->> 'text' AS text FROM notes WHERE _id = 'note'")).toEqual([
+    { text: "newer" },
+  ]);
+});
+
+test("what a long write has done so far is stored before it ends", async () => {
+  const window = await browser.openWindow();
+  await window.evaluate(() => {
+    void storage.writeGuarantee("long", async () => {
+      await storage.notes.lookup("kb13").insert({ _id: "done" });
+      storage.handOverWhatIsDone("test");
+      await new Promise(() => {});
+    });
+  });
+  await expect.poll(() => server.query("kessaro-kb13", "SELECT _id FROM notes")).toEqual([{ _id: "done" }]);
+  expect(await window.evaluate(() => storage.hasUnstoredChanges())).toBe(true);
+});
+
 test("edits made during an import that fails are stored all the same", async () => {
   const window = await browser.openWindow();
   const stored = await window.evaluate(async () => {

@@ -8,10 +8,10 @@ import { runJob } from "../jobs/run_job.ts";
 import type { ClientDatabaseStore } from "../local_store/client_database_store.ts";
 import { writeGuarantee } from "../locks/write_guarantee.ts";
 import { serverSync } from "../needs.ts";
+import { waitUntilChangesAreStored } from "../worker/window_hand_over.ts";
 import { WindowSyncModule } from "../worker/window_sync_module.ts";
 import { CollectionReads } from "./collection_reads.ts";
 import { type Database, getOrCreateDatabaseForOwner } from "./database.ts";
-import { getDatabaseCache } from "./database_cache.ts";
 import type {
   DocumentCollection,
   FindOptions,
@@ -224,7 +224,7 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
       throw new Error("Cannot deleteEverythingFromSyncedCollection if DatabaseStore is disabled");
     }
     await this.waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges();
-    await getDatabaseCache().flushToDatabaseStore("deleteEverythingFromSyncedCollection");
+    await waitUntilChangesAreStored("deleteEverythingFromSyncedCollection");
     const ids = await (await this.getDatabaseStore())!.primaryKeys();
     await writeGuarantee("deleteEverythingFromSyncedCollection", { pauseUndoRedo: true }, async () => {
       for (let start = 0; start < ids.length; start += REMOVED_AT_ONCE) {

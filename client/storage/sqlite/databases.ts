@@ -20,7 +20,6 @@ export interface SqliteDatabaseHandle extends Pick<DatabaseConnection, "getDebug
   makeBackup(retention?: RetentionOptions): Promise<void>;
   loadChineseFTSTokenizer(): Promise<void>;
   replaceAndLoadDBFromURL(signedURL: string): Promise<void>;
-  deleteDatabase(): Promise<void>;
 }
 
 const handlesByName = new Map<string, SqliteDatabaseHandle>();
@@ -92,7 +91,6 @@ async function open(databaseName: string, extraMigrations: Migration[]): Promise
     makeBackup: backend.makeBackup?.bind(backend) ?? isMissing("Backup"),
     loadChineseFTSTokenizer: backend.loadChineseFTSTokenizer?.bind(backend) ?? isMissing("loadChineseFTSTokenizer"),
     replaceAndLoadDBFromURL: backend.replaceAndLoadDBFromURL?.bind(backend) ?? isMissing("replaceAndLoadDBFromURL"),
-    deleteDatabase: isMissing("Deleting a database is"),
     getDebugInfo: backend.getDebugInfo?.bind(backend),
     getMemUsage: backend.getMemUsage?.bind(backend),
   };

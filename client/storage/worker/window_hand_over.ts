@@ -84,7 +84,7 @@ export function startHandOvers(): void {
   heavyWorkerReadyEvent.addListener(() => {
     isWorkerUpToDate = true;
     // All at once: else this window would be told of each state in between, and show older texts for a moment.
-    if (unstored.length > 0) void send([...unstored]);
+    if (unstored.length > 0) void send([...unstored], { isLate: true });
   });
   Tracker.autorun(() => forgetStored(storedWindowBatch.get()), "storedWindowBatch");
 }
@@ -108,12 +108,15 @@ function start(handOver: HandOver): Promise<void> {
   return handOver.taken;
 }
 
-/** Taking the same changes in twice gives the same documents. */
-async function send(handOvers: HandOver[]): Promise<void> {
+/**
+ * Taking the same changes in twice gives the same documents. `isLate`: other windows may have written since, and the worker
+ * may have heard of that first.
+ */
+async function send(handOvers: HandOver[], options?: Pick<MadeChanges, "isLate">): Promise<void> {
   if (hasDatabaseError()) return;
   const worker = await getHeavyWorker();
   try {
-    const madeChanges = handOvers.flatMap((handOver) => handOver.madeChanges);
+    const madeChanges = handOvers.flatMap((handOver) => handOver.madeChanges).map((made) => ({ ...made, ...options }));
     const batch = await worker.sendUpdatesAfterWriteGuarantee(handOvers.at(-1)!.name, madeChanges);
     for (const handOver of handOvers) {
       handOver.takenBy = batch;

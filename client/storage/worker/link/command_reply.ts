@@ -1,25 +1,21 @@
 import { type CommandHandlers, type LinkerRef, transferablesOf } from "./gigalink.ts";
 import { type CommandCall, type LinkMessage, toSentError } from "./linker_messages.ts";
 
-export interface Reply {
-  message: LinkMessage;
-  transfer: Transferable[];
-}
-
-/** Runs a command that a peer has sent and answers what to send back. */
-export async function replyToCommand(
+/** Runs a command that a peer has sent, and sends back what has come of it. A result that cannot be sent is a failure. */
+export async function answerCommand(
   handlers: CommandHandlers,
   sender: LinkerRef,
   { id, command, args }: CommandCall,
-): Promise<Reply> {
+  post: (reply: LinkMessage, transfer?: Transferable[]) => void,
+): Promise<void> {
   try {
     if (!Object.hasOwn(handlers, command)) {
       const known = Object.keys(handlers).join(", ");
       throw new Error(`Command=${command} not found! Known commands are: ${known}`);
     }
     const res = await handlers[command](sender, ...args);
-    return { message: { type: "commandHandled", data: { id, command, res } }, transfer: transferablesOf([res]) };
+    post({ type: "commandHandled", data: { id, command, res } }, transferablesOf([res]));
   } catch (error) {
-    return { message: { type: "commandRaisedException", data: { id, command, ...toSentError(error) } }, transfer: [] };
+    post({ type: "commandRaisedException", data: { id, command, ...toSentError(error) } });
   }
 }

@@ -1,5 +1,5 @@
 import { nextStringId } from "#client/runtime/string_ids.ts";
-import { replyToCommand } from "./command_reply.ts";
+import { answerCommand } from "./command_reply.ts";
 import {
   type CommandHandlers,
   type Linker,
@@ -167,7 +167,12 @@ export class SharedWorkerClientLinker implements Linker {
   private postCommand(pending: PendingCommand): void {
     pending.isSent = true;
     const { number: id, command, arguments: args } = pending;
-    this.post({ type: "handleCommand", data: { id, command, args } }, transferablesOf(args));
+    try {
+      this.post({ type: "handleCommand", data: { id, command, args } }, transferablesOf(args));
+    } catch (error) {
+      // Those behind it still have to go.
+      pending.reject(error as Error);
+    }
   }
 
   private async handleMessage(message: LinkMessage): Promise<void> {
@@ -180,10 +185,8 @@ export class SharedWorkerClientLinker implements Linker {
         // The worker answers each heartbeat at once. Answering every answer would never end.
         if (Date.now() - this.lastSentHeartbeatAt > ANSWER_HEARTBEAT_MS) this.sendHeartbeat();
         return;
-      case "handleCommand": {
-        const reply = await replyToCommand(this.handlers, this.getCurrentRefs()[0], message.data);
-        return this.post(reply.message, reply.transfer);
-      }
+      case "handleCommand":
+        return answerCommand(this.handlers, this.getCurrentRefs()[0], message.data, this.post.bind(this));
       case "commandHandled":
         return this.pending.get(message.data.id)?.resolve(message.data.res);
       case "commandRaisedException":

@@ -12,7 +12,8 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   scope = { onconnect: null, addEventListener() {}, close() {} };
   const linker = new SharedWorkerLinker("test-worker", { heartbeatInterval: 20, portDieAfterNAttempts: 2 }, scope);
-  worker = new Gigalink({ double: (_window, value: number) => value * 2 }, linker);
+  const unsendable = () => () => {};
+  worker = new Gigalink({ double: (_window, value: number) => value * 2, unsendable }, linker);
 });
 afterEach(() => {
   for (const port of windows.splice(0)) port.close();
@@ -41,15 +42,22 @@ function closeWindow(port: MessagePort): void {
 test("commands go both ways, with results and failures", async () => {
   const { link } = openWindow({
     greet: (_worker, name: string) => `hello ${name}`,
+    unsendable: () => () => {},
     fail: () => {
       throw new TypeError("no");
     },
   });
-  expect(await link.send.double(4)).toBe(8);
+  // They wait for the worker to answer.
+  const waiting = [link.send.double(() => {}), link.send.double(4)];
+  await expect(waiting[0]).rejects.toThrow("could not be cloned");
+  expect(await waiting[1]).toBe(8);
   expect(await worker.send.greet("you")).toBe("hello you");
   await expect(worker.send.fail()).rejects.toMatchObject({ message: "no", name: "TypeError" });
+  for (const { send } of [worker, link]) await expect(send.unsendable()).rejects.toThrow("could not be cloned");
   for (const name of ["triple", "constructor"]) {
-    await expect(link.send[name]()).rejects.toThrow(`Command=${name} not found! Known commands are: double`);
+    await expect(link.send[name]()).rejects.toThrow(
+      `Command=${name} not found! Known commands are: double, unsendable`,
+    );
   }
 });
 

@@ -1,7 +1,7 @@
 import { addConsoleErrorListener } from "#client/diagnostics/console.ts";
 import { nextStringId } from "#client/runtime/string_ids.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
-import { replyToCommand } from "./command_reply.ts";
+import { answerCommand } from "./command_reply.ts";
 import {
   type CommandHandlers,
   type Linker,
@@ -190,10 +190,10 @@ export class SharedWorkerLinker implements Linker {
       case "init":
         this.isInitializedState.set(true);
         return post(record.port, { type: "initialized" });
-      case "handleCommand": {
-        const reply = await replyToCommand(this.handlers, new PortRef(record.port), message.data);
-        return record.port.postMessage(reply.message, reply.transfer);
-      }
+      case "handleCommand":
+        return answerCommand(this.handlers, new PortRef(record.port), message.data, (reply, transfer) =>
+          post(record.port, reply, transfer),
+        );
       case "commandHandled":
       case "commandRaisedException":
         return this.completeCommand(message, before);
@@ -303,8 +303,8 @@ class PortRef implements LinkerRef {
   }
 }
 
-function post(port: MessagePort, message: LinkMessage): void {
-  port.postMessage(message);
+function post(port: MessagePort, message: LinkMessage, transfer: Transferable[] = []): void {
+  port.postMessage(message, transfer);
 }
 
 /** Keeps the newest entries. */
