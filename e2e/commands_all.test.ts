@@ -157,8 +157,12 @@ test("every action with a command is offered somewhere, and at a caret the slash
   await press(page, "/con", "Enter", "/twp", "Enter");
   await page.locator(".outline-tag", { hasText: "lung" }).first().waitFor();
   await look();
-  await press(page, "Control+Alt+.", "Control+t", "Control+w");
-  await expect.poll(() => page.locator(".outline-title").count()).toBe(2);
+  await press(page, "Control+Alt+.", "Control+t");
+  const numTitles = () => page.locator(".outline-title").count();
+  await page.locator("aside").getByText("lung").click();
+  await expect.poll(numTitles).toBe(1);
+  await press(page, "Control+w");
+  await expect.poll(numTitles).toBe(2);
   await goToLine("bronchus");
   await page.locator(".outline-title").last().click();
   await press(page, "End");
