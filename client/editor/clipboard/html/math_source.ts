@@ -1,7 +1,8 @@
 /** Pages keep the source of a formula beside its MathML, but browsers copy the MathML alone. This writes a source for it. */
 export function sourceOfMath(element: Element): string {
   const parts = [...element.children];
-  const [first = "", second = "", third = ""] = parts.map(sourceOfMath);
+  const sources = parts.map(sourceOfMath);
+  const [first = "", second = "", third = ""] = sources;
   switch (element.localName) {
     case "mi":
       return sourceOfName(signsOf(element), element.getAttribute("mathvariant") ?? "");
@@ -21,7 +22,7 @@ export function sourceOfMath(element: Element): string {
         ? `{${first} \\atop ${second}}`
         : `\\frac{${first}}{${second}}`;
     case "msqrt":
-      return `\\sqrt{${joined(parts)}}`;
+      return `\\sqrt{${joined(sources)}}`;
     case "mroot":
       return `\\sqrt[${second}]{${first}}`;
     case "msub":
@@ -34,12 +35,13 @@ export function sourceOfMath(element: Element): string {
     case "munder":
     case "mover":
       return withSignOver(first, second, element.localName === "munder");
-    case "mtable": {
-      const rows = parts.map((row) => [...row.children].map(sourceOfMath).join(" & "));
-      return `\\begin{matrix} ${rows.join(" \\\\ ")} \\end{matrix}`;
-    }
+    case "mtr":
+    case "mlabeledtr":
+      return sources.join(" & ");
+    case "mtable":
+      return `\\begin{matrix} ${sources.join(" \\\\ ")} \\end{matrix}`;
     default:
-      return withFences(parts);
+      return withFences(parts, sources);
   }
 }
 
@@ -102,23 +104,24 @@ function withSignOver(base: string, sign: string, isUnder: boolean): string {
 }
 
 /** Brackets that grow with what they hold are written as a pair, of which one may be missing. */
-function withFences(parts: readonly Element[]): string {
+function withFences(parts: readonly Element[], sources: readonly string[]): string {
   const isFence = (part: Element | undefined, place: string) =>
     part?.localName === "mo" &&
     (part.getAttribute("fence") === "true" || part.getAttribute("data-mjx-texclass") === place);
   const hasOpening = isFence(parts[0], "OPEN");
   const hasClosing = parts.length > 1 && isFence(parts.at(-1), "CLOSE");
-  if (!hasOpening && !hasClosing) return joined(parts);
-  const inner = joined(parts.slice(hasOpening ? 1 : 0, hasClosing ? -1 : undefined));
+  if (!hasOpening && !hasClosing) return joined(sources);
+  const inner = joined(sources.slice(hasOpening ? 1 : 0, hasClosing ? -1 : undefined));
   const [opening, closing] = [hasOpening && signsOf(parts[0]), hasClosing && signsOf(parts.at(-1)!)];
   return `\\left${opening || "."} ${inner} \\right${closing || "."}`;
 }
 
 /** A command ends where something else than a letter begins. */
-function joined(parts: readonly Element[]): string {
-  return parts
-    .map(sourceOfMath)
-    .reduce((text, next) => (/\\[a-z]+$/i.test(text) && /^[a-z]/i.test(next) ? `${text} ${next}` : text + next), "");
+function joined(sources: readonly string[]): string {
+  return sources.reduce(
+    (text, next) => (/\\[a-z]+$/i.test(text) && /^[a-z]/i.test(next) ? `${text} ${next}` : text + next),
+    "",
+  );
 }
 
 const asBase = (source: string) => (/^(.|\d+|\\[a-z]+(\{[^{}]*\})?)$/i.test(source) ? source : `{${source}}`);
