@@ -15,6 +15,8 @@ const ROUNDS = 8;
 const KEYS_IN_A_ROUND = 30;
 /** Slower than the fastest typist, so that each key finds the page at rest. */
 const KEY_PAUSE_MS = 40;
+/** Keys come at any moment between two frames: after a steady pause, whole rounds would meet the worst one. */
+const FRAME_MS = 1000 / 60;
 /** Until what follows after the paint is done. */
 const REST_MS = 1000;
 const LONGEST_TASK_MS = 50;
@@ -156,7 +158,7 @@ async function pressKeys({ page, metrics, keys }: Editor, action: Action): Promi
   const before = await scriptTime(metrics);
   for (let i = 0; i < KEYS_IN_A_ROUND; i++) {
     await page.keyboard.press(keys[action][i % keys[action].length]!);
-    await page.waitForTimeout(KEY_PAUSE_MS);
+    await page.waitForTimeout(KEY_PAUSE_MS + Math.random() * FRAME_MS);
   }
   await page.waitForTimeout(REST_MS);
   const script = ((await scriptTime(metrics)) - before) / KEYS_IN_A_ROUND;
