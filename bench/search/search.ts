@@ -15,6 +15,8 @@ const SEARCH_MS = 50;
 const SEARCH_WHILE_INDEXING_MS = 80;
 const QUERIES = ["photo", "hydrogen", "system of", "cardio", "theory", "neurolog", "heart wall", "the cell cytop"];
 const BETWEEN_KEYS_MS = 150;
+/** Time enough for the snapshot of the graph, and for the merging of the search index to begin. */
+const STILL_MS = 10_000;
 
 /** From each key in the search field to its results on screen. */
 export async function measureSearch(run: BenchRun): Promise<Result[]> {
@@ -35,8 +37,7 @@ export async function measureSearch(run: BenchRun): Promise<Result[]> {
 async function search(run: BenchRun, notes: number) {
   const knowledgeBase = await run.knowledgeBase(notes, (unopened) => {
     run.say(`preparing search among ${notes.toLocaleString("en")} notes, for this and later runs`);
-    // The snapshot of the graph follows its time.
-    return whenSearchable(unopened, () => sleep(10_000));
+    return whenSearchable(unopened, (_application, _page, database) => untilNothingIsWritten(database));
   });
   run.say(`searching ${notes.toLocaleString("en")} notes`);
   return whenSearchable(knowledgeBase, async (application, page) => {
@@ -48,7 +49,7 @@ async function search(run: BenchRun, notes: number) {
 
 async function whenSearchable<T>(
   { homeFolder, folder, longDocuments }: GeneratedKnowledgeBase,
-  act: (application: Application, page: Page) => Promise<T>,
+  act: (application: Application, page: Page, database: Database.Database) => Promise<T>,
 ): Promise<T> {
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   const database = new Database(path.join(folder, "kessaro.db"), { readonly: true });
@@ -57,11 +58,16 @@ async function whenSearchable<T>(
     await openFirstLine(page, longDocuments[1].name);
     await untilStored(database, SEEDED, "key_value_store");
     await untilStored(database, "lastFlushedTime", "tiny_graph_metadata");
-    return await act(application, page);
+    return await act(application, page, database);
   } finally {
     database.close();
     await application.stop();
   }
+}
+
+async function untilNothingIsWritten(database: Database.Database): Promise<void> {
+  const version = () => database.pragma("data_version", { simple: true });
+  for (let before: unknown; before !== version(); await sleep(STILL_MS)) before = version();
 }
 
 async function searchAsYouType(page: Page): Promise<number[]> {

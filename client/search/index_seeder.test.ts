@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels } from "#client/model/test_model.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "./test_search.ts";
 
@@ -35,4 +36,16 @@ test("lines that are in the index already follow a title that changes while it i
     (await server.query("kessaro-userA", "SELECT rowid FROM search_text WHERE search_text MATCH ?", `">${word}"*`))
       .length;
   expect([await listedBelow("zoology"), await listedBelow("botany")]).toEqual([NUM_LINES, 0]);
+});
+
+test("left alone, the index is merged further, and then nothing more is written", async () => {
+  const numChanges = async () => (await server.query("kessaro-userA", "SELECT total_changes() AS n"))[0].n as number;
+  const before = await numChanges();
+  await expect.poll(numChanges, { timeout: 10_000 }).toBeGreaterThan(before);
+  const changesInAWhile = async () => {
+    const first = await numChanges();
+    await sleep(300);
+    return (await numChanges()) - first;
+  };
+  await expect.poll(changesInAWhile, { timeout: 10_000 }).toBe(0);
 });

@@ -43,6 +43,9 @@ const PACE_OF_SEED: Pace = { size: 2000, pauseMs: 0 };
 /** While somebody types a query, few of the keys meet a batch. */
 const PACE_BESIDE_SEARCHES: Pace = { size: 25, pauseMs: 150 };
 const SEARCHES_GO_ON_MS = 1000;
+/** When nothing was written for a while, the index is merged further, in steps that nobody notices. */
+const IDLE_MS = 3000;
+const MERGING_PAUSE_MS = 40;
 
 /** What of a note shows in the index. */
 const indexedFields: ReadonlySet<string> = new Set([
@@ -120,6 +123,7 @@ class IndexUpkeep {
   private readonly changed = new Set<string>();
   private readonly noteTimer = new NamedTimer("noteChangesForSearch", () => this.wake(), NOTE_DELAY_MS);
   private working?: Promise<void>;
+  private readonly mergeTimer = new NamedTimer("mergeSearchIndex", () => this.mergeWhileIdle(), IDLE_MS);
 
   constructor(
     private readonly knowledgeBaseId: KnowledgeBaseId,
@@ -217,6 +221,7 @@ class IndexUpkeep {
     this.working ??= this.work().finally(() => {
       this.working = undefined;
       if (this.changed.size > 0) this.noteTimer.startIfNotRunning();
+      if (this.isSeeded) this.mergeTimer.startOrRestart();
     });
   }
 
@@ -265,8 +270,25 @@ class IndexUpkeep {
     if (isDone) this.setSeeded(true);
   }
 
+  private async mergeWhileIdle(): Promise<void> {
+    try {
+      while (!this.working && !this.isEmptied) {
+        if (this.isBesideSearches) return this.mergeTimer.startOrRestart();
+        if (!(await this.writer.mergeFurther())) return;
+        await sleep(MERGING_PAUSE_MS);
+      }
+    } catch (error) {
+      // It goes on after the next edit.
+      captureException(error);
+    }
+  }
+
+  private get isBesideSearches(): boolean {
+    return performance.now() - this.searchedAt < SEARCHES_GO_ON_MS;
+  }
+
   private paceOr(usual: Pace): Pace {
-    return performance.now() - this.searchedAt < SEARCHES_GO_ON_MS ? PACE_BESIDE_SEARCHES : usual;
+    return this.isBesideSearches ? PACE_BESIDE_SEARCHES : usual;
   }
 
   /** The rows are made from what is stored, so that has to be written first. */

@@ -3,7 +3,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
-import { runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
+import { runAllInTransaction, runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { IQuery, SqlValue } from "#libs/shared/sqlite_wire.ts";
@@ -84,6 +84,14 @@ export class IndexWriter {
   async add(rows: readonly IndexedRow[], together: IQuery): Promise<void> {
     await runRepeatableTransaction(this.db, [...insertionOf(rows), together]);
     await runRepeatableTransaction(this.db, [mergingAfter(rows)]);
+  }
+
+  /** The fewer parts the index has, the faster it is searched. Answers whether there was anything to merge. */
+  async mergeFurther(): Promise<boolean> {
+    const count = { text: "SELECT total_changes() AS changes", values: [] };
+    const [[before], , [after]] = await runAllInTransaction(this.db, [count, mergingStep(FEWEST_MERGED_PAGES), count]);
+    // The command itself is one.
+    return (after.changes as number) - (before.changes as number) > 1;
   }
 
   forgetTexts(): void {

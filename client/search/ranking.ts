@@ -35,7 +35,8 @@ export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
   const matchInfo = findMatches(entry, query);
   const { keyHasSearchText, keyHasSearchTextOrReference, valueHasSearchText, searchAliasHasSearchText } = matchInfo;
   const hasAllWords = query.words.length === matchInfo.tokensInSearchText;
-  const place = placeCosts(entry, query.words, countWordsAbove(entry, query.words), hasAllWords);
+  const numAbove = countWordsAbove(entry, query.words);
+  const place = placeCosts(entry, query.words, numAbove, hasAllWords, findOwnWords(entry, query.words));
   const recency = decayedRecencyCount(entry.REC_FREQ_COUNTER, entry.REC_FREQ_TIME, query.now);
   // One literal: this runs for a thousand entries at every key.
   const costBreakdown = {
@@ -66,8 +67,11 @@ export function lowestSearchCost(entry: ZibSearchInfo, query: RankedQuery): numb
   const numMissing = words.length + phrases.length - matchInfo.tokensInSearchText;
   const sumOf = (place: PlaceCosts) =>
     place.hasPrefixBonus + place.exactKeyMatchBonus + place.exactWordMatchBonus + place.hierarchicalBonus;
-  const places = Array.from({ length: words.length + 1 }, (_, numAbove) => placeCosts(entry, words, numAbove, true));
-  const bestPlace = Math.min(...places.map(sumOf));
+  const ownWords = findOwnWords(entry, words);
+  let bestPlace = 0;
+  for (let numAbove = 0; numAbove <= words.length; numAbove++) {
+    bestPlace = Math.min(bestPlace, sumOf(placeCosts(entry, words, numAbove, true, ownWords)));
+  }
   return cost - costBreakdown.onlyMatchRefsPenalty - 10_000 * numMissing - sumOf(costBreakdown) + bestPlace;
 }
 
@@ -155,29 +159,43 @@ interface PlaceCosts {
   hierarchicalBonus: number;
 }
 
+interface OwnWords {
+  /** From this word on, the entry's own texts hold all of the query. */
+  allFrom: number;
+  numWhole: number;
+}
+
+function findOwnWords(entry: ZibSearchInfo, words: readonly string[]): OwnWords {
+  const fields = [entry.KEY_NOT_REF_TEXT, entry.KEY_REF_TEXT, entry.VALUE_NOT_REF_TEXT, entry.VALUE_REF_TEXT];
+  const isWhole = (word: string) =>
+    word.length > 1 && fields.some((field) => field.endsWith(word) || field.includes(`${word} `));
+  return {
+    allFrom: 1 + words.findLastIndex((word) => !fields.some((field) => field.includes(word))),
+    numWhole: isTitled(entry) ? words.filter(isWhole).length : 0,
+  };
+}
+
 /** Rewards names that begin with the query, or with what is left of it below ancestors that say its first words. */
 function placeCosts(
   entry: ZibSearchInfo,
   words: readonly string[],
   numAbove: number,
   hasAllWords: boolean,
+  { allFrom, numWhole }: OwnWords,
 ): PlaceCosts {
   const costs = { hasPrefixBonus: 0, exactKeyMatchBonus: 0, exactWordMatchBonus: 0, hierarchicalBonus: 0 };
-  const fields = [entry.KEY_NOT_REF_TEXT, entry.KEY_REF_TEXT, entry.VALUE_NOT_REF_TEXT, entry.VALUE_REF_TEXT];
   const isName = isTitled(entry);
   const compareName = (wanted: string) => {
     costs.hasPrefixBonus = entry.RAW_KEY_TEXT.startsWith(wanted) ? -100_000 : 0;
     costs.exactKeyMatchBonus = entry.RAW_KEY_TEXT === wanted ? -50_000 : 0;
   };
   if (isName && words.length > 0 && hasAllWords) {
-    const isWholeWord = (word: string) => word.length > 1 && fields.some((field) => `${field} `.includes(`${word} `));
-    costs.exactWordMatchBonus = -500 * words.filter(isWholeWord).length;
+    costs.exactWordMatchBonus = -500 * numWhole;
     compareName(words.join(""));
   }
-  const rest = words.slice(numAbove);
-  if (rest.length === 0 || !rest.every((word) => fields.some((field) => field.includes(word)))) return costs;
+  if (numAbove === words.length || numAbove < allFrom) return costs;
   costs.hierarchicalBonus = (isName ? -6500 : -1000) * numAbove;
-  if (isName) compareName(rest.join(""));
+  if (isName) compareName(words.slice(numAbove).join(""));
   return costs;
 }
 

@@ -33,8 +33,15 @@ const BEST_WORDS =
   "SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ?)";
 const columns = rowColumns.map((name) => `r.${name}`).join(", ");
 
+/** Rows above what was found lately: from one key to the next they are mostly the same. */
+const MOST_KNOWN = 3000;
+
 /** Reads the search index of one knowledge base. `IndexWriter` writes it, in the heavy worker. */
 export class SearchEngine {
+  private readonly known = new Map<number, StoredRow>();
+  /** How much the server had written to the database when the known rows were read. They hold until it writes again. */
+  private knownAt = 0;
+
   constructor(readonly db: SqlClient) {}
 
   /** For each way in which rows can answer the words, the `limit` best rows. */
@@ -57,11 +64,28 @@ export class SearchEngine {
 
   /** Has these rows and those of all their ancestors. Each stands in a page of its own in the file: ask for few. */
   async readerOf(rows: readonly StoredRow[]): Promise<SearchInfoReader> {
-    const above = await this.readRows(
-      `WITH RECURSIVE above(x) AS (SELECT value FROM json_each(?)
-         UNION SELECT parent FROM above JOIN search_row USING (x) WHERE parent > 0) SELECT x FROM above`,
-      [JSON.stringify([...new Set(rows.map(({ parent }) => parent))])],
-    );
+    const above: StoredRow[] = [];
+    const unknown = new Set<number>();
+    const seen = new Set([0]);
+    for (const { parent } of rows) {
+      for (let x = parent; !seen.has(x); ) {
+        seen.add(x);
+        const row = this.known.get(x);
+        if (!row) unknown.add(x);
+        else above.push(row);
+        x = row?.parent ?? 0;
+      }
+    }
+    if (unknown.size > 0) {
+      const read = await this.readRows(
+        `WITH RECURSIVE above(x) AS (SELECT value FROM json_each(?)
+           UNION SELECT parent FROM above JOIN search_row USING (x) WHERE parent > 0) SELECT x FROM above`,
+        [JSON.stringify([...unknown])],
+      );
+      above.push(...read);
+      if (this.known.size > MOST_KNOWN) this.known.clear();
+      for (const row of read) this.known.set(row.x, row);
+    }
     return new SearchInfoReader([...above, ...rows]);
   }
 
@@ -105,10 +129,13 @@ export class SearchEngine {
   private async readRows(numbers: string, values: SqlValue[]): Promise<StoredRow[]> {
     // It begins with SELECT so that it is sent again when the server was restarted. All rows come as one text: making an
     // object of each takes the server longer than finding them.
-    const [{ found }] = await this.query({
-      text: `SELECT json_group_array(json_array(${columns})) AS found FROM search_row r WHERE x IN (${numbers})`,
+    const [{ found, written }] = await this.query({
+      text: `SELECT json_group_array(json_array(${columns})) AS found, total_changes() AS written
+        FROM search_row r WHERE x IN (${numbers})`,
       values,
     });
+    if (written !== this.knownAt) this.known.clear();
+    this.knownAt = written as number;
     return (JSON.parse(found as string) as SqlValue[][]).map(rowOfValues);
   }
 

@@ -2,7 +2,8 @@ import { findMatches, type Match } from "#client/editor/line/find_matches.ts";
 
 /** Characters that a row shows before the first match. */
 const SHOWN_BEFORE = 40;
-const LONGEST_EXCERPT = 300;
+/** More than a row has room for. Every further match would be an element of its own. */
+const LONGEST_EXCERPT = 160;
 
 export interface TextPart {
   text: string;

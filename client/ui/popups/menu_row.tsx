@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import { memo, type ReactElement, type ReactNode } from "react";
 import { CheckMark } from "../controls/checkbox.tsx";
 import { KeyHint } from "../controls/key_hint.tsx";
 import type { Icon } from "../icons/make_icon.tsx";
@@ -16,7 +16,8 @@ export interface RowTexts {
 
 export const rowLook = "flex min-h-[34px] items-center gap-2.5 rounded-sm px-2 py-1.5 text-left";
 
-export function RowContent({
+/** Long lists are drawn again at every key, with mostly the same rows. */
+export const RowContent = memo(function RowContent({
   label,
   artwork: Artwork,
   shortcut,
@@ -40,7 +41,7 @@ export function RowContent({
       {shortcut && <KeyHint keys={shortcut} isPlain />}
     </>
   );
-}
+});
 
 export function MenuHeading({ children }: { children: ReactNode }): ReactElement {
   return (
