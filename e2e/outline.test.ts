@@ -332,12 +332,15 @@ test("another window's changes arrive around the line that is being written", as
 test.each([
   ["the line with the caret", "End"],
   ["a selected line", "Shift+ArrowDown"],
-])("when %s is deleted elsewhere, the user goes on above it", async (_, key) => {
+])("when %s is deleted elsewhere, the user goes on above it, but not with what was meant for it", async (_, key) => {
   await show("doc\n  a\n  b\n  c");
   await line("c").locator(".outline-text").click();
   await press(key);
   await page.evaluate(() => window.outlinePage.notes.remove(["c"]));
+  await press("typed on", "Backspace");
   await expect.poll(shown).toBe("a\nb|");
+  await press("!");
+  expect(await stored()).toBe("a\nb!");
 });
 
 test("of ten thousand lines only those in view are in the page, and the caret's line", async () => {

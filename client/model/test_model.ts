@@ -10,9 +10,9 @@ export async function closeModels(): Promise<void> {
 }
 
 /** For tests: the model over a real database, as one thread has it. A second call is the application after a restart. */
-export async function openModel(server: TestServer) {
+export async function openModel(server: TestServer, role?: Parameters<typeof openStorage>[1]) {
   await closeModels();
-  const storage = await openStorage(server);
+  const storage = await openStorage(server, role);
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   // What follows a write a second later would meet the next test, or a server that has stopped.
   endings.push(() => waitUntilFinishedAllConsumerJobs().then(storage.flush));

@@ -154,6 +154,14 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(await stored()).toBe("A\n  B\n  new\n  C");
   });
 
+  test("a new line stays where it is when another window removes those above it before it is written", async () => {
+    await openAt(port, "one\ntwo\nthree|\nfour");
+    outline.writes.waitFor(notes.remove(["two", "three"], "doc"));
+    outline.onPressedEnter();
+    await expect.poll(shown).toBe("one\n|\nfour");
+    expect(await stored()).toBe("one\n\nfour");
+  });
+
   test("Shift+Tab can take along the lines that followed", async () => {
     provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => true });
     await openAt(port, "one\n  a\n  |b\n    b1\n  c\n  d\ntwo");

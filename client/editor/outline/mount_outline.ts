@@ -15,6 +15,7 @@ import { END_OF_LINE } from "./editing/outline_focus.ts";
 import { CaretMoves } from "./keyboard/caret_moves.ts";
 import { LiveLine } from "./keyboard/live_line.ts";
 import { handleSelectionKey } from "./keyboard/selection_keys.ts";
+import { whenTypingPauses } from "./keyboard/typing_pause.ts";
 import type { NotesPort } from "./notes/notes_port.ts";
 import { type OutlineOnScreen, outlinesOnScreen, setActiveHierarchyEditorTree } from "./outlines_on_screen.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
@@ -220,8 +221,21 @@ export class MountedOutline implements OutlineDisplay {
     // Its line was deleted, moved or closed away elsewhere. Undo says by itself where to go on.
     const isLost = left && !this.live && isFocused(left);
     const hasKeys = document.activeElement === document.body || document.activeElement === this.element;
-    if (isLost && hasKeys && !this.controller.isTravelling) focus.focusNear(this.focusRow - 1);
+    if (isLost && hasKeys && !this.controller.isTravelling) this.goOnNear(left, this.focusRow - 1);
     this.focusRow = focus.node?.row ?? 0;
+  }
+
+  /** Whoever is writing has not seen yet that another window has taken the line away. */
+  private goOnNear(lost: EditorTreeNode, row: number): void {
+    const { focus, sync } = this.controller;
+    if (!sync.isFromElsewhere) {
+      focus.focusNear(row);
+      return;
+    }
+    whenTypingPauses(() => {
+      const isStillLost = focus.focusedZibId === lost.zibId && !focus.node;
+      if (isStillLost && !this.listening.signal.aborted) focus.focusNear(row);
+    });
   }
 
   redraw(nodes: readonly EditorTreeNode[], hasNewLook = false): void {

@@ -61,7 +61,8 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
     if (!isUnusedTag && (zib.hasPowerup(Document) || (await isSeenElsewhere(zib)))) return true;
     if (await leadsHereFromOutside(zib)) return true;
     if (isUnusedTag) return false;
-    for (const child of await zib.childrenZibAsync()) if (counts(child) && (await isAnchored(child))) return true;
+    for (const child of await zib.childrenZibAsync())
+      if (isLineOfItsOwn(child) && (await isAnchored(child))) return true;
     return false;
   };
 
@@ -75,7 +76,7 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
     ]),
   );
   for (const zib of new Set([...shown.flat(), ...linked.flat()])) {
-    if (counts(zib) && !(await isAnchored(zib))) found.add(zib._id);
+    if (isLineOfItsOwn(zib) && !(await isAnchored(zib))) found.add(zib._id);
   }
   return found;
 }
@@ -83,4 +84,6 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
 const isPortalWithItems = (zib: ZibObject) =>
   zib.type === ZibType.PORTAL && zib[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL && !zib[TRANSIENT];
 
-const counts = (zib: ZibObject) => !zib[IS_NOT_SHOWN_IN_EDITOR] && !zib[EMBEDDED_SEARCH_ID] && !zib.isPowerup();
+/** And not something that the model keeps below another Zib. */
+export const isLineOfItsOwn = (zib: ZibObject) =>
+  !zib[IS_NOT_SHOWN_IN_EDITOR] && !zib[EMBEDDED_SEARCH_ID] && !zib.isPowerup();

@@ -16,6 +16,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { removalDialogs, searchPortals, toasts } from "../needs.ts";
 import { undoHistory } from "../undo/undo_history.ts";
+import { isSettledByWorker } from "../zib/new_zib.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -217,6 +218,7 @@ async function keepNewcomers(
   removedByNumber: ReadonlyMap<number, string>,
   parent: ZibObject | undefined,
 ): Promise<void> {
+  if (isSettledByWorker(top.owner)) return;
   const graph = await top.getTinyGraphAsync();
   for (const [numberId, id] of removedByNumber) {
     const numberIds = graph.childrenZibUnsortedNumberIds(numberId);

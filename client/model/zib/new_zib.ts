@@ -4,6 +4,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { InsertOptions } from "#client/storage/documents/document_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { storageRole } from "#client/storage/needs.ts";
 import { fractionalPositionsForInsert } from "../order_keys.ts";
 import { getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
@@ -55,9 +56,14 @@ export async function createChildZib(
   });
 }
 
+/** Whether the heavy worker finds the place, the same in all windows, of what has come below a removed Zib. */
+export function isSettledByWorker(knowledgeBaseId: string): boolean {
+  return getZibCollection(knowledgeBaseId).hasDatabaseStore && !storageRole().ownsLocalStore;
+}
+
 /** After a write that named the parent: it may have been removed since it was looked at. */
 export async function rescueFromRemoved(parent: ZibObject, children: readonly ZibObject[]): Promise<void> {
-  if (parent.refind({ reactive: false })) return;
+  if (parent.refind({ reactive: false }) || isSettledByWorker(parent.owner)) return;
   const lost = children.filter((child) => child.parent === parent._id);
   await Promise.all(lost.map((child) => child.update({ [ZibFieldKeys.PARENT]: null })));
 }

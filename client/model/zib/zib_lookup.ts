@@ -9,6 +9,7 @@ import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { ZibObject } from "./zib_object.ts";
 
 export interface ZibCollection extends DocumentCollection<ZibObject> {
+  readonly hasDatabaseStore: boolean;
   readonly tinyGraphLinker?: Linker;
   getTinyGraphLinker(): Promise<Linker | undefined>;
 }

@@ -22,7 +22,7 @@ import type {
 } from "./document_collection.ts";
 import { inBackground } from "./in_background.ts";
 import type { Linker } from "./linker.ts";
-import type { MadeChanges, MergedChanges } from "./made_changes.ts";
+import type { ChangeSet, MadeChanges, MergedChanges, TakenChanges } from "./made_changes.ts";
 import { ReactiveStore } from "./memory/reactive_store.ts";
 import type { StoreCursor } from "./memory/store_cursor.ts";
 import type { CollectionSchema } from "./merging/change_filter.ts";
@@ -61,6 +61,11 @@ export interface ClientCollectionOptions<T> {
   finishedLoadingCallback?: () => void;
   /** Puts right what an older version or a fault has damaged, in each document that comes from the disk or a backend. */
   mend?: (document: StoredDocument) => void;
+  /**
+   * In the heavy worker, behind each merge: what has to change because edits of two windows do not go together. Called again
+   * with the same merge when something has.
+   */
+  settleCrossed?: (collection: ClientCollection<T>, taken: TakenChanges) => Promise<{ _id: string; set: ChangeSet }[]>;
   /** Documents that memory release must leave alone. */
   keepInMemory?: (document: StoredDocument) => boolean;
   database?: Database;
@@ -216,6 +221,11 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
 
   remove(id: string, options?: WriteOptions): Promise<void> {
     return this.writes.remove(id, options);
+  }
+
+  /** For the exchange between the windows, which holds up all other writes. */
+  updateAtOnce(id: string, changes: ChangeSet): void {
+    this.writes.updateAtOnce(id, changes);
   }
 
   /** Removes every document, here and, through the usual exchange, on other devices. The user cannot take it back. */

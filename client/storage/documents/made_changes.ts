@@ -21,6 +21,11 @@ export interface MadeChanges {
   isLate?: boolean;
 }
 
+/** The same once it is merged, with the values that the changed fields had before. */
+export interface TakenChanges extends Pick<MadeChanges, "whole" | "changed" | "removed"> {
+  before: Map<string, ChangeSet>;
+}
+
 /** What the heavy worker tells all windows, the one that made the changes too: how things stand after merging. */
 export interface MergedChanges {
   knowledgeBaseId: KnowledgeBaseId;

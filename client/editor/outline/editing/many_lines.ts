@@ -2,7 +2,7 @@ import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { KeptPlace, Place } from "../notes/notes_port.ts";
-import { contextBelow, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { contextBelow, EditorNodeType, type EditorTreeNode, placeBelow } from "../tree/editor_tree_node.ts";
 import type { OutlineParts } from "./outline_parts.ts";
 
 /** More than a screen holds. */
@@ -22,6 +22,7 @@ interface Coming {
   next: number;
   parentId: string;
   lastId: string | undefined;
+  linesAbove?: Place["linesAbove"];
   /** Where they are shown. Somebody may have taken it away meanwhile. */
   parent: EditorTreeNode;
   last: EditorTreeNode | undefined;
@@ -42,7 +43,8 @@ export class ManyLines {
     lines: readonly CopiedLine[],
   ) {
     const last = parent.childrenNodes[index - 1];
-    this.coming = [{ lines, next: 0, parentId: parent.zibId, lastId: last?.zibId, parent, last }];
+    const { linesAbove } = placeBelow(parent, index);
+    this.coming = [{ lines, next: 0, parentId: parent.zibId, lastId: last?.zibId, linesAbove, parent, last }];
   }
 
   showNext(): void {
@@ -106,9 +108,9 @@ export class ManyLines {
 
   private makeNode({ children: _, kind, ...text }: CopiedLine, siblings: Coming): EditorTreeNode {
     const { notes, tree } = this.parts;
-    const { parent, parentId, lastId, next } = siblings;
+    const { parent, parentId, lastId, linesAbove, next } = siblings;
     const zibId = notes.draft(text, { kind });
-    const place = { portalId: contextBelow(parent), parentId, afterId: lastId };
+    const place = { portalId: contextBelow(parent), parentId, afterId: lastId, linesAbove };
     this.unwritten.push({ zibId, place, siblings, position: next - 1 });
     this.last = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
     return this.last;

@@ -4,7 +4,16 @@ import type { LineKind } from "../../clipboard/line_kind.ts";
 import { richTextOfLine } from "../../line/line_text.ts";
 import type { LineText } from "../../line/needs.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
-import type { BacklinkCounts, DraftOptions, LineFormat, LineLook, NoteChange, NotesPort, Place } from "./notes_port.ts";
+import {
+  type BacklinkCounts,
+  type DraftOptions,
+  indexBehind,
+  type LineFormat,
+  type LineLook,
+  type NoteChange,
+  type NotesPort,
+  type Place,
+} from "./notes_port.ts";
 import { lookOfKind } from "./zib_look.ts";
 
 interface Note {
@@ -133,8 +142,13 @@ export class MemoryNotes implements NotesPort {
   isInPlace(id: string, place: Place, beforeId: string | undefined): boolean {
     const note = this.notes.get(id);
     if (!note || note.parentId !== place.parentId) return false;
-    const keyOf = (sibling: string | undefined) => this.notes.get(sibling ?? "")?.orderKey;
-    return (keyOf(place.afterId) ?? "") < note.orderKey && note.orderKey < (keyOf(beforeId) ?? "~");
+    const keyOf = (siblingId: string) => {
+      const sibling = this.notes.get(siblingId);
+      return sibling?.parentId === place.parentId ? sibling.orderKey : undefined;
+    };
+    const low = place.afterId === undefined ? "" : keyOf(place.afterId);
+    const high = beforeId === undefined ? "~" : keyOf(beforeId);
+    return low !== undefined && high !== undefined && low < note.orderKey && note.orderKey < high;
   }
 
   async countReferences(): Promise<BacklinkCounts> {
@@ -156,6 +170,10 @@ export class MemoryNotes implements NotesPort {
   onChange(listener: (change: NoteChange) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
+  }
+
+  isFromElsewhere(): boolean {
+    return this.openWrites === 0;
   }
 
   async settled(): Promise<void> {
@@ -317,13 +335,14 @@ export class MemoryNotes implements NotesPort {
   }
 
   /** What was removed meanwhile stays away, and nothing comes to stand below itself. */
-  private place(given: readonly string[], { parentId, afterId, isLast }: Place): void {
+  private place(given: readonly string[], to: Place): void {
+    const { parentId, isLast } = to;
     const path = new Set<string>();
     for (let above: string | undefined = parentId; above; above = this.parentOf(above)) path.add(above);
     const ids = given.filter((id) => this.exists(id) && !path.has(id));
     for (const id of ids) this.takeOut(id);
     const siblings = this.childrenOf(parentId);
-    let at = isLast ? siblings.length : siblings.indexOf(afterId ?? "") + 1;
+    let at = isLast ? siblings.length : indexBehind(to, (id) => siblings.indexOf(id));
     for (const id of ids) {
       const keyAt = (index: number) => this.notes.get(siblings[index] ?? "")?.orderKey;
       Object.assign(this.notes.get(id)!, { parentId, orderKey: keyBetween(keyAt(at - 1), keyAt(at)) });

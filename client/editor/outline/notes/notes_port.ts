@@ -10,10 +10,21 @@ export interface Place {
   /** Equal to `portalId` for what the portal or document itself lists. */
   parentId: string;
   afterId?: string;
+  /** The lines before that one, the nearest first: by the time of the write another window may have taken it away. */
+  linesAbove?(): readonly string[];
   /** Behind all lines there, also those that are not shown. */
   isLast?: boolean;
   /** For one of many lines that come at once. */
   kept?: KeptPlace;
+}
+
+/** Behind the nearest of the lines above that still stands there. `indexOf` answers -1 for the others. */
+export function indexBehind({ afterId, linesAbove }: Place, indexOf: (zibId: string) => number): number {
+  if (afterId === undefined) return 0;
+  const index = indexOf(afterId);
+  if (index >= 0) return index + 1;
+  for (const id of linesAbove?.() ?? []) if (indexOf(id) >= 0) return indexOf(id) + 1;
+  return 0;
 }
 
 export interface ShownIn {
@@ -175,6 +186,8 @@ export interface NotesPort {
 
   /** One listener hears of every change of any Zib. */
   onChange(listener: (change: NoteChange) => void): () => void;
+  /** To be asked by a listener: whether the change was made in another window. */
+  isFromElsewhere(): boolean;
   /** Resolves when nothing is being written and what follows from the writes is computed. */
   settled(): Promise<void>;
 

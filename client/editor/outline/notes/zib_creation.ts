@@ -9,7 +9,7 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { LineText } from "../../line/needs.ts";
-import type { DraftOptions, KeptPlace, Place } from "./notes_port.ts";
+import { type DraftOptions, indexBehind, type KeptPlace, type Place } from "./notes_port.ts";
 
 const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
 const { KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SHOW_BULLET, TYPE, VALUE } = ZibFieldKeys;
@@ -36,9 +36,12 @@ export class ZibCreation {
     };
     const isItem = this.isAmongItems(place);
     const home = isItem ? this.homeOfItem(place) : { parent: this.find(place.parentId) };
-    const zib = await this.insert(fields, home, place);
+    // Another window has just removed the parent. What names it comes to stand in its place.
+    const isLost = !home.parent && getZibCollection(this.knowledgeBaseId).isStagedForDeletion(place.parentId);
+    const zib = await this.insert(isLost ? { ...fields, [PARENT]: place.parentId } : fields, home, place);
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
-    else if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
+    else if (!isLost && !zib.portalContext(place.portalId).filteredIsVisibleInPortal())
+      await zib.addToPortal(place.portalId);
     if (place.kept ? place.kept.isInFolder : home.parent?.isExplicitFolder()) await zib.setIsDocument(true);
     await modifyInsertedZib(example, zib, options);
     return zib;
@@ -61,7 +64,7 @@ export class ZibCreation {
     if (!parent || this.isAmongItems(place)) return [];
     const siblings = parent.getChildrenWithFractionalIndices();
     const more = Array<string>(count - 1).fill("");
-    const keys = fractionalPositionsForInsert("", siblings, this.indexAmongChildren(parent, place.afterId), more);
+    const keys = fractionalPositionsForInsert("", siblings, this.indexAmongChildren(parent, place), more);
     // Those that were in the way get new places.
     for (const [id, key] of keys.slice(0, -count)) {
       await getZibCollection(this.knowledgeBaseId).update(id, { $set: { [PARENT_FRACTIONAL_INDEX]: key } });
@@ -75,14 +78,16 @@ export class ZibCreation {
     const parent = this.find(place.parentId);
     if (!parent) return 0;
     if (place.isLast) return parent.numChildren();
-    if (!this.isAmongItems(place)) return this.indexAmongChildren(parent, place.afterId);
-    return this.itemsOf(parent._id).findIndex(({ _id }) => _id === place.afterId) + 1;
+    if (!this.isAmongItems(place)) return this.indexAmongChildren(parent, place);
+    const ids = this.itemsOf(parent._id).map(({ _id }) => _id);
+    return indexBehind(place, (id) => ids.indexOf(id));
   }
 
   /** An item of a portal lives beside the one after which it was put, or before which if it is the first. */
-  homeOfItem({ portalId, afterId }: Place): Home {
-    const above = this.find(afterId);
-    const beside = above ?? this.itemsOf(portalId)[0];
+  homeOfItem(place: Place): Home {
+    const items = this.itemsOf(place.portalId);
+    const above = this.find(place.afterId) ?? items[this.indexAt(place) - 1];
+    const beside = above ?? items[0];
     const position = beside?.positionAmongSiblings();
     if (position === undefined) return {};
     return { parent: this.find(beside!.parent), position: position + (above ? 1 : 0) };
@@ -97,16 +102,19 @@ export class ZibCreation {
     return parentId === portalId && this.find(portalId)?.type === ZibType.PORTAL;
   }
 
-  private insert(fields: Partial<ZibDocument>, { parent, position }: Home, { afterId, kept }: Place) {
+  private insert(fields: Partial<ZibDocument>, { parent, position }: Home, place: Place) {
+    const { kept } = place;
     if (!parent) return createZib(this.knowledgeBaseId, fields, WITH_NEW_ID);
-    if (!kept) return createChildZib(parent, fields, position ?? this.indexAmongChildren(parent, afterId), WITH_NEW_ID);
-    const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: kept.orderKey };
-    return createZib(this.knowledgeBaseId, { ...fields, ...place }, WITH_NEW_ID);
+    if (!kept) return createChildZib(parent, fields, position ?? this.indexAmongChildren(parent, place), WITH_NEW_ID);
+    const keptPlace = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: kept.orderKey };
+    return createZib(this.knowledgeBaseId, { ...fields, ...keptPlace }, WITH_NEW_ID);
   }
 
-  private indexAmongChildren(parent: ZibObject, afterId: string | undefined): number {
-    const after = this.find(afterId)?.[X_NUMBER_ID];
-    return after ? parent.indexOfChild(after) + 1 : 0;
+  private indexAmongChildren(parent: ZibObject, place: Place): number {
+    return indexBehind(place, (id) => {
+      const zib = this.find(id);
+      return zib?.[X_NUMBER_ID] && zib.parent === parent._id ? parent.indexOfChild(zib[X_NUMBER_ID]) : -1;
+    });
   }
 
   private find(zibId: string | null | undefined): ZibObject | undefined {

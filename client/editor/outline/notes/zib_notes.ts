@@ -11,6 +11,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { isRunningWindowReceivers } from "#client/storage/locks/window_receivers.ts";
 import {
   handOverWhatIsDone,
   waitUntilFinishedAllWriteGuarantees,
@@ -241,9 +242,15 @@ export class ZibNotes implements NotesPort {
     const zib = this.find(zibId);
     // Portals keep an order of their own, and are short.
     if (!zib || zib.parent !== place.parentId || this.isPortal(place.parentId)) return false;
-    const keyOf = (id: string | undefined) => (id && this.find(id)?.getDirectFractionalIndex()) || undefined;
+    // A neighbour that another window has taken away says nothing about the place.
+    const keyOf = (id: string) => {
+      const sibling = this.find(id);
+      return sibling?.parent === place.parentId ? sibling.getDirectFractionalIndex() : undefined;
+    };
     const key = zib.getDirectFractionalIndex();
-    return (keyOf(place.afterId) ?? "") <= key && key <= (keyOf(beforeId) ?? "~");
+    const low = place.afterId === undefined ? "" : keyOf(place.afterId);
+    const high = beforeId === undefined ? "~" : keyOf(beforeId);
+    return low !== undefined && high !== undefined && low <= key && key <= high;
   }
 
   countReferences(zibId: string, documentId: string): Promise<BacklinkCounts> {
@@ -298,6 +305,10 @@ export class ZibNotes implements NotesPort {
     return () => {
       for (const stop of stopListening) stop();
     };
+  }
+
+  isFromElsewhere(): boolean {
+    return isRunningWindowReceivers();
   }
 
   settled(): Promise<void> {

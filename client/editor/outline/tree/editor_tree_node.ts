@@ -108,5 +108,15 @@ export function placeOf(node: EditorTreeNode): Place {
 }
 
 export function placeBelow(parent: EditorTreeNode, index: number): Place {
-  return { portalId: contextBelow(parent), parentId: parent.zibId, afterId: parent.childrenNodes[index - 1]?.zibId };
+  const siblings = parent.childrenNodes;
+  return {
+    portalId: contextBelow(parent),
+    parentId: parent.zibId,
+    afterId: siblings[index - 1]?.zibId,
+    linesAbove: () =>
+      siblings
+        .slice(0, Math.max(0, index - 1))
+        .map(({ zibId }) => zibId)
+        .reverse(),
+  };
 }

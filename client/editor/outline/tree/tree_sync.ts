@@ -33,6 +33,8 @@ export class TreeSync {
   private readonly misplaced = new Set<string>();
   private running: Promise<void> | undefined;
   private hasStarted = false;
+  /** The lines that come and go now do so by the hand of another window. */
+  isFromElsewhere = false;
   private isDisposed = false;
   private readonly stopListening: () => void;
 
@@ -96,6 +98,7 @@ export class TreeSync {
     if (change.shown || change.look) this.recheck(nodes.filter((node) => !this.hasRightType(node)).map(parentOf));
     if (!this.hasStarted || !(change.place || change.removed)) return;
     if (this.parentsToUpdate(change.zibId).length === 0) return;
+    this.isFromElsewhere ||= this.parts.notes.isFromElsewhere();
     this.misplaced.add(change.zibId);
     this.runIfNeeded();
   }
@@ -135,6 +138,7 @@ export class TreeSync {
       await grower.whenDone();
       if (writes.isIdle && !this.isDisposed) this.update();
       if (this.hasWork) await waitOneTick();
+      else this.isFromElsewhere = false;
     }
     this.running = undefined;
   }

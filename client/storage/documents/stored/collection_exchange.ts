@@ -15,7 +15,7 @@ import { writeGuarantee } from "../../locks/write_guarantee.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import { inBackground } from "../in_background.ts";
-import type { ChangeSet, MadeChanges, MergedChanges } from "../made_changes.ts";
+import type { ChangeSet, MadeChanges, MergedChanges, TakenChanges } from "../made_changes.ts";
 import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 import { withoutWhatIsOutdated } from "./late_changes.ts";
@@ -23,6 +23,8 @@ import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
 
 /** Reading a message with more has taken a frame already. */
 const MANY_DOCUMENTS = 500;
+/** What is changed because edits have crossed may cross others in turn. */
+const MOST_ROUNDS = 3;
 
 /**
  * Keeps the copies of a collection in all windows and the heavy worker equal. A window hands over what it has changed,
@@ -66,12 +68,27 @@ export class CollectionExchange {
       const known = changed.filter(({ _id }) => !unknown.has(_id));
       await this.makeLinkable(whole, known);
       if (unknown.size > 0) this.unknownIds[made.clientId] = [...(this.unknownIds[made.clientId] ?? []), ...unknown];
+      const before = new Map(
+        known.map(({ _id, set }) => [_id, currentValues(collection.findOneRaw(_id), Object.keys(set))]),
+      );
       for (const document of whole) this.take(this.stamped(document));
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
+      await this.settleCrossed({ whole, changed: known, removed, before });
       this.answers[made.clientId] = made.counter;
     });
     getDatabaseCache().startDatabaseStoreTimer();
+  }
+
+  private async settleCrossed(taken: TakenChanges): Promise<void> {
+    const { collection } = this;
+    for (let round = 0; round < MOST_ROUNDS; round++) {
+      const edits = (await collection.options.settleCrossed?.(collection, taken)) ?? [];
+      if (edits.length === 0) return;
+      await Promise.all(edits.map(({ _id }) => collection.findOneRawAsync(_id)));
+      await this.makeLinkable([], edits);
+      for (const { _id, set } of edits) collection.updateAtOnce(_id, set);
+    }
   }
 
   /** Inside the write that has merged them. */
@@ -274,6 +291,6 @@ export function toMadeChanges(
   return made;
 }
 
-function currentValues(document: StoredDocument, paths: Iterable<string>): ChangeSet {
-  return Object.fromEntries([...paths].map((path) => [path, valueAtPath(document, path)]));
+function currentValues(document: StoredDocument | undefined, paths: Iterable<string>): ChangeSet {
+  return Object.fromEntries(Array.from(paths, (path) => [path, document && valueAtPath(document, path)]));
 }

@@ -89,6 +89,11 @@ export class CollectionWrites<T> {
     );
   }
 
+  /** Without waiting for anything: the document is in memory, and the graph knows all that the changes name. */
+  updateAtOnce(id: string, changes: ChangeSet): void {
+    this.updateNow(id, changes, {}, { linker: this.collection.tinyGraphLinker });
+  }
+
   async remove(id: string, options: WriteOptions = {}): Promise<void> {
     this.refuseIfClosed("remove from");
     if (typeof id !== "string") return void console.error("Error: Can only remove by ID");

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { MadeChanges } from "#client/storage/documents/made_changes.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { closeModels, openModel } from "../test_model.ts";
+
+let server: TestServer;
+beforeEach(async () => {
+  server = await TestServer.start();
+});
+afterEach(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+const { PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+type Change = Partial<Pick<MadeChanges, "whole" | "changed" | "removed">>;
+
+/** The heavy worker with a document of lines, and windows that have not heard of each other. */
+async function openWorker(outline: Record<string, string | null>) {
+  const { getZibCollection, flush } = await openModel(server, { ownsLocalStore: true, hasOtherThreads: true });
+  const collection = getZibCollection("userA") as unknown as ClientCollection;
+  for (const [i, [_id, parent]] of Object.entries(outline).entries()) {
+    await collection.insert({ _id, key: [_id], [PARENT]: parent, [PARENT_FRACTIONAL_INDEX]: `a${i}` });
+  }
+  const stored = structuredClone(
+    Object.fromEntries(Object.keys(outline).map((id) => [id, collection.findOneRaw(id)!])),
+  );
+  return {
+    flush,
+    removal: (...ids: string[]): Change => ({ removed: ids.map((id) => structuredClone(stored[id]!)) }),
+    send: (change: Change) =>
+      collection.applyMadeChanges({
+        ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId: "window", counter: 1 },
+        ...{ whole: [], changed: [], removed: [], ...change },
+      }),
+    lines(id = "doc", indent = ""): string {
+      const zib = getZibCollection("userA").findOne(id)!;
+      return zib
+        .childrenZibLazy()
+        .map((child) => `${indent}${child._id}\n${this.lines(child._id, `${indent} `)}`)
+        .join("");
+    },
+  };
+}
+
+const moveTo = (_id: string, parent: string, key = "a5"): Change => ({
+  changed: [{ _id, set: { [PARENT]: parent, [PARENT_FRACTIONAL_INDEX]: key } }],
+});
+
+const OUTLINE = { doc: null, a: "doc", p: "doc", p1: "p", z: "doc", x: "doc", y: "doc" };
+
+const write = (...ids: string[]): Change => ({
+  whole: ids.map((_id, i) => ({ _id, owner: "userA", key: [_id], [PARENT]: "p1", [X_NUMBER_ID]: 1000 + i })),
+});
+
+test.each<[what: string, edit: Change, after: string]>([
+  ["moved", moveTo("x", "p1"), "a\nx\nz\ny\n"],
+  ["written", write("one", "two"), "a\none\ntwo\nz\nx\ny\n"],
+])("what was %s below a removed line takes its place", async (_, edit, after) => {
+  for (const isRemovedFirst of [false, true]) {
+    for (const isStoredBetween of [false, true]) {
+      const worker = await openWorker(OUTLINE);
+      const removal = worker.removal("p1", "p");
+      await worker.send(isRemovedFirst ? removal : edit);
+      if (isStoredBetween) await worker.flush();
+      await worker.send(isRemovedFirst ? edit : removal);
+      expect(worker.lines()).toBe(after);
+    }
+  }
+});
+
+test("of two moves that put lines below each other the later one does not count", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send(moveTo("x", "y"));
+  await worker.send(moveTo("y", "x"));
+  expect(worker.lines()).toBe("a\np\n p1\nz\ny\n x\n");
+});

@@ -1,0 +1,103 @@
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
+import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
+import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+const { PARENT, PARENT_FRACTIONAL_INDEX, TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT } = ZibFieldKeys;
+
+type ZibStore = ClientCollection<ZibObject>;
+
+interface Edit {
+  _id: string;
+  set: ChangeSet;
+}
+
+/**
+ * Where the edits of all windows meet. Each window sees to it that its own make sense. Two that cross may still leave lines
+ * below a removed one, or lines that stand below each other, and no outline would show them. What has come below a removed Zib
+ * takes its place; of two moves that do not go together the later one does not count.
+ */
+export async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+  const { whole, changed, removed, before } = taken;
+  const moved = changed.flatMap(({ _id, set }) => (PARENT in set ? _id : []));
+  if (moved.length + whole.length + removed.length === 0) return [];
+  const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
+  const inRing = moved.filter((id) => isBelowItself(graph, id));
+  if (inRing.length > 0) {
+    const placeBefore = (id: string) =>
+      Object.entries(before.get(id)!).filter(([path]) => path === PARENT || path === PARENT_FRACTIONAL_INDEX);
+    return inRing.map((_id) => ({ _id, set: Object.fromEntries(placeBefore(_id)) }));
+  }
+
+  const idsByLostParent = new Map<string, Set<string>>();
+  const note = (parentId: string, id: string) => {
+    if (!collection.isStagedForDeletion(parentId)) return;
+    const ids = idsByLostParent.get(parentId);
+    if (ids) ids.add(id);
+    else idsByLostParent.set(parentId, new Set([id]));
+  };
+  for (const { _id } of removed) {
+    const number = graph.zibIdToNumberIdMapper.getNumberIdFromCache(_id);
+    for (const child of number ? graph.orderedChildren(number) : []) note(_id, child);
+  }
+  for (const id of [...moved, ...whole.map(({ _id }) => _id)]) {
+    const parentId = collection.findOneRaw(id)?.[PARENT];
+    if (parentId) note(parentId, id);
+  }
+  const edits: Edit[] = [];
+  for (const [lostId, ids] of idsByLostParent) {
+    const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
+    if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines)));
+  }
+  return edits;
+}
+
+function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, id: string): boolean {
+  const number = zibIdToNumberIdMapper.getNumberIdFromCache(id);
+  return number !== undefined && forest.parent[forest.path(number)[0]!] === number;
+}
+
+/** Where the removed Zib stood, or what it stood in if that is gone too. */
+async function inPlaceOf(
+  collection: ZibStore,
+  graph: TinyGraph,
+  lostId: string,
+  lines: readonly ZibObject[],
+): Promise<Edit[]> {
+  let lost = await findRemoved(collection, lostId);
+  const met = new Set<string>();
+  while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost._id)) {
+    met.add(lost._id);
+    lost = await findRemoved(collection, lost[PARENT]);
+  }
+  const parentId = lost?.[PARENT];
+  const parent = parentId && (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(parentId));
+  if (!parent) {
+    // A whole document has gone: they are kept where lost lines are looked for.
+    void import("../repairs/orphans.ts").then(({ checkOrphansInBackground }) =>
+      checkOrphansInBackground(collection.owner),
+    );
+    return [];
+  }
+  const { forest } = graph.graph;
+  const lostKey: string = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
+  const keysThere = forest.orderedChildren(parent).map((child) => forest.orderKeyOf(child) ?? FIRST_ORDER_KEY);
+  const keys = keysBetween(
+    lostKey,
+    keysThere.find((key) => key > lostKey),
+    lines.length,
+  );
+  const inOrder = lines.toSorted((a, b) =>
+    compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
+  );
+  return inOrder.map(({ _id }, i) => ({ _id, set: { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: keys[i] } }));
+}
+
+async function findRemoved(collection: ZibStore, id: string) {
+  for (const { removed } of collection.flush.unstoredChanges()) if (removed.has(id)) return removed.get(id);
+  return (await collection.DatabaseDeletedStore?.bulkGet([id]))?.[0];
+}
