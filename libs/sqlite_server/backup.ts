@@ -4,7 +4,7 @@ import path from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Database } from "better-sqlite3";
+import type { BackupMetadata, Database } from "better-sqlite3";
 import { ZipFile } from "yazl";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { BackupRequest } from "#libs/shared/sqlite_wire.ts";
@@ -69,9 +69,30 @@ async function copyDatabase(connection: Database, target: string): Promise<void>
   while (pages === 0) {
     while (connection.inTransaction) await sleep(50);
     await rm(target, { force: true });
-    pages = (await connection.backup(target)).totalPages;
+    pages = (await connection.backup(target, { progress: flushAlong(target) })).totalPages;
   }
   await checkDatabaseFile(target);
+}
+
+const PAGES_AT_ONCE = 100;
+const UNFLUSHED_PAGES = 5000;
+
+/** The engine flushes the copy at its end, and no query runs meanwhile: for gigabytes that takes seconds, so little must be left by then. */
+function flushAlong(target: string): (state: BackupMetadata) => number {
+  let flushing: Promise<void> | undefined;
+  let numFlushed = 0;
+  return ({ totalPages, remainingPages }) => {
+    const numCopied = totalPages - remainingPages;
+    if (!flushing && numCopied - numFlushed > UNFLUSHED_PAGES) {
+      numFlushed = numCopied;
+      const end = () => {
+        flushing = undefined;
+      };
+      flushing = flushToDisk(target).then(end, end);
+    }
+    // The last pages wait for the flush.
+    return flushing && remainingPages <= PAGES_AT_ONCE ? 0 : PAGES_AT_ONCE;
+  };
 }
 
 /** Zips the plain database files that earlier versions left in the backups folders of all knowledge bases. */
