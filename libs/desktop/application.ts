@@ -1,6 +1,5 @@
 import path from "node:path";
 import { nanoid } from "nanoid";
-import { databasesFolder } from "#libs/shared/databases_folder.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
@@ -224,7 +223,6 @@ class Application {
       links,
       windows,
       homeFolder,
-      databasesFolder: databasesFolder(homeFolder),
       debugLogFile: this.log.file,
     });
     registerUpdaterOperations({ ipc, shell, settings, windows, updater: this.updater, native: this.native });

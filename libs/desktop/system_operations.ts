@@ -1,6 +1,7 @@
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { IPC_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import type { FolderName, Shell } from "#libs/shell/shell.ts";
 import { writeFileAtomically } from "./files/atomic_write.ts";
 import { getDatabasePath } from "./files/knowledge_base_folder.ts";
@@ -16,7 +17,6 @@ export interface SystemOperationsOptions {
   windows: AppWindowRegistry;
   /** Under which the knowledge bases lie. */
   homeFolder: string;
-  databasesFolder: string;
   debugLogFile: string;
 }
 
@@ -28,7 +28,7 @@ const MICROPHONE_SETTINGS = [
 
 /** What the page may ask of the application as a whole and of the computer. */
 export function registerSystemOperations(options: SystemOperationsOptions): void {
-  const { ipc, shell, links, windows, homeFolder, databasesFolder, debugLogFile } = options;
+  const { ipc, shell, links, windows, homeFolder, debugLogFile } = options;
   const { app, session, system } = shell;
 
   ipc.handle("RESTART_APP", () => app.restart());
@@ -49,7 +49,7 @@ export function registerSystemOperations(options: SystemOperationsOptions): void
     system.reveal(file);
   });
   ipc.handle("OPEN_CURRENT_DIRECTORY_DAILY_BACKUPS_FOLDER", async (_sender, databaseName) => {
-    const folder = await getDatabasePath(databasesFolder, databaseName);
+    const folder = await getDatabasePath(path.join(homeFolder, launchFacts.databasesFolder), databaseName);
     console.log("openCurrentDirectoryDailyBackupsFolder", folder);
     void system.openPath(folder);
   });

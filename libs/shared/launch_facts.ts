@@ -12,6 +12,11 @@ export interface LaunchFacts {
   isAutomatedRun: boolean;
   /** A build for trying out, which people have beside the usual one. */
   isStaging: boolean;
+  /**
+   * The folder of all knowledge bases, in the home folder. Development and staging have one of their own: two applications at
+   * once on the same databases would overwrite each other's notes.
+   */
+  databasesFolder: string;
   /** Newer versions can come to this installation. */
   canUpdate: boolean;
   /** This run of the main process, which names it; empty elsewhere than in windows and their workers. */
@@ -44,6 +49,7 @@ const alone: LaunchFacts = {
   errorReportDsn: "",
   isAutomatedRun: false,
   isStaging: false,
+  databasesFolder: "kessaro",
   canUpdate: false,
   desktopSessionId: "",
 };
@@ -61,12 +67,14 @@ export function withLaunchFacts(workerName: string): string {
 function readLaunchFacts(): LaunchFacts {
   if (node) {
     const backend = withoutEndSlash(node.env.KESSARO_BACKEND);
+    const isStaging = node.env.KESSARO_STAGING === "true";
     return {
       backendBaseUrl: backend,
       webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,
       errorReportDsn: node.env.KESSARO_ERROR_REPORTS ?? "",
       isAutomatedRun: Boolean(node.env.KESSARO_DEBUG_PORT),
-      isStaging: node.env.KESSARO_STAGING === "true",
+      isStaging,
+      databasesFolder: isStaging || node.env.KESSARO_DEV_SERVER ? "kessaro-dev" : alone.databasesFolder,
       canUpdate: backend !== "" || Boolean(node.env.KESSARO_RELEASE_FEED && node.env.KESSARO_PROGRAM_FILE),
       desktopSessionId: "",
     };

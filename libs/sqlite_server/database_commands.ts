@@ -18,11 +18,7 @@ import { OperationGate } from "./operation_gate.ts";
 export class DatabaseCommands {
   private readonly gatesByDatabase = new Map<string, OperationGate>();
 
-  constructor(
-    private readonly databases: SQLiteDatabaseDirectory,
-    /** Where the knowledge bases lie whose old backups are to be packed. */
-    private readonly rootFolder: string,
-  ) {}
+  constructor(private readonly databases: SQLiteDatabaseDirectory) {}
 
   async handleQueries(command: IExecQueriesCommand): Promise<QueryResult> {
     const { dbName, queries, transactionOpts } = command;
@@ -46,7 +42,7 @@ export class DatabaseCommands {
   handleBackup({ dbName, ...settings }: BackupRequest): Promise<void> {
     return this.gateOf(dbName).run(() => {
       const connection = this.databases.getDb(dbName);
-      return backUpDatabase(connection, path.dirname(connection.name), this.rootFolder, settings);
+      return backUpDatabase(connection, path.dirname(connection.name), this.databases.rootFolder, settings);
     });
   }
 

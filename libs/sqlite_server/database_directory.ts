@@ -27,7 +27,7 @@ export class SQLiteDatabaseDirectory {
   isClosed = false;
 
   /** `rootFolder` holds one folder for each database. */
-  constructor(private readonly rootFolder: string) {}
+  constructor(readonly rootFolder: string) {}
 
   getDb(name: string): Database.Database {
     return this.open(name).connection;

@@ -30,7 +30,7 @@ beforeEach(async () => {
   fillDatabase(path.join(folder, "download.db"), "new").close();
   download = readFileSync(path.join(folder, "download.db"));
   databases = new SQLiteDatabaseDirectory(folder);
-  commands = new DatabaseCommands(databases, folder);
+  commands = new DatabaseCommands(databases);
   downloads = createServer((request, response) => answer(request, response));
   await new Promise<void>((resolve) => downloads.listen(0, "127.0.0.1", resolve));
   signedURL = `http://127.0.0.1:${(downloads.address() as AddressInfo).port}/kb.db?signature=secret`;

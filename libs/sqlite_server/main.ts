@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import path from "node:path";
-import { databasesFolder } from "#libs/shared/databases_folder.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { DatabaseCommands } from "./database_commands.ts";
 import { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { ErrorReports } from "./error_reports.ts";
@@ -19,7 +19,7 @@ for (const output of [process.stdout, process.stderr]) output.on("error", () => 
 const reports = new ErrorReports(appVersion);
 reports.setTag("sessionId", sessionId);
 
-const databases = new SQLiteDatabaseDirectory(databasesFolder(homeFolder));
+const databases = new SQLiteDatabaseDirectory(path.join(homeFolder, launchFacts.databasesFolder));
 
 let isStopping = false;
 
@@ -43,7 +43,7 @@ const server = createServer(
   createServerApp({
     authToken,
     databases,
-    commands: new DatabaseCommands(databases, path.join(homeFolder, "kessaro")),
+    commands: new DatabaseCommands(databases),
     reports,
     showDiagnosticErrors: allowDiagnosticErrorToasts === "true",
   }),

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { provide } from "#libs/shared/service.ts";
 import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
 import { getDatabaseName, getKnowledgeBaseIdFromDatabaseName } from "./database_name.ts";
@@ -70,6 +70,14 @@ test("databases and folders are named after their knowledge base", () => {
   expect(getLocalKnowledgeBaseDirectory("local-2")).toBeUndefined();
   expect(getLocalKnowledgeBaseDirectory("local-3")).toBe("/home/ada/kessaro/kessaro-local-3");
   for (const restore of restores) restore();
+});
+
+test("a program for trying out keeps its notes away from those of the usual one", async () => {
+  vi.stubEnv("KESSARO_STAGING", "true");
+  vi.resetModules();
+  const folders = await import("./knowledge_base_folder.ts");
+  vi.unstubAllEnvs();
+  expect(folders.getKnowledgeBaseFolderPath("kessaro-local-1")).toBe("/kessaro-dev/kessaro-local-1");
 });
 
 test("new ids have the form by which ids are recognised", () => {

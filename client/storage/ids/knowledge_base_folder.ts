@@ -1,12 +1,13 @@
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
-import { databaseNamePrefix, getDatabaseName } from "./database_name.ts";
+import { getDatabaseName } from "./database_name.ts";
 import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "./knowledge_base_id.ts";
 
 /** The folder in which the desktop keeps a database, its media and its backups. */
 export function getKnowledgeBaseFolderPath(databaseName: string): string {
   const { home, separator } = desktopFolders();
-  return [home(), databaseNamePrefix, databaseName.replace(/[\s/]/g, "_")].join(separator);
+  return [home(), launchFacts.databasesFolder, databaseName.replace(/[\s/]/g, "_")].join(separator);
 }
 
 /** The folder of a knowledge base on this computer, or nothing when no list names it. */
