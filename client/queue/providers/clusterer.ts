@@ -104,12 +104,28 @@ export class ClustererCardProvider extends CardProvider {
     for (const item of inTreeOrder(cards)) this.addCardWithDependenciesFirst(item);
   }
 
-  private addCardWithDependenciesFirst(item: CardItem): void {
-    if (!this.unplaced.has(item.cardId)) return;
-    this.take(item);
-    for (const zib of item.dependencyIds ?? []) {
-      for (const dependency of this.cardsByZib.get(zib)) this.addCardWithDependenciesFirst(dependency);
+  private addCardWithDependenciesFirst(card: CardItem): void {
+    if (!this.unplaced.has(card.cardId)) return;
+    this.take(card);
+    // A stack of our own: notes can refer to each other in longer chains than calls may nest.
+    const waiting = [card];
+    while (waiting.length > 0) {
+      const dependency = this.unplacedDependencyOf(waiting.at(-1)!);
+      if (dependency) {
+        this.take(dependency);
+        waiting.push(dependency);
+      } else this.addNext(waiting.pop()!);
     }
+  }
+
+  private unplacedDependencyOf({ dependencyIds = [] }: CardItem): CardItem | undefined {
+    for (const zib of dependencyIds) {
+      const [dependency] = this.cardsByZib.get(zib);
+      if (dependency) return dependency;
+    }
+  }
+
+  private addNext(item: CardItem): void {
     this.nextCards.push(item);
     for (const cluster of item.clusterIds ?? []) {
       this.relatednessCounts.set(cluster, (this.relatednessCounts.get(cluster) ?? 0) + 1);

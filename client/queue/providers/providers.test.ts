@@ -114,6 +114,11 @@ test("what a card refers to comes before it, also in a circle", () => {
   const naming = (cardId: string, ...names: string[]) => ({ ...card(cardId), dependencyIds: names.map(numberOf) });
   provider.addCards([naming("a.f", "b", "gone"), naming("b.f", "c"), naming("c.f", "a"), card("d.f")]);
   expect(keys(provider.peekNextCards(9))).toEqual(["c.f", "b.f", "a.f", "d.f"]);
+
+  const links = Array.from({ length: 20_000 }, (_, i) => naming(`${i.toString(36)}.f`, (i + 1).toString(36)));
+  const longChain = new ClustererCardProvider(() => 0.999);
+  longChain.addCards(links);
+  expect(keys(longChain.peekNextCards(2))).toEqual(keys(links.slice(-2).reverse()));
 });
 
 test("looking for matching cards goes on behind those that don't match", () => {

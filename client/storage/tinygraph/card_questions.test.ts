@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { DeckActiveStatus } from "./graph_codes.ts";
 import { makeGraph, type TestCard, type TestZib } from "./test_graph.ts";
@@ -107,4 +108,25 @@ test("a deck is to be practised next when more cards than were due before are du
   );
   const next = [...hours, 0].map((_, alreadyDue) => graph.deckNextPracticeTime(numberOf("deck"), alreadyDue));
   expect(next).toEqual([...hours.sort((one, other) => one - other).map((hour) => hour * HOUR), undefined]);
+});
+
+test("a card builds on what its note refers to, the deepest first, and on nothing that is far away", async () => {
+  const naming = (...ids: string[]): TestZib => ({ key: ids.map((_id) => ({ i: RichTextElementKind.ZIB, _id })) });
+  const chain = Array.from({ length: 300 }, (_, i) => `link ${i}`);
+  const { graph, numberOf } = await makeGraph(
+    {
+      cell: {},
+      wall: naming("cell"),
+      water: naming("wall", "not due"),
+      "not due": naming("salt"),
+      salt: naming("water"),
+      ...Object.fromEntries(chain.map((id, i) => [id, i > 0 ? naming(chain[i - 1]!) : {}])),
+    },
+    Object.fromEntries(["cell", "wall", "water", "salt", ...chain].map((id) => [`card of ${id}`, due(id, -DAY)])),
+  );
+  const dependenciesOf = (id: string) => graph.getOrderedDueCardDependenciesAsync(numberOf(id));
+  expect(await dependenciesOf("water")).toEqual(["cell", "wall", "salt"]);
+  const ofLast = await dependenciesOf(chain.at(-1)!);
+  expect(ofLast).toEqual(chain.slice(-1 - ofLast.length, -1));
+  expect(ofLast.length).toBeLessThan(chain.length - 1);
 });

@@ -23,6 +23,9 @@ import { descendantsInOrder } from "./queries/tree.ts";
 import { contextsShowing } from "./queries/visibility.ts";
 import { minuteOf } from "./query_cache.ts";
 
+/** In a knowledge base full of references, every note leads to nearly all others. What is far away is nothing to learn first. */
+const MOST_DEPENDENCIES = 200;
+
 /** The questions about today's cards and about the cards of single Zibs. Cards come out by string id. */
 export class CardQuestions extends DeckQuestions {
   // Today
@@ -264,18 +267,33 @@ export class CardQuestions extends DeckQuestions {
 
   private orderedDueCardDependencies(zib: number): number[] {
     const times = this.dueNow();
-    const seen = new Set([zib]);
+    const waiting = this.nearestReferenced(zib);
     const ordered: number[] = [];
-    const visit = (each: number) => {
-      for (const target of this.referencedBy(each)) {
-        if (seen.has(target)) continue;
-        seen.add(target);
-        visit(target);
+    const visit = (referenced: readonly number[]) => {
+      for (const target of referenced) {
+        const next = waiting.get(target);
+        if (!next) continue;
+        waiting.delete(target);
+        visit(next);
         if (this.graph.cards.ofZib(target).some((card) => isDue(this.graph, card, times))) ordered.push(target);
       }
     };
-    visit(zib);
+    visit(this.referencedBy(zib));
     return ordered;
+  }
+
+  /** By number id, with what each of them refers to itself. */
+  private nearestReferenced(zib: number): Map<number, number[]> {
+    const found = new Map([[zib, this.referencedBy(zib)]]);
+    // A map also visits what is added on the way.
+    for (const referenced of found.values()) {
+      for (const target of referenced) {
+        if (found.size > MOST_DEPENDENCIES) break;
+        if (!found.has(target)) found.set(target, this.referencedBy(target));
+      }
+    }
+    found.delete(zib);
+    return found;
   }
 
   private activeCardsOf(zib: number): number[] {
