@@ -19,6 +19,8 @@ export interface StoredNote {
 
 /** References to references to …: nobody reads further. */
 const DEEPEST_REFERENCE = 5;
+/** Names within names, in one text. Thirty notes that all name each other would keep the worker busy for hours. */
+const MOST_NAMES = 500;
 const MAX_KEPT = 50_000;
 
 const { ALIASES, CREATED_AT, KEY, SEARCH_ALIASES, VALUE } = ZibFieldKeys;
@@ -58,25 +60,28 @@ export class NoteTexts {
 
   /** The text as people read it, with marks around what references say. */
   textOf(richText: RichText | undefined): string {
+    const names = { written: 0 };
     return (richText ?? [])
       .map((item) => {
-        const text = this.textOfItem(item, []);
+        const text = this.textOfItem(item, [], names);
         return text && RichTextStore.isRichTextZibReferenceItem(item) ? REFERENCE_START + text + REFERENCE_END : text;
       })
       .join("")
       .trim();
   }
 
-  private textOfItem(item: RichText[number], within: readonly string[]): string {
+  private textOfItem(item: RichText[number], within: readonly string[], names: { written: number }): string {
     if (!RichTextStore.isRichTextZibReferenceItem(item)) {
       return RichTextStore.toString([item], { replaceImagesWithOCRText: true, excludeAudio: true });
     }
-    if (within.includes(item._id) || within.length > DEEPEST_REFERENCE) return "";
+    const isInName = within.length > 0;
+    if (isInName && (within.length > DEEPEST_REFERENCE || ++names.written > MOST_NAMES)) return "";
+    if (within.includes(item._id)) return "";
     const note = this.byId.get(item._id);
     const alias = note?.aliases.find(({ aliasId }) => aliasId === item.aliasId)?.alias;
     const shown = alias ?? note?.key ?? item.textOfDeletedZib ?? [];
     if (typeof shown === "string") return shown;
-    return shown.map((inner) => this.textOfItem(inner, [...within, item._id])).join("");
+    return shown.map((inner) => this.textOfItem(inner, [...within, item._id], names)).join("");
   }
 
   private async load(column: NoteColumn, keys: readonly (string | number)[]): Promise<StoredNote[]> {

@@ -73,6 +73,13 @@ test("a reference finds what refers to it, a tag narrows that down", async () =>
   expect(await app.find([referenceTo(anna), "cal"])).toEqual(["Call Anna", "Letter to Anna"]);
 });
 
+test("notes that all name each other don't keep the others from being found", async () => {
+  const web = await Promise.all(Array.from({ length: 30 }, (_, i) => make(`web${i}`)));
+  for (const zib of web) await zib.update({ key: [...zib.key!, " ", ...web.map(referenceTo)] });
+  await make("Spider");
+  expect(await app.find("spider")).toEqual(["Spider"]);
+});
+
 test("finds aliases under their own name", async () => {
   const city = await make("New York");
   await city.addAlias("Big Apple");

@@ -23,6 +23,14 @@ export interface ToStringOptions {
   latexDelimiters?: boolean;
 }
 
+/** So many names that stand within names are written out. Notes that all name each other would fill the memory. */
+const MOST_NAMES = 500;
+
+interface NameOptions extends ToStringOptions {
+  /** Counts the names that one reference has led to. */
+  names?: { written: number };
+}
+
 /** The plain text, as far as memory holds the Zibs that it refers to. */
 export function richTextToString(richText: RichText | null | undefined, options: ToStringOptions = {}): string {
   return (richText ?? []).map((item) => (typeof item === "string" ? item : elementText(item, options))).join("");
@@ -51,6 +59,7 @@ export async function loadReferencedZibs(
   while ((ids = [...new Set(ids)].filter((id) => !visited.has(id))).length) {
     for (const id of ids) visited.add(id);
     await zibTexts().load(ids, knowledgeBase);
+    if (visited.size > MOST_NAMES) return;
     ids = ids.flatMap((id) => getZibIdsFromRichText(zibTexts().find(id, knowledgeBase)?.key));
   }
 }
@@ -93,13 +102,14 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
   }
 }
 
-function referenceText(reference: ZibElement, options: ToStringOptions): string {
-  const { checkedZib = [], knowledgeBaseId } = options;
-  if (checkedZib.includes(reference._id)) return "";
+function referenceText(reference: ZibElement, options: NameOptions): string {
+  const { checkedZib = [], knowledgeBaseId, names = { written: 0 } } = options;
+  if (checkedZib.includes(reference._id) || names.written++ > MOST_NAMES) return "";
   const zib = zibTexts().find(reference._id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE);
   if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
-  return richTextToString(text, { ...options, checkedZib: [...checkedZib, reference._id] });
+  const inside: NameOptions = { ...options, checkedZib: [...checkedZib, reference._id], names };
+  return richTextToString(text, inside);
 }
 
 /** Recognition services answer a plain text or a record that holds one. */

@@ -137,6 +137,12 @@ test.each<[string, RichText, object, string]>([
   expect(RichTextStore.toString(frozen(value), options)).toBe(string);
 });
 
+test("the text of notes that all name each other comes to an end", () => {
+  const ids = Array.from({ length: 12 }, (_, i) => `web${i}`);
+  for (const id of ids) keys[id] = [id, ...ids.map((other) => ref(other))];
+  expect(RichTextStore.toString([ref("web0")])).toMatch(/^web0web1web2/);
+});
+
 test("clozes leave no trace in the text of a formula", () => {
   const formula = { i: RichTextElementKind.LATEX, text: "\\frac{{{c1::a^{2}::hint}}}{{{c2::b}}}" } as const;
   expect(RichTextStore.toString([formula])).toBe("\\frac{a^{2}}{b}");
