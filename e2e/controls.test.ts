@@ -102,6 +102,21 @@ test("a dangerous question keeps the keyboard inside, and Enter declines it", as
   expect(await page.getByText("12 notes deleted").count()).toBe(0);
 });
 
+test("Enter declines a dangerous question also where it follows another one at once", async () => {
+  // As text: what the test's own loader makes of an import is unknown to the page.
+  await page.evaluate(`(async () => {
+    const loaded = performance.getEntriesByType("resource").map(({ name }) => name);
+    const { confirmUser } = await import(loaded.find((name) => name.includes("popups/confirm_user.tsx")));
+    const ask = async () => [await confirmUser("Go on?"), await confirmUser("Erase?", { buttonKind: "danger" })];
+    window.answers = ask();
+  })()`);
+  await page.getByRole("dialog", { name: "Go on?" }).waitFor();
+  await press("Enter");
+  await page.getByRole("dialog", { name: "Erase?" }).waitFor();
+  await press("Enter");
+  expect(await page.evaluate("window.answers")).toEqual([true, false]);
+});
+
 test("a dialog is ready for typing, and a click beside it closes it", async () => {
   const focusedInSameTask = await page.getByRole("button", { name: "Dialog" }).evaluate(async (button: HTMLElement) => {
     button.click();

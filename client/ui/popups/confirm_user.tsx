@@ -24,17 +24,21 @@ export interface ConfirmOptions {
 }
 
 interface Question extends ConfirmOptions {
+  /** One that follows another at once is a new dialog: its own button has the focus, not the one that was pressed. */
+  id: number;
   message: string;
   answer(isAccepted: boolean): void;
 }
 
 const openQuestions = new ReactiveVar<readonly Question[]>([], Object.is, "openQuestions");
+let lastId = 0;
 
 /** Asks and resolves to true when the person accepts. */
 export function confirmUser(message: string, options: ConfirmOptions = {}): Promise<boolean> {
   return new Promise((resolve) => {
     const question: Question = {
       ...options,
+      id: ++lastId,
       message,
       answer(isAccepted) {
         openQuestions.set(openQuestions.getNonReactive().filter((each) => each !== question));
@@ -50,9 +54,8 @@ export function OpenQuestions(): ReactElement {
   const questions = useReactive(() => openQuestions.get(), [], "OpenQuestions");
   return (
     <>
-      {questions.map((question, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: questions are a stack
-        <QuestionDialog key={index} {...question} />
+      {questions.map((question) => (
+        <QuestionDialog key={question.id} {...question} />
       ))}
     </>
   );
