@@ -165,7 +165,7 @@ function describeSources() {
     for (const entry of readdirSync(place, { withFileTypes: true })) {
       const file = path.join(place, entry.name);
       if (entry.isDirectory()) look(file);
-      else if (!entry.name.includes(".test.")) {
+      else if (!/\.test\.|\.md$/.test(entry.name)) {
         count++;
         newest = Math.max(newest, statSync(file).mtimeMs);
       }

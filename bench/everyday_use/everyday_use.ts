@@ -6,7 +6,7 @@ import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Application } from "../../e2e/application.ts";
 import { ALMOST_EMPTY, type BenchRun } from "../bench_run.ts";
 import type { LongDocument } from "../generate/notes.ts";
-import { median, percentile95, type Result } from "../measurement.ts";
+import { median, percentile95, type Result, timeOf } from "../measurement.ts";
 import { startChangeClock } from "./change_clock.ts";
 import { scriptMemory } from "./processes.ts";
 import { answerCard, openDocument, openFirstLine, openPractice, untilStored } from "./steps.ts";
@@ -147,12 +147,6 @@ async function timeEmptyKey(page: Page): Promise<number> {
     await page.waitForTimeout(100);
   }
   return median(await page.evaluate(() => changeTimes));
-}
-
-async function timeOf(act: () => Promise<void>): Promise<number> {
-  const startedAt = Date.now();
-  await act();
-  return Date.now() - startedAt;
 }
 
 /** From the start of what is done until the table holds something that was written since. */

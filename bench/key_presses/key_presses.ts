@@ -35,7 +35,7 @@ interface Editor {
 const actions = ["typing", "Enter", "Tab", "moving a line"] as const;
 type Action = (typeof actions)[number] | "selecting" | "copying";
 const sharedKeys = {
-  typing: [...SENTENCE.replaceAll(" ", "_")].map((key) => (key === "_" ? "Space" : key)),
+  typing: [...SENTENCE].map((key) => (key === " " ? "Space" : key)),
   Enter: ["Enter"],
   Tab: ["Tab", "Shift+Tab"],
   selecting: ["Shift+ArrowDown", "Shift+ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp"],

@@ -4,7 +4,7 @@ export const SCHEDULER_COLLECTION_NAME = "spaced_repetition_scheduler";
 
 /** Stored: never change or reuse one. */
 export const SchedulerType = {
-  /** Doubles the interval with each good answer. */
+  /** Doubles the interval with each good answer. Who has chosen nothing gets FSRS, not this one. */
   DEFAULT: "default",
   /** Learning steps, then intervals that grow by the card's ease. */
   SM2: "sm2",
@@ -13,31 +13,6 @@ export const SchedulerType = {
   PLUGIN: "plugin",
 } as const;
 export type SchedulerType = (typeof SchedulerType)[keyof typeof SchedulerType];
-
-/** The stored keys of a scheduler configuration. */
-export const SchedulerFieldKeys = {
-  SCHEDULER_TYPE: "schedulerType",
-  NAME: "name",
-  INITIAL_FIXED_STEPS: "initialFixedSteps",
-  RELEARNING_FIXED_STEPS: "relearningFixedSteps",
-  STARTING_EASE: "startingEase",
-  EASY_BONUS: "easyBonus",
-  EASY_INTERVAL: "easyInterval",
-  INTERVAL_MULTIPLIER: "intervalMultiplier",
-  RELEARNING_NEW_INTERVAL_MULTIPLIER: "relearningNewIntervalMultiplier",
-  MAX_DAYS: "maxDays",
-  FORGOT_INTERVAL_MINUTES: "forgotIntervalMinutes",
-  OVERDUENESS_BONUS_HARD: "overduenessBonusHard",
-  OVERDUENESS_BONUS_GOOD: "overduenessBonusGood",
-  OVERDUENESS_BONUS_EASY: "overduenessBonusEasy",
-  TARGET_RETENTION: "targetRetention",
-  W: "w",
-  FSRS_LEARNING_STEPS: "fsrsLearningSteps",
-  FSRS_RELEARNING_STEPS: "fsrsRelearningSteps",
-  PLUGIN_ID: "pluginId",
-  PLUGIN_NAME: "pluginName",
-  PLUGIN_SCHEDULER_PARAMS: "pluginSchedulerParams",
-} as const;
 
 /** An absent value means the default, where there is one. Steps and intervals are in days unless they say otherwise. */
 export interface SchedulerConfig {

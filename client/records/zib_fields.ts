@@ -329,13 +329,3 @@ export const LazyCacheFields = {
   DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE: "directly_included_in_portals_lazy_cache",
 } as const;
 export type LazyCacheField = (typeof LazyCacheFields)[keyof typeof LazyCacheFields];
-
-/** Whose readers to wake on a Zib that gained or lost a link of a type. Other link types wake nobody. */
-export const lazyCacheFieldForLinkType: Readonly<Record<number, LazyCacheField | undefined>> = {
-  2: LazyCacheFields.TYPE_CHILDREN_LAZY_CACHE,
-  4: LazyCacheFields.KEY_REFERENCES_LAZY_CACHE,
-  6: LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE,
-  8: LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE,
-  23: LazyCacheFields.CHILDREN_LAZY_CACHE,
-  35: LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE,
-};

@@ -116,10 +116,6 @@ export class PaneLayout {
     this.show(undefined);
   }
 
-  replaceTree(tree: WindowTree<PaneContent> | undefined): void {
-    this.show(tree);
-  }
-
   focus(paneId: string): void {
     if (this.descriptors.has(paneId)) this.focused.set(paneId);
   }

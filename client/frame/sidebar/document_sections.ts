@@ -13,7 +13,7 @@ const placingFields = new Set<string>([APPLIED_POWERUPS, FOLDER_OPEN, PARENT, PA
 /** In closed folders. */
 const unlisted = new Set<string>();
 
-/** The pinned documents and the tree of all. Rows read their titles themselves. */
+/** The pinned documents and the tree of all, in the order that the graph gives. Rows read their titles themselves. */
 export const documentSections: GraphQuestion<DocumentSidebarData> = {
   delayMs: 30,
   ask: (graph) => graph.getDocumentSidebarData(),

@@ -1,5 +1,5 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { type LazyCacheField, LazyCacheFields, lazyCacheFieldForLinkType } from "#client/records/zib_fields.ts";
+import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
@@ -25,12 +25,16 @@ import { getZibOutgoingLinkedIds, zibAttributes, zibLinks } from "./zib_document
 const HOLE_CHECKS_AT_ONCE = 1000;
 const statusNames: readonly NodeLoadStatus[] = ["Hole", "Missing", "Present"];
 
-/** The readers to wake on a Zib that gained or lost a link of a type. Sources are read together with references. */
-function fieldWokenBy(linkType: number): LazyCacheField | undefined {
-  return linkType === LinkType.SOURCE
-    ? LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE
-    : lazyCacheFieldForLinkType[linkType];
-}
+/** Whose readers to wake on a Zib that gained or lost a link of a type. Other link types wake nobody. */
+const lazyCacheFieldForLinkType: Readonly<Record<number, LazyCacheField | undefined>> = {
+  [LinkType.PARENT]: LazyCacheFields.CHILDREN_LAZY_CACHE,
+  [LinkType.TAG]: LazyCacheFields.TYPE_CHILDREN_LAZY_CACHE,
+  [LinkType.KEY_REFERENCE]: LazyCacheFields.KEY_REFERENCES_LAZY_CACHE,
+  [LinkType.VALUE_REFERENCE]: LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE,
+  [LinkType.VALUE_TEXT_LINK]: LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE,
+  [LinkType.SOURCE]: LazyCacheFields.VALUE_REFERENCES_LAZY_CACHE,
+  [LinkType.PORTAL_ITEM]: LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE,
+};
 
 /**
  * The part of `TinyGraph` that keeps the graph in line with the documents. Everything here happens at once: whatever the
@@ -307,7 +311,7 @@ export class GraphUpdates {
 
   private followLinkChange(linkType: number, { gained, lost }: LinkChange, options?: RemoveLinkOptions): void {
     if (lost.length > 0) this.addRemovedIdsToCheckToTurnIntoHoleAfterWriteGuarantee(lost, options);
-    const field = fieldWokenBy(linkType);
+    const field = lazyCacheFieldForLinkType[linkType];
     if (field) this.wake([...gained, ...lost], field);
   }
 

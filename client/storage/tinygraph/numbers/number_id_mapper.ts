@@ -57,7 +57,7 @@ abstract class NumberIdMapper implements Linker {
   abstract ensureCapacityUpToNumberId(numberId: number): void;
   abstract upsert(document: StoredDocument): number;
   abstract update(id: string, document: StoredDocument): void;
-  abstract remove(id: string, numberId: number, options?: RemoveLinkOptions): void;
+  protected abstract removeNode(id: string, numberId: number, options?: RemoveLinkOptions): void;
   protected abstract renumber(id: string, from: number, to: number): void;
   /** The Zibs that a document or change set names. */
   protected abstract linkedIds(documentOrChanges: Record<string, unknown>): string[];
@@ -95,6 +95,12 @@ abstract class NumberIdMapper implements Linker {
       });
       await this.loadExistingWASMEdgeIntoCache(remaining);
     });
+  }
+
+  remove(id: string, numberId: number, options?: RemoveLinkOptions): void {
+    if (!numberId) throw new Error(`Missing numberId for ${id} (remove)`);
+    const known = this.idMap.getNumberIdFromCache(id) ?? numberId;
+    if (this.isPresentOrMissing(known)) this.removeNode(id, known, options);
   }
 
   removeAllBut(numberIds: ReadonlySet<number>): void {
@@ -329,10 +335,8 @@ export class ZibNumberIdMapper extends NumberIdMapper {
     this.tinyGraph.updateZib(document);
   }
 
-  remove(id: string, numberId: number, options?: RemoveLinkOptions): void {
-    if (!numberId) throw new Error(`Missing numberId for ${id} (remove)`);
-    const known = this.idMap.getNumberIdFromCache(id) ?? numberId;
-    if (this.isPresentOrMissing(known)) this.tinyGraph.removeZib(id, known, options);
+  protected removeNode(id: string, numberId: number, options?: RemoveLinkOptions): void {
+    this.tinyGraph.removeZib(id, numberId, options);
   }
 
   protected renumber(id: string, from: number, to: number): void {
@@ -376,10 +380,8 @@ export class CardNumberIdMapper extends NumberIdMapper {
     this.tinyGraph.updateCard(document);
   }
 
-  remove(id: string, numberId: number, options?: RemoveLinkOptions): void {
-    if (!numberId) throw new Error(`Missing numberId for ${id} (remove)`);
-    const known = this.idMap.getNumberIdFromCache(id) ?? numberId;
-    if (this.isPresentOrMissing(known)) this.tinyGraph.removeCard(id, known, options);
+  protected removeNode(id: string, numberId: number, options?: RemoveLinkOptions): void {
+    this.tinyGraph.removeCard(id, numberId, options);
   }
 
   protected renumber(id: string, from: number, to: number): void {
