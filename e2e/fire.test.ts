@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { copyFileSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from "node:fs";
+import { copyFileSync, readdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -143,6 +143,21 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
   renameSync(`${file}.backup`, file);
   await application.restart();
+  page = await application.window();
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+});
+
+test("without the damaged file of its settings it starts again, and finds the notes", async () => {
+  await application.kill("SIGTERM");
+  const file = path.join(application.homeFolder, "kessaro", "kessaro-browser", "kessaro.db");
+  for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
+  writeFileSync(file, "no database ".repeat(1000));
+  await application.restart();
+  page = await application.window();
+  const pageEnds = page.waitForEvent("close");
+  await page.getByRole("button", { name: "Start again" }).click();
+  await pageEnds;
+  await application.connectAnew();
   page = await application.window();
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });

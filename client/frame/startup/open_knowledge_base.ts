@@ -1,4 +1,4 @@
-import { ipcMkdir } from "#client/runtime/desktop_host.ts";
+import { ipcMkdir, ipcReadDir } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -7,14 +7,15 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { getDatabaseName, getKnowledgeBaseIdFromDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import { getDatabasesFolderPath, getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import {
   addKnowledgeBaseIdPrefix,
   type KnowledgeBaseId,
   KnowledgeBaseKind,
   type KnowledgeBaseRecord,
+  LOCAL_KNOWLEDGE_BASE_PREFIX,
 } from "#client/storage/ids/knowledge_base_forms.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
@@ -73,8 +74,26 @@ export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseReco
 /** Two windows that open at once must not make one each. */
 function makeFirstKnowledgeBase(): Promise<KnowledgeBaseRecord> {
   return navigator.locks.request("firstKnowledgeBase", async () => {
-    return localKnowledgeBases.getNonReactive()[0] ?? makeKnowledgeBase(translate("My notes"));
+    if (localKnowledgeBases.getNonReactive().length === 0) await listKnowledgeBasesOnDisk();
+    const known = localKnowledgeBases.getNonReactive();
+    const last = known.find(({ _id }) => _id === readLocalStorage(LAST_KNOWLEDGE_BASE));
+    return last ?? known[0] ?? makeKnowledgeBase(translate("My notes"));
   });
+}
+
+/** Their list was lost with the settings. Their names were too. */
+async function listKnowledgeBasesOnDisk(): Promise<void> {
+  const names = await ipcReadDir(getDatabasesFolderPath()).catch(() => []);
+  const found = names.filter((name) => name.startsWith(getDatabaseName(LOCAL_KNOWLEDGE_BASE_PREFIX))).sort();
+  if (found.length === 0) return;
+  const records = found.map((name, index) => ({
+    _id: getKnowledgeBaseIdFromDatabaseName(name),
+    name: index === 0 ? translate("My notes") : `${translate("My notes")} ${index + 1}`,
+    type: KnowledgeBaseKind.LOCAL_ONLY,
+    directory: getKnowledgeBaseFolderPath(name),
+  }));
+  await localKnowledgeBases.set(records, NOT_FOR_UNDO);
+  await waitUntilChangesAreStored("listKnowledgeBasesOnDisk");
 }
 
 function rememberAsLast(id: KnowledgeBaseId): void {

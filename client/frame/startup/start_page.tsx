@@ -6,6 +6,7 @@ import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
@@ -51,7 +52,13 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   const editor = loadEditor();
   const globalKeys = import("./global_keys.ts");
 
-  await openLastKnowledgeBase();
+  // Its settings name the knowledge bases. When they cannot be read, there is nothing to wait for.
+  const hasFailed = hasDatabaseErrorFlag.waitUntilTrue().then(() => true);
+  if (await Promise.race([openLastKnowledgeBase(), hasFailed])) {
+    drawMountedScreen();
+    removeLoader();
+    return;
+  }
   followThemeSetting();
   await restoreTabs();
   registerRoutes();
@@ -65,6 +72,19 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   followMergedZibs();
   (await globalKeys).listenToGlobalKeys();
 
+  drawMountedScreen();
+  await firstLinesAreThere();
+  removeLoader();
+  listenToMainProcess();
+  keepPageOnFileDrop();
+  keepQuietWhileTyping();
+  followDueCards();
+  await editor;
+  keepCaretOverReloads(pressEarlyKeys());
+  startApp();
+}
+
+function drawMountedScreen(): void {
   const root = createRoot(document.getElementById("root")!);
   // At once: the loader must not go before the screen is there.
   flushSync(() =>
@@ -75,15 +95,6 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
       </>,
     ),
   );
-  await firstLinesAreThere();
-  removeLoader();
-  listenToMainProcess();
-  keepPageOnFileDrop();
-  keepQuietWhileTyping();
-  followDueCards();
-  await editor;
-  keepCaretOverReloads(pressEarlyKeys());
-  startApp();
 }
 
 onAppStarted(() => void import("../trouble/leaving.ts").then((leaving) => leaving.stayUntilStored()));

@@ -1,11 +1,18 @@
 import { type ReactElement, Suspense, useEffect, useState } from "react";
+import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { getDatabaseErrorText } from "#client/storage/jobs/database_error.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { BROWSER_OWNER, LOCAL_USER_ID } from "#client/storage/ids/knowledge_base_forms.ts";
+import { getDatabaseErrorDatabaseName, getDatabaseErrorText } from "#client/storage/jobs/database_error.ts";
+import { moveDatabaseAside } from "#client/storage/sqlite/damaged_database.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { reloadPage } from "../routes/reload.ts";
+import { messageOf } from "../screen/error_kinds.ts";
 import { FullWindow } from "../screen/full_window.tsx";
 import { MissingFolder } from "./missing_folder.tsx";
 import { keepEverything } from "./put_away.ts";
@@ -31,7 +38,8 @@ export function StorageTrouble(): ReactElement {
   const [, missingFolder] = errorText.split(FOLDER_MISSING);
   if (missingFolder) return <MissingFolder folder={missingFolder.split('"')[1]} />;
   if (OF_NEWER_VERSION.test(errorText)) return <NewerVersionNotice />;
-  return DAMAGE.test(errorText) ? <DamagedFile /> : <FailedStore latest={latest} />;
+  if (!DAMAGE.test(errorText)) return <FailedStore latest={latest} />;
+  return isOfSettings(getDatabaseErrorDatabaseName()) ? <DamagedSettings /> : <DamagedFile />;
 }
 
 /** Such an error needs no other words. */
@@ -55,6 +63,32 @@ function DamagedFile(): ReactElement {
       <Suspense>
         <TroubleSteps />
       </Suspense>
+      <ErrorDetails />
+    </FullWindow>
+  );
+}
+
+/** These databases hold no notes. */
+function isOfSettings(databaseName: string): boolean {
+  return [BROWSER_OWNER, LOCAL_USER_ID].some((owner) => getDatabaseName(owner) === databaseName);
+}
+
+/** There is no backup of them, and none is needed. */
+function DamagedSettings(): ReactElement {
+  const { isLoading, run } = useAsyncAction(async () => {
+    try {
+      await moveDatabaseAside(getDatabaseErrorDatabaseName());
+      await ipcRestart();
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
+  });
+  return (
+    <FullWindow title={translate("The file of your settings is damaged")}>
+      <p>{translate("Your notes are safe. Kessaro can start again with the usual settings.")}</p>
+      <Button kind="primary" startEnhancer={RefreshIcon} className="mt-6" isLoading={isLoading} onClick={run}>
+        {translate("Start again")}
+      </Button>
       <ErrorDetails />
     </FullWindow>
   );

@@ -4,10 +4,15 @@ import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
 import { getDatabaseName } from "./database_name.ts";
 import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "./knowledge_base_id.ts";
 
+/** Holds the folders of all databases that have no other place. */
+export function getDatabasesFolderPath(): string {
+  const { home, separator } = desktopFolders();
+  return home() + separator + launchFacts.databasesFolder;
+}
+
 /** The folder in which the desktop keeps a database, its media and its backups. */
 export function getKnowledgeBaseFolderPath(databaseName: string): string {
-  const { home, separator } = desktopFolders();
-  return [home(), launchFacts.databasesFolder, databaseName.replace(/[\s/]/g, "_")].join(separator);
+  return getDatabasesFolderPath() + desktopFolders().separator + databaseName.replace(/[\s/]/g, "_");
 }
 
 /** The folder of a knowledge base on this computer, or nothing when no list names it. */
