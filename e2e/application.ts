@@ -170,6 +170,8 @@ export class Application {
         KESSARO_USER_DATA: this.userDataFolder,
         KESSARO_HOME: this.homeFolder,
         KESSARO_DEBUG_PORT: "0",
+        // Dates and numbers are the same on every computer.
+        LC_TIME: "C",
         ...env,
       },
       stdio: ["ignore", "pipe", "pipe"],

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { installTranslations, setInterfaceLanguageCode, translate } from "./translate.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
+import {
+  firstDayOfWeek,
+  getInterfaceLocale,
+  installTranslations,
+  setInterfaceLanguageCode,
+  translate,
+} from "./translate.ts";
 
 test("placeholders are filled in the interface language, and a missing value is seen", () => {
   const text = "{{count, number}} of {{ name }}, {{count,number}} {{missing}}";
@@ -9,6 +16,19 @@ test("placeholders are filled in the interface language, and a missing value is 
   expect(translate("Delete {{count, number}}", { count: 1234 })).toBe("1.234 löschen");
   expect(translate("Not translated")).toBe("Not translated");
   setInterfaceLanguageCode("en");
+});
+
+test.each([
+  ["en", undefined, "en", 1],
+  ["en", "DE", "en-DE", 1],
+  ["gr", "US", "el-US", 0],
+  ["pt-br", "DE", "pt-br", 0],
+])("in the language %s on a system of the region %s", (code, region, locale, firstDay) => {
+  setInterfaceLanguageCode(code);
+  launchFacts.region = region;
+  expect([getInterfaceLocale(), firstDayOfWeek()]).toEqual([locale, firstDay]);
+  setInterfaceLanguageCode("en");
+  launchFacts.region = undefined;
 });
 
 test("tagged parts go to the caller's functions, everything else stays text", () => {

@@ -1,3 +1,4 @@
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { translatedParts } from "./needs.ts";
 
 type Value = string | number;
@@ -60,10 +61,24 @@ function fillPlaceholders(text: string, variables: Record<string, unknown>): str
 /** Interface codes that are no language codes of the platform. */
 const platformCodes: Record<string, string> = { gr: "el" };
 
-/** The interface language as `Intl` knows it. */
+/** The interface language as `Intl` knows it, with dates and numbers as they are written where the user is. */
 export function getInterfaceLocale(): string {
   const code = getInterfaceLanguageCode();
-  return platformCodes[code] ?? code;
+  const locale = platformCodes[code] ?? code;
+  return launchFacts.region && !locale.includes("-") ? `${locale}-${launchFacts.region}` : locale;
+}
+
+/** Older platforms have a field for it, newer ones a method. */
+interface LocaleWithWeek extends Intl.Locale {
+  getWeekInfo?(): { firstDay: number };
+  weekInfo?: { firstDay: number };
+}
+
+/** 0 is Sunday. */
+export function firstDayOfWeek(): number {
+  const locale: LocaleWithWeek = new Intl.Locale(getInterfaceLocale());
+  const week = locale.getWeekInfo?.() ?? locale.weekInfo;
+  return locale.region && week ? week.firstDay % 7 : 1;
 }
 
 /** Making one takes longer than all else in a short text. */

@@ -113,6 +113,7 @@ class Application {
         kessaroLaunch: {
           ...launchFacts,
           desktopSessionId: this.desktopSessionId,
+          region: systemRegion(),
           hasOldLocalStorage: this.settings.get("fileOriginLocalStorageMigrationData") !== undefined,
         },
       }),
@@ -292,6 +293,12 @@ class Application {
       console.warn("Failed to open external URL ", withoutQuery(address), error);
     });
   }
+}
+
+/** From the system's setting for dates, such as "de_DE.UTF-8". */
+function systemRegion(): string | undefined {
+  const { LC_ALL, LC_TIME, LANG } = process.env;
+  return (LC_ALL || LC_TIME || LANG)?.match(/^[a-z]+_([A-Z]{2})/)?.[1];
 }
 
 /** What follows may be a sign-in session or a signature. */

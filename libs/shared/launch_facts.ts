@@ -21,6 +21,8 @@ export interface LaunchFacts {
   canUpdate: boolean;
   /** This run of the main process, which names it; empty elsewhere than in windows and their workers. */
   desktopSessionId: string;
+  /** The country whose way of writing dates and numbers the system uses, such as "DE", where it names one. */
+  region?: string;
   /** When the window opened, the local storage of an earlier version was waiting to be taken over. */
   hasOldLocalStorage?: boolean;
 }

@@ -1,4 +1,3 @@
-import dayjs from "dayjs";
 import type { ReactElement } from "react";
 import { getActionsInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getDeviceLabel } from "#client/cards/goals/device_names.ts";
@@ -13,7 +12,7 @@ import {
 } from "#client/cards/streaks/streak_credit.ts";
 import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -114,7 +113,7 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
   return (
     <tr className="border-t first:border-t-0" title={detailsOf(day)}>
       <th scope="row" className="w-[110px] py-2 text-left font-medium">
-        {dayjs(new Date(day.date)).format("ddd, D MMM")}
+        {shortDay(new Date(day.date))}
       </th>
       <td className="py-2">
         <div className={`h-2 rounded-full ${lookOf(day)}`} style={{ width: `${(day.count / most) * 100}%` }} />
@@ -131,6 +130,11 @@ function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactEle
 function lookOf({ metDailyGoal, metStreakGoal, stretchMultiplier }: LearningHistoryDay): string {
   if (metDailyGoal) return stretchMultiplier >= 2 ? GoalBarColors.stretch : GoalBarColors.daily;
   return metStreakGoal ? GoalBarColors.streak : "bg-(--border-strong)";
+}
+
+function shortDay(date: Date): string {
+  const parts = { weekday: "short", day: "numeric", month: "short" } as const;
+  return new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(date);
 }
 
 function formatCardCount(count: number): string {

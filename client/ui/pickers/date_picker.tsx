@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactElement, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { addDays, daysBetween, startOfDay } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { IconButton } from "../controls/button.tsx";
 import { ChevronLeftIcon, ChevronRightIcon } from "../icons/icons.ts";
 import { stepInGrid } from "./grid_keys.ts";
@@ -13,7 +13,7 @@ export interface DatePickerProps {
   onChange(day: Date): void;
   minDate?: Date;
   maxDate?: Date;
-  /** 0 is Sunday. */
+  /** 0 is Sunday. Without it the week begins as where the user is. */
   weekStartsOn?: number;
 }
 
@@ -21,7 +21,13 @@ export interface DatePickerProps {
 const WEEKS = 6;
 
 /** A month of a calendar. Arrow keys go through the days, Page Up and Page Down through the months. */
-export function DatePicker({ value, onChange, minDate, maxDate, weekStartsOn = 1 }: DatePickerProps): ReactElement {
+export function DatePicker({
+  value,
+  onChange,
+  minDate,
+  maxDate,
+  weekStartsOn = firstDayOfWeek(),
+}: DatePickerProps): ReactElement {
   const today = new Date(currentTimeMs());
   const allowed = (day: Date) =>
     startOfDay(minDate && day < minDate ? minDate : maxDate && day > maxDate ? maxDate : day);

@@ -142,7 +142,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
         key={day.slice(0, 7)}
         value={parseDayText(day)}
         onChange={finish}
-        weekStartsOn={startsOnMonday === false ? 0 : 1}
+        weekStartsOn={startsOnMonday === undefined ? undefined : Number(startsOnMonday)}
       />
       <div className="flex gap-2">
         <Button size="small" onClick={() => finish(today)}>
