@@ -388,7 +388,10 @@ export class MountedOutline implements OutlineDisplay {
       hoveredPortal.follow(node);
     };
     element.addEventListener("pointerover", (event) => pointAt(this.view.nodeAt(event.target)), { signal });
-    element.addEventListener("pointerleave", () => pointAt(undefined), { signal });
+    // A finger leaves with every tap, and could never reach what its tap has shown.
+    element.addEventListener("pointerleave", ({ pointerType }) => pointerType !== "touch" && pointAt(undefined), {
+      signal,
+    });
     // Nobody disposes of an outline whose window is closed.
     window.addEventListener("blur", () => this.controller.onChangeRootZib(), { signal });
     element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });

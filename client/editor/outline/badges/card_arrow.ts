@@ -40,7 +40,8 @@ export function isOnArrowBehind(text: Element, { clientX, clientY }: MouseEvent)
   range.selectNodeContents(text);
   const end = [...range.getClientRects()].at(-1);
   if (!end || clientY < end.top || clientY > end.bottom) return false;
-  return clientX > end.right + ARROW_GAP && clientX < end.right + ARROW_GAP + ARROW_WIDTH;
+  const distance = text.matches(":dir(rtl)") ? end.left - clientX : clientX - end.right;
+  return distance > ARROW_GAP && distance < ARROW_GAP + ARROW_WIDTH;
 }
 
 /** Which options of a multiple-choice card are right. */
