@@ -67,7 +67,7 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
       <button
         type="button"
         tabIndex={-1}
-        className="mb-4 flex h-7 w-full cursor-text items-center gap-1.5 pl-6"
+        className="mb-4 flex min-h-7 w-full cursor-text flex-wrap items-center gap-x-1.5 pl-6 text-start"
         onPointerDown={(event) => {
           event.preventDefault();
           outline.edits.insertZibAtEnd();
@@ -91,7 +91,7 @@ function BlankDocumentOptionRow({
     <button
       type="button"
       data-test={`Blank Document Option: ${title}`}
-      className="ml-4 flex h-[30px] items-center gap-2 rounded-sm px-2 text-ui transition-colors hover:zq-clr-background-tertiary hover:zq-clr-content-primary"
+      className="ml-4 flex min-h-[30px] items-center gap-2 rounded-sm px-2 py-1 text-start text-ui transition-colors hover:zq-clr-background-tertiary hover:zq-clr-content-primary"
       onClick={action}
     >
       <OptionIcon size={16} />

@@ -52,7 +52,7 @@ export function AlzIvado(): ReactElement {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
         <div
           ref={list}
-          className="overflow-hidden rounded-md border"
+          className="@container overflow-hidden rounded-md border"
           onKeyDown={(event) => {
             moveBetweenRows(event);
             moveInLongList(event);
@@ -112,8 +112,10 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
     >
       <NoteIcon size={16} />
       <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOf(zib)}</span>
-      <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary">{folder && titleOf(folder)}</span>
-      <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary">
+      <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary @max-[400px]:hidden">
+        {folder && titleOf(folder)}
+      </span>
+      <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[280px]:hidden">
         {editedWhen(note.updated_at + END_OF_MINUTE_MS)}
       </span>
     </button>

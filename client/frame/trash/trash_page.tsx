@@ -60,11 +60,11 @@ export function Trash(): ReactElement {
     );
   }
   return (
-    <div className="mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11">
+    <div className="@container mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11 max-md:pt-5">
       <div className="flex items-center gap-6">
         <h1 className="flex-1 font-[650] text-3xl">{translate("Trash")}</h1>
         <TextField
-          className="w-60"
+          className="w-60 min-w-0"
           icon={SidebarSearchIcon}
           aria-label={translate("Find in the trash")}
           placeholder={translate("Find in the trash")}
@@ -72,9 +72,12 @@ export function Trash(): ReactElement {
           onChange={setSearchQuery}
         />
       </div>
-      <div className="mt-6 flex min-h-0 flex-1 gap-6">
+      <div className="mt-6 flex min-h-0 flex-1 gap-6 @max-[600px]:mt-3 @max-[600px]:flex-col @max-[600px]:gap-3">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div className="w-60 shrink-0 overflow-y-auto pb-10 text-ui" onKeyDown={moveBetweenRows}>
+        <div
+          className="w-60 shrink-0 overflow-y-auto pb-10 text-ui @max-[600px]:max-h-2/5 @max-[600px]:w-full @max-[600px]:pb-0"
+          onKeyDown={moveBetweenRows}
+        >
           {days.map(({ day, events }) => (
             <section key={day} className="mb-4">
               <h2 className="px-2 pb-1 font-semibold text-xs zq-clr-content-tertiary">
@@ -185,7 +188,7 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
   return (
     <section
       aria-label={translate("Preview")}
-      className="mb-6 flex min-w-0 flex-1 flex-col self-start rounded-md border"
+      className="mb-6 flex min-h-0 min-w-0 flex-1 flex-col self-start rounded-md border @max-[600px]:mb-3 @max-[600px]:self-stretch"
     >
       <div className="flex items-center gap-4 border-b py-2 ps-4 pe-2 text-ui zq-clr-content-tertiary">
         <span className="flex-1">{dayAndTime(event.time)}</span>
@@ -193,7 +196,7 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
           {translate("Restore")}
         </Button>
       </div>
-      <div ref={scroller} className="max-h-[calc(100vh-220px)] overflow-y-auto px-4 py-3">
+      <div ref={scroller} className="max-h-[calc(100vh-220px)] min-h-0 overflow-y-auto px-4 py-3">
         <div ref={outline} className="outline" />
       </div>
     </section>
