@@ -96,6 +96,17 @@ test("a line is dragged into a portal and behind it, and undo selects it where i
   expect(await inPortal.allTextContents()).toEqual(["lamp"]);
 });
 
+test("what is typed right behind a click on a bullet goes into the page that it opens", async () => {
+  await writeDocument(page, "Ship", "mast", "keel");
+  const bullet = page.locator(".outline-line", { hasText: "mast" }).locator(".outline-bullet");
+  const { x, y } = (await bullet.boundingBox())!;
+  // The page waits for what was typed before.
+  await press(page, "s");
+  await page.mouse.click(x + 8, y + 8);
+  await page.keyboard.type("head", { delay: 12 });
+  await expect.poll(titles).toEqual(["masthead"]);
+});
+
 test("a large document stays on screen when its deletion is called off", async () => {
   await writeDocument(page, "Index", "first");
   await page.evaluate(() => navigator.clipboard.writeText("entry\n".repeat(100)));

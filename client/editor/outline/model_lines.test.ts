@@ -127,6 +127,17 @@ test("a numbered line that leaves its list is numbered no longer, unless the lis
   expect([behindPlainLine, await isNumberedOutside()]).toEqual([false, true]);
 });
 
+test("an empty to-do that leaves its list is a plain line, one with words stays a to-do", async () => {
+  await zib("a1").addPowerupByCode(BuiltInPowerupCode.Todo);
+  outline.focusOnChild("doc", "a1");
+  outline.onPressedEnter();
+  await outline.outdent();
+  const left = zib(outline.focus.focusedZibId!);
+  outline.focusOnChild("doc", "a1");
+  await outline.outdent();
+  expect([left, zib("a1")].map((line) => line.hasPowerup(BuiltInPowerupCode.Todo))).toEqual([false, true]);
+});
+
 test("a line that is moved out from below an item of a portal stands beside it, there and at home", async () => {
   await outline.notes.showInPortalAt(["a", "c"], { portalId: "doc", parentId: "doc", afterId: "c" });
   await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a\n  c");

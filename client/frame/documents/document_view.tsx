@@ -5,6 +5,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
@@ -97,9 +98,12 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
   );
 }
 
-async function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-  if (!zib) return;
-  if (event.ctrlKey || event.metaKey) openInNewTab(zib);
-  else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });
+/** What is typed meanwhile is meant for the page that comes. */
+function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
+  return holdingKeys(async () => {
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    if (!zib) return;
+    if (event.ctrlKey || event.metaKey) openInNewTab(zib);
+    else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });
+  });
 }

@@ -63,7 +63,7 @@ export class LineMoves {
 
   /** Behind the line above them. The first and the last lines of a portal leave it. */
   private async moveOut(nodes: readonly EditorTreeNode[]): Promise<void> {
-    const { notes, tree } = this.parts;
+    const { notes, texts, tree } = this.parts;
     const parent = nodes[0].parentNode;
     const outer = parent?.parentNode;
     if (!parent || !outer || parent.nodeType === EditorNodeType.COLUMN) return;
@@ -75,13 +75,15 @@ export class LineMoves {
       else if (parent.childrenNodes[0] === nodes[0]) await this.move(nodes, outer, behind - 1, "outdentZib");
       return;
     }
-    // A numbered list ends there, unless the line that held it is numbered too.
+    // A list ends there, unless the line that held it is of the same kind. To-dos with words stay what they are.
+    const isTodo = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId).todo !== undefined;
     const numbered = notes.isNumbered(parent.zibId) ? [] : nodes.filter(({ zibId }) => notes.isNumbered(zibId));
-    const endList = () =>
-      notes.removeFormat(
-        numbered.map(({ zibId }) => zibId),
-        "isListItem",
-      );
+    const todos = isTodo(parent) ? [] : nodes.filter((node) => texts.isEmpty(node.zibId) && isTodo(node));
+    const idsOf = (lines: readonly EditorTreeNode[]) => lines.map(({ zibId }) => zibId);
+    const endList = async () => {
+      await notes.removeFormat(idsOf(numbered), "isListItem");
+      await notes.removeFormat(idsOf(todos), "todo");
+    };
     const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
     if (!takesFollowing || following.length === 0) {
       await this.move(nodes, outer, behind, "outdentZib", { alongWith: endList });
