@@ -119,6 +119,12 @@ test("a tab gets a title of its own while the caret waits in the text", async ()
   await page.getByRole("tab", { name: "Exam" }).dblclick();
   await page.getByRole("button", { name: "Remove custom title" }).click();
   await page.keyboard.press("Escape");
+  // A double click opens the tab first.
+  await page.keyboard.press("Control+t");
+  await page.getByRole("tab", { name: "Cell biology" }).dblclick();
+  await page.keyboard.press("Escape");
+  await page.locator(".outline-text:focus").waitFor();
+  await page.getByRole("tab", { name: "All notes" }).click({ button: "middle" });
 });
 
 test("a document that cannot be drawn leaves the rest of the window in use", async () => {

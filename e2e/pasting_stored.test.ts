@@ -122,7 +122,7 @@ test("dropped images become lines in their order, and lines that replace selecte
   await expect.poll(lines).toEqual(["a", "b"]);
 });
 
-test("an image is made smaller by its edge, and a click selects it", async () => {
+test("an image is made smaller by its edge, and a click selects it, to be copied as a picture", async () => {
   await press(page, "one image", "Enter", "a");
   await copyImages(400);
   await pasteFiles();
@@ -138,6 +138,9 @@ test("an image is made smaller by its edge, and a click selects it", async () =>
   await expect.poll(async () => Math.round((await image.boundingBox())!.width / 10)).toBe(20);
   await image.click();
   await page.locator(".is-selected-item").waitFor();
+  await press(page, "Control+c");
+  const copiedTypes = () => page.evaluate(async () => (await navigator.clipboard.read())[0].types);
+  await expect.poll(copiedTypes).toContain("image/png");
   await page.locator(".outline-title").click();
   await page.locator(".is-selected-item").waitFor({ state: "detached" });
   await image.click();

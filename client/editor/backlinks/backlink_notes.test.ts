@@ -1,7 +1,48 @@
 import { expect, test } from "vitest";
 import { idsOf, openOutline } from "#client/model/zib/test_zibs.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
 import { BacklinkNotes } from "./backlink_notes.ts";
+
+test("a line that was put below another one or before it is back in its place when that is undone", async () => {
+  const zib = await openOutline("doc\nhome\n  one\n  two");
+  for (const id of ["one", "two"]) await zib(id).updateZibProperties({ key: [{ i: "q", _id: "doc" }] });
+  const notes = getZibNotes(zib("doc").owner);
+  const backlinks = new BacklinkNotes(notes, "doc");
+  const focusId = [{ type: FocusContext.ZibHierarchyEditorTree }];
+  const outline = new HierarchyEditorTreeController({ notes: backlinks.port, rootId: backlinks.rootId, focusId });
+  await outline.open();
+  const depths = () => outline.nodesAsList.slice(2).map(({ zibId, depth }) => [zibId, depth]);
+  await outline.moves.indent(outline.tree.nodesOf("two"));
+  expect(depths()).toEqual([
+    ["one", 2],
+    ["two", 3],
+  ]);
+  await notes.move(["two"], { portalId: "home" }, { portalId: "home", parentId: "home", afterId: "one" });
+  await expect.poll(depths).toEqual([
+    ["one", 2],
+    ["two", 2],
+  ]);
+  await outline.moves.shiftZibsRelative(outline.tree.nodesOf("two"), -1);
+  await notes.move(["two"], { portalId: "home" }, { portalId: "home", parentId: "home", afterId: "one" });
+  await expect.poll(() => depths()[0]).toEqual(["one", 2]);
+  outline.dispose();
+  backlinks.dispose();
+});
+
+test("a line stays in the list while somebody writes something else over its reference", async () => {
+  const zib = await openOutline("doc\nhome\n  see doc");
+  await zib("see doc").updateZibProperties({ key: [{ i: "q", _id: "doc" }] });
+  const backlinks = new BacklinkNotes(getZibNotes(zib("doc").owner), "doc");
+  const { port, rootId } = backlinks;
+  await port.load(rootId, rootId);
+  await zib("see doc").updateZibProperties({ key: ["o"] });
+  await port.load(rootId, rootId);
+  const [portalId] = port.shownChildren(rootId, rootId);
+  expect(port.shownChildren(portalId, portalId)).toEqual(["see doc"]);
+  backlinks.dispose();
+});
 
 test("what is put before a backlink stands there at home too, and leaves the list when it goes elsewhere", async () => {
   const zib = await openOutline("doc\n  a\nhome\n  first\n  see doc\n  last");

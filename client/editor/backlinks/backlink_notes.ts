@@ -69,7 +69,11 @@ export class BacklinkNotes {
         return notes.exists(zibId) && (notes.parentOf(zibId) ?? "") === this.homeOf(place.parentId);
       },
       onChange: (listener) => {
-        const stopListening = [this.changed.addListener(listener), notes.onChange(listener)];
+        const tellHome = ({ place, zibId }: NoteChange) => {
+          const home = place && notes.parentOf(zibId);
+          if (home && this.idsByHome.has(home)) listener({ zibId: this.portalOf(home), shown: true });
+        };
+        const stopListening = [this.changed.addListener(listener), notes.onChange(listener), notes.onChange(tellHome)];
         return () => {
           for (const stop of stopListening) stop();
         };
@@ -118,10 +122,18 @@ export class BacklinkNotes {
     this.changed.dispatchEvent({ zibId: this.rootId, shown: true });
   }
 
+  /** Who writes something else over a reference goes on in that line. */
+  private keepWrittenLine(): void {
+    const zibId = FastSession.currentZibBeingEdited.getNonReactive();
+    const home = zibId && this.notes.parentOf(zibId);
+    if (home && this.idsByHome.get(home)?.includes(zibId)) this.kept.set(zibId, home);
+  }
+
   /** The places that were written last come first. */
   private async read(): Promise<void> {
     const zib = await this.collection.findOneAsync(this.zibId);
     if (!zib) return;
+    this.keepWrittenLine();
     await Promise.all([zib.ensureLoadReferencesAsync(), zib.ensureLoadTagChildrenAsync()]);
     const referring = new Set(Tracker.nonreactive(() => backlinkIds(zib)));
     const lines = await this.collection.findManyAsync([...new Set([...referring, ...this.kept.keys()])]);
@@ -154,7 +166,15 @@ export class BacklinkNotes {
   /** Some may be gone or elsewhere by now. */
   private linesBelow(home: string): string[] {
     const { notes } = this;
-    return (this.idsByHome.get(home) ?? []).filter((id) => notes.exists(id) && (notes.parentOf(id) ?? "") === home);
+    const ids = (this.idsByHome.get(home) ?? []).filter(
+      (id) => notes.exists(id) && (notes.parentOf(id) ?? "") === home,
+    );
+    const lines = new Map(ids.map((id) => [id, this.collection.findOne(id, { reactive: false })]));
+    // One that is still being written stands where it was put.
+    return ids.sort((a, b) => {
+      const [one, other] = [lines.get(a), lines.get(b)];
+      return one && other ? byPlace(one, other) : 0;
+    });
   }
 
   /** What the user puts somewhere stays in view there. Answers where that is in the notes. */

@@ -3,6 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
+import { useIsInFocusOrHasChildInFocus } from "#client/ui/focus/use_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { type MountOutlineOptions, mountOutline } from "../outline/mount_outline.ts";
@@ -19,6 +20,8 @@ interface BacklinksProps {
   scroller: RefObject<HTMLElement | null>;
   readOnly?: boolean;
   openZib: MountOutlineOptions["openZib"];
+  /** The last one was removed, and somebody has to take the caret. */
+  onEmptied(): void;
 }
 
 /** Scrolls the document around an element down to what refers to it. */
@@ -37,7 +40,8 @@ export function Backlinks(props: BacklinksProps): ReactElement | null {
     "Backlinks",
   );
   const [isUnfolded, setUnfolded] = useState<boolean>();
-  if (count === 0) return null;
+  const isWritten = useIsInFocusOrHasChildInFocus(focusIdOfLines(props.focusId));
+  if (count === 0 && !isWritten) return null;
   const isOpen = isUnfolded ?? count <= MOST_UNFOLDED;
   return (
     <section data-test="Backlinks" aria-label={translate("References")} className="mt-12 border-t zq-clr-border pt-3">
@@ -55,7 +59,11 @@ export function Backlinks(props: BacklinksProps): ReactElement | null {
   );
 }
 
-function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib }: BacklinksProps): ReactElement {
+function focusIdOfLines(focusId: FocusId): FocusId {
+  return [...focusId, { type: FocusContext.ZibHierarchyEditorTree }];
+}
+
+function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib, onEmptied }: BacklinksProps): ReactElement {
   const element = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
   useEffect(() => {
@@ -64,10 +72,11 @@ function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib }: Backlink
       notes: notes.port,
       rootId: notes.rootId,
       scroller: scroller.current!,
-      focusId: [...focusId, { type: FocusContext.ZibHierarchyEditorTree }],
+      focusId: focusIdOfLines(focusId),
       readOnly,
       isPart: true,
       openZib,
+      onEmptied,
     });
     return () => {
       notes.dispose();

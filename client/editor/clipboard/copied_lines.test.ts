@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
+import { linesFromElsewhere } from "./foreign_lines.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];
@@ -31,4 +32,16 @@ test("what is no line in the clipboard is left out", () => {
   // A footnote would be written over the note that has its id.
   const kind = { todo: "open", headingLevel: "x", footnotes: [{ id: "a", key: [] }], tags: [null, { name: "t" }] };
   expect(readLines([{ key: [], kind }])[0].kind).toEqual({ todo: "open", tags: [{ name: "t" }] });
+});
+
+test("lines from another knowledge base name the notes that are not here", () => {
+  const words = { i: "m", text: "d", b: true } as const;
+  const line = {
+    key: ["see ", { i: "q", _id: "a" }, { ...words, qId: "a" }],
+    kind: { tags: [{ id: "t", name: "Tag" }] },
+  };
+  const origin = { knowledgeBaseId: "other", names: { a: "Cells" } };
+  expect(linesFromElsewhere(readLines([line]), origin)).toEqual([
+    { key: ["see ", "Cells", words], kind: { tags: [{ name: "Tag" }] }, children: [] },
+  ]);
 });

@@ -39,7 +39,7 @@ export function isUnsettledText(richText: RichText): boolean {
 
 /** The addresses of images that lie on other computers. */
 export function webImagesIn({ key, value = [] }: LineText): string[] {
-  return [...key, ...value].map(addressOfImageItem).filter((url) => /^https?:/i.test(url));
+  return [...key, ...value].map(addressOfImageItem).filter((url) => /^(https?|local):/i.test(url));
 }
 
 /** The notes that lines refer to and are tagged with by their names. */

@@ -29,14 +29,19 @@ export const commandKeysOfTable = {
       void action.run(lookup);
       return true;
     }
-    return outline !== undefined && lookup.isEditable && actions.some((id) => movesCaret(id, lookup));
+    return outline !== undefined && lookup.isEditable && actions.some((id) => keysThatMoveCaret.includes(id));
   },
 };
 
-/** A title cannot be indented, nor a line closed that has none below it. The browser would answer the key with a jump. */
-function movesCaret(id: ShortcutActionId, { isInTitle }: CommandLookup): boolean {
-  return id === "Collapse" || id === "Expand" || (isInTitle && (id === "Indent" || id === "Outdent"));
-}
+/** Keys of lines that have nowhere to go, or none below them to close. The browser would answer them with a jump. */
+const keysThatMoveCaret: readonly ShortcutActionId[] = [
+  "Collapse",
+  "Expand",
+  "Indent",
+  "Outdent",
+  "SwapUp",
+  "SwapDown",
+];
 
 /** A plain key writes text, whatever it is bound to, unless nobody listens for text. Nothing happens behind a dialog. */
 export function actionsMeantBy(

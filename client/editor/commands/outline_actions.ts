@@ -18,10 +18,16 @@ import { type CommandLookup, findZib } from "./command_lookup.ts";
 
 /** What moves, makes, hides, removes and opens lines. */
 export const outlineActions: CommandActions = {
-  indent: { run: ({ outline, nodes }) => outline!.moves.indent(nodes) },
-  outdent: { run: ({ outline, nodes }) => outline!.moves.onPressShiftTab(nodes) },
-  moveUp: { run: ({ outline, nodes }) => outline!.moves.shiftZibsRelative(nodes, -1) },
-  moveDown: { run: ({ outline, nodes }) => outline!.moves.shiftZibsRelative(nodes, 1) },
+  indent: {
+    isOffered: ({ outline, nodes }) => outline!.moves.canIndent(nodes),
+    run: ({ outline, nodes }) => outline!.moves.indent(nodes),
+  },
+  outdent: {
+    isOffered: ({ outline, nodes }) => outline!.moves.canOutdent(nodes),
+    run: ({ outline, nodes }) => outline!.moves.onPressShiftTab(nodes),
+  },
+  moveUp: shift(-1),
+  moveDown: shift(1),
   deleteBullet: { run: ({ outline, nodes }) => outline!.removeZibs(nodes) },
 
   expand: fold({ direction: "expand" }),
@@ -85,6 +91,13 @@ export const outlineActions: CommandActions = {
   openInNewTab: { run: open((zib) => zib.goToZib({ openInNewTab: true })) },
   metadata: { run: open(async (zib) => zib.viewZibMetadata()) },
 };
+
+function shift(delta: 1 | -1): CommandAction {
+  return {
+    isOffered: ({ outline, nodes }) => outline!.moves.canShift(nodes, delta),
+    run: ({ outline, nodes }) => outline!.moves.shiftZibsRelative(nodes, delta),
+  };
+}
 
 /** Several lines are one step for undo. */
 function fold({ deep, direction }: { deep?: boolean; direction?: "collapse" | "expand" }): CommandAction {

@@ -1,5 +1,5 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { ipcExists, ipcFetchHttpFile, ipcMkdir, ipcWriteFile } from "#client/runtime/desktop_host.ts";
+import { ipcExists, ipcFetchHttpFile, ipcMkdir, ipcReadFile, ipcWriteFile } from "#client/runtime/desktop_host.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -54,6 +54,18 @@ export async function saveImage(image: Blob, knowledgeBaseId = CURRENT_KNOWLEDGE
   return LOCAL_FILE_PLACEHOLDER + name;
 }
 
+/** Of an address that is stored in a text. */
+export async function readImage(url: string): Promise<Blob> {
+  const file = pathOfFile(nameOfStoredFile(url) ?? "", CURRENT_KNOWLEDGE_BASE);
+  if (!file) throw new Error(`Not a file of the knowledge base: ${url}`);
+  return readImageFile(file);
+}
+
+async function readImageFile(file: string): Promise<Blob> {
+  const [type] = [...extensionByType].find(([, extension]) => file.endsWith(`.${extension}`)) ?? [];
+  return new Blob([(await ipcReadFile(file)) as Uint8Array<ArrayBuffer>], { type });
+}
+
 /** An image that came as data in its address would make its note huge. What cannot be read stays as it is. */
 export async function keepImageData(element: ImageElement, knowledgeBaseId?: string): Promise<ImageElement> {
   if (!element.url.startsWith("data:")) return element;
@@ -65,9 +77,11 @@ export async function keepImageData(element: ImageElement, knowledgeBaseId?: str
   }
 }
 
-/** Brings the image of a web page into the knowledge base. Nothing when that fails: the page keeps it. */
+/** Brings the image of a web page, or of another knowledge base, into this one. Nothing when that fails: it stays there. */
 export async function keepWebImage(url: string, knowledgeBaseId?: string): Promise<string | undefined> {
   try {
+    const [, file] = /^local:\/\/(.+)$/.exec(url) ?? [];
+    if (file) return await saveImage(await readImageFile(decodeURIComponent(file)), knowledgeBaseId);
     const { data, contentType } = await ipcFetchHttpFile(url);
     const image = new Blob([data as Uint8Array<ArrayBuffer>], { type: contentType.split(";")[0].trim().toLowerCase() });
     return await saveImage(image, knowledgeBaseId);

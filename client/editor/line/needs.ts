@@ -16,6 +16,12 @@ export const lineTexts = service<{
   triggerExternalTextUpdateVersion(zibId: string): void;
 }>("lineTexts");
 
+/** What copied texts have beside their words. */
+export const copiedImages = service<{
+  /** To be called in the event, with all that was copied. */
+  copyAlong(data: DataTransfer): void;
+}>("copiedImages", { copyAlong() {} });
+
 /** Short messages beside the work, which ask for nothing. */
 export const notices = service<{ info(text: string): void; warn(text: string): void }>("notices");
 

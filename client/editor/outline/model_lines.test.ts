@@ -6,6 +6,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import type { LinePaste } from "../line/line_inputs.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, wrapInPortal } from "./editing/portal_lines.ts";
 import type { LineLook } from "./notes/notes_port.ts";
@@ -66,6 +67,17 @@ test("lines leave a portal at its ends, and Enter in it makes a line beside its 
   outline.focusOnChild(outline.nodesAsList.at(-1)!.portalId, "c");
   outline.onPressedEnter();
   expect(await shown()).toBe("a\n  a1\nb\n((\n  c\n  |");
+});
+
+test("what a query finds stays where it lives", async () => {
+  await wrapInPortal(outline, [zib("b"), zib("c")], "doc");
+  const { focusedPortalId } = outline.focus;
+  const look = outline.notes.look.bind(outline.notes);
+  vi.spyOn(outline.notes, "look").mockImplementation((zibId, portalId) => {
+    return { ...look(zibId, portalId), isSearchPortal: zibId === focusedPortalId };
+  });
+  await outline.outdent();
+  expect(await shown()).toBe("a\n  a1\n((\n  b|\n  c");
 });
 
 test("a line above the first one of a portal stands above it at home too", async () => {
@@ -220,4 +232,29 @@ test("finished to-dos are left out for who wants that, but not the moment they a
   await expect.poll(shown, { timeout: 10_000 }).toBe("a\n  a1");
   isWanted.set(false);
   await expect.poll(shown).toBe("a\n  a1\nb\nc");
+});
+
+/** What the lines with these ids put on the clipboard. */
+function copied(zibIds: readonly string[], isCut = false): LinePaste {
+  const entries: Record<string, string> = {};
+  const setData = (type: string, text: string) => {
+    entries[type] = text;
+  };
+  const nodes = zibIds.map((id) => outline.tree.nodesOf(id)[0]);
+  outline.clipboard.copy(
+    nodes,
+    { setData, getData: () => "", types: [] as string[] } as unknown as DataTransfer,
+    isCut,
+  );
+  return { text: entries["text/plain"], html: entries["text/html"], entries, files: [] };
+}
+
+test("of cut lines those that were deleted since come back as copies, and the others move", async () => {
+  const cut = copied(["a", "b"], true);
+  await outline.notes.remove(["a"], "doc");
+  expect(await shown()).toBe("b\nc");
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(cut);
+  await expect.poll(shown).toBe("c\na\n  a1\nb|");
+  expect(outline.focus.focusedZibId).toBe("b");
 });

@@ -50,6 +50,8 @@ export interface MountOutlineOptions {
   titleElement?: HTMLElement;
   /** Another outline in the same scrolling element is the one to write on in. */
   isPart?: boolean;
+  /** Without a title: no line is left that could hold the caret. */
+  onEmptied?(): void;
   /** A bullet was clicked. */
   openZib?(zibId: string, event: MouseEvent): void;
   onTreeChanged?(root: EditorTreeNode): void;
@@ -278,6 +280,7 @@ export class MountedOutline implements OutlineDisplay {
     const before = this.live;
     if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
     this.focusRow = focus.node?.row ?? this.focusRow;
+    if (node?.depth === 0 && !this.options.titleElement) this.options.onEmptied?.();
     if (node !== before?.node) {
       this.live = node && this.goLive(node);
       this.lookForDuplicates(node);

@@ -5,9 +5,10 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { provide } from "#libs/shared/service.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
+import { copyImagesAlong } from "../images/copied_images.ts";
 import { drawImage } from "../images/draw_image.ts";
 import { nameOfStoredFile } from "../images/stored_images.ts";
-import { itemDrawings } from "../line/needs.ts";
+import { copiedImages, itemDrawings } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
 import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
@@ -35,6 +36,7 @@ export function provideOutline(): void {
       if (reference.matches(":hover")) showNotePreview(reference, zibId);
     },
   });
+  provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {
     ...itemDrawings(),

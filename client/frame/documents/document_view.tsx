@@ -9,7 +9,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
-import { focusIdOfOutline, focusIdOfPane, paneControllers } from "../panes/pane_focus.ts";
+import { focusIdOfOutline, focusIdOfPane, goToLastLine, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
 import { findZib, isWide, openInNewTab } from "./documents.ts";
 import { DocumentHeader } from "./header/document_header.tsx";
@@ -91,6 +91,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
             scroller={scroller}
             readOnly={readOnly}
             openZib={(id, event) => void zoomInto(id, event)}
+            onEmptied={() => goToLastLine(paneControllers.getNonReactive(paneId)!)}
           />
         )}
       </div>

@@ -1,6 +1,7 @@
 import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
-import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { keepCaret, listenToCaret } from "../panes/pane_carets.ts";
 import { focusIdOfOutline } from "../panes/pane_focus.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -28,7 +29,7 @@ export function returnToLeftPlace(
   const key = keyOf(zibId);
   const place = placesByVisit.get(key);
   let caret = place?.caret;
-  const stopFollowing = focusPropsChanged.addListener(() => {
+  const stopFollowing = listenToCaret(() => {
     const path = FocusManager.getFocusedElementId() ?? [];
     if (isHere()) caret = { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() };
   });
@@ -41,10 +42,12 @@ export function returnToLeftPlace(
     scroller.scrollTop = left.scrollTop;
     // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
     scroller.dispatchEvent(new Event("scroll"));
+    if (!left.caret) return;
+    const path = [...outlinePath, ...left.caret.path];
     // Not away from another pane, nor from a field: a double click on a tab opens it and asks for its title.
     const isNeededElsewhere = panes.focusedPaneId !== paneId || document.activeElement?.matches("input, textarea");
-    if (left.caret && !isNeededElsewhere)
-      FocusManager.takeFocus([...outlinePath, ...left.caret.path], left.caret.props);
+    if (isNeededElsewhere) keepCaret(paneId, { zibId, path, props: left.caret.props });
+    else FocusManager.takeFocus(path, left.caret.props);
   }
 
   return () => {

@@ -10,10 +10,28 @@ import type { PaneDescriptor } from "./window_tree.ts";
 /** Gone with the pane, and when it shows something else. */
 const caretsByPane = new Map<string, { zibId: string; path: FocusId; props: FocusProps | undefined }>();
 
+/** For when the keyboard goes there: it is needed elsewhere now. */
+export function keepCaret(
+  paneId: string,
+  caret: { zibId: string; path: FocusId; props: FocusProps | undefined },
+): void {
+  caretsByPane.set(paneId, caret);
+}
+
+/** Also of moves into another line that leave the caret at the same offset. Answers a function that ends it. */
+export function listenToCaret(listener: () => void): () => void {
+  const stop = focusPropsChanged.addListener(listener);
+  FocusManager.immediatelyNotifyOnFocusChange(listener);
+  return () => {
+    stop();
+    FocusManager.removeImmediatelyNotifyOnFocusChange(listener);
+  };
+}
+
 /** For as long as the pane shows this document. */
 export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" | "zibId">): () => void {
   const pathOfPane = focusIdOfPane(paneId);
-  const stop = focusPropsChanged.addListener(() => {
+  const stop = listenToCaret(() => {
     const path = FocusManager.getFocusedElementId();
     if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
     caretsByPane.set(paneId, { zibId, path, props: FocusManager.getFocusProps() });

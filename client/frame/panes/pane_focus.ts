@@ -36,13 +36,17 @@ export function focusLine(paneId: string, portalId: string, zibId: string, offse
 /** The outlines on screen, by the panes that show them. */
 export const paneControllers = new ReactiveMap<string, HierarchyEditorTreeController>("paneControllers");
 
-/** Puts the caret behind the last line, or makes the first one. */
+/** Once the document is there. */
 export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
   const outline = await controllerOfPane(paneId, zibId);
   if (!outline) return;
   await outline.display?.opened;
   await outline.grower.whenDone();
-  const { edits, focus, tree } = outline;
+  goToLastLine(outline);
+}
+
+/** Puts the caret behind the last line, or makes the first one. */
+export function goToLastLine({ edits, focus, tree }: HierarchyEditorTreeController): void {
   const last = tree.root.childrenNodes.at(-1);
   if (last) focus.focusOn(last);
   else edits.insertZibAtEnd();

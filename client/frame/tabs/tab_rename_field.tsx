@@ -1,10 +1,12 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { useFocusGivenBack } from "#client/ui/popups/layer_focus.ts";
+import { goToPane } from "../panes/pane_carets.ts";
 import type { Tab } from "./tab_store.ts";
-import { tabs } from "./window_tabs.ts";
+import { panes, tabs } from "./window_tabs.ts";
 
 const LONGEST_TITLE = 100;
 
@@ -36,7 +38,9 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
           if (event.key !== "Enter" && event.key !== "Escape") return;
           // The text that has the focus again would get the key.
           event.preventDefault();
-          onDone();
+          flushSync(onDone);
+          // The document was opened by the double click on its tab, and has waited with the caret.
+          if (document.activeElement === document.body) void goToPane(panes.focusedPaneId);
         }}
       />
       {title && (

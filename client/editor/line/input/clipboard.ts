@@ -1,6 +1,7 @@
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
 import { hintMarks } from "../items/hint_marks.ts";
 import { isTextItem, isWithoutText, isWorkInProgress, textItem } from "../items/items.ts";
@@ -8,11 +9,14 @@ import { itemsAtRange } from "../items/points.ts";
 import { deleteRange, replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LinePaste } from "../line_inputs.ts";
+import { copiedImages } from "../needs.ts";
 import { isRichText, withoutUnseenSigns } from "./foreign_text.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
 /** Carries the elements of a copied text through the clipboard, beside the words that other programs read. */
 const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
+/** References and images are found in their own knowledge base only. */
+const KNOWLEDGE_BASE_ATTRIBUTE = "data-kessaro-knowledge-base";
 
 export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
   line.element.addEventListener("copy", (event) => copySelection(line, event), { signal });
@@ -36,6 +40,7 @@ function copySelection(line: LineEditor, event: ClipboardEvent): boolean {
   const richText = linearEditorTextToRichText(itemsAtRange(line.core, selection));
   event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true }));
   event.clipboardData.setData("text/html", richTextToClipboardHtml(richText));
+  copiedImages().copyAlong(event.clipboardData);
   event.preventDefault();
   event.stopPropagation();
   return true;
@@ -122,6 +127,7 @@ function richTextToClipboardHtml(richText: RichText): string {
   // In a document without a window, nothing that the text names is fetched.
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
+  holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE));
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;
 }
@@ -133,6 +139,8 @@ function richTextFromClipboardHtml(html: string): RichText | undefined {
   const holders = Document.prototype.querySelectorAll.call(parsed, `[${RICH_TEXT_ATTRIBUTE}]`);
   // With more than one, or with text around it, the clipboard holds more than one copied line.
   if (holders.length !== 1 || holders[0].textContent.trim() !== parsed.body.textContent.trim()) return undefined;
+  const origin = holders[0].getAttribute(KNOWLEDGE_BASE_ATTRIBUTE);
+  if (origin && origin !== resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE)) return undefined;
   try {
     const value: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
     return isRichText(value) ? value : undefined;

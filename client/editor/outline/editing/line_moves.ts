@@ -29,28 +29,49 @@ interface MoveOptions {
 export class LineMoves {
   constructor(private readonly parts: OutlineParts) {}
 
+  canIndent(nodes: readonly EditorTreeNode[]): boolean {
+    return lineBefore(nodes) !== undefined;
+  }
+
+  canShift(nodes: readonly EditorTreeNode[], delta: 1 | -1): boolean {
+    const { parentNode: parent, nodePositionAmongstSiblings: first } = nodes[0];
+    const isAtEdge = delta < 0 ? first === 0 : first + nodes.length >= (parent?.childrenNodes.length ?? 0);
+    // The root of a list that is stored nowhere holds nothing.
+    return parent !== undefined && !isAtEdge && this.parts.notes.exists(parent.zibId);
+  }
+
   /** Tab: last below the line before them, which opens if it is closed. */
   async indent(nodes: readonly EditorTreeNode[]): Promise<void> {
-    const above = nodes[0].parentNode?.childrenNodes[nodes[0].nodePositionAmongstSiblings - 1];
-    if (above?.nodeType !== EditorNodeType.ZIB) return;
+    const above = lineBefore(nodes);
+    if (!above) return;
     await this.move(nodes, above, above.childrenNodes.length, "indentZib", { isLast: this.isClosed(above) });
     this.parts.notes.lineIndented(above.zibId);
   }
 
-  /** At the top, where nothing can move further out, a to-do without a bullet or an item among such lines becomes text. */
+  canOutdent(nodes: readonly EditorTreeNode[]): boolean {
+    const outer = nodes[0].parentNode?.parentNode;
+    return outer ? this.parts.notes.exists(outer.zibId) : this.formatAtTop(nodes).ids.length > 0;
+  }
+
   async onPressShiftTab(nodes: readonly EditorTreeNode[]): Promise<void> {
     const { notes, tree, writes } = this.parts;
     if (nodes[0].parentNode !== tree.root) {
       if (!notes.isHeldAsOption(nodes[0].zibId)) await this.outdentZib(nodes);
       return;
     }
+    const { ids, format } = this.formatAtTop(nodes);
+    if (ids.length > 0) await writes.add("removeFormat", () => notes.removeFormat(ids, format));
+  }
+
+  /** At the top, where nothing can move further out, a to-do without a bullet or an item among such lines becomes text. */
+  private formatAtTop(nodes: readonly EditorTreeNode[]): { ids: string[]; format: "todo" | "isListItem" } {
+    const { notes, tree } = this.parts;
     const { hidesBullets } = notes.look(tree.rootId, tree.rootId);
     const lines = nodes.map(({ zibId, portalId }) => ({ zibId, ...notes.look(zibId, portalId) }));
     const todos = lines.filter((line) => line.todo && line.hasNoBullet);
     const items = lines.filter((line) => line.isListItem && hidesBullets);
     const [changed, format] = todos.length > 0 ? [todos, "todo" as const] : [items, "isListItem" as const];
-    const ids = changed.map((line) => line.zibId);
-    if (ids.length > 0) await writes.add("removeFormat", () => notes.removeFormat(ids, format));
+    return { ids: changed.map((line) => line.zibId), format };
   }
 
   /** The view goes along: the end of what they stood in may be pages away. */
@@ -71,6 +92,8 @@ export class LineMoves {
     const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
     const behind = parent.nodePositionAmongstSiblings + 1;
     if (parent.nodeType === EditorNodeType.PORTAL) {
+      // What a query finds stays where it lives.
+      if (notes.look(parent.zibId, parent.zibId).isSearchPortal) return;
       if (following.length === 0) await this.move(nodes, outer, behind, "outdentZib");
       else if (parent.childrenNodes[0] === nodes[0]) await this.move(nodes, outer, behind - 1, "outdentZib");
       return;
@@ -101,10 +124,9 @@ export class LineMoves {
 
   /** Up (-1) or down (1) among the siblings. */
   async shiftZibsRelative(nodes: readonly EditorTreeNode[], delta: 1 | -1): Promise<void> {
-    const parent = nodes[0].parentNode;
-    const index = nodes[0].nodePositionAmongstSiblings + delta;
-    if (!parent || index < 0 || index + nodes.length > parent.childrenNodes.length) return;
-    const written = this.move(nodes, parent, index, "shiftZibsRelative");
+    if (!this.canShift(nodes, delta)) return;
+    const [{ parentNode, nodePositionAmongstSiblings: first }] = nodes;
+    const written = this.move(nodes, parentNode!, first + delta, "shiftZibsRelative");
     this.parts.bringIntoView(nodes.at(delta < 0 ? 0 : -1)!);
     await written;
   }
@@ -239,6 +261,11 @@ export class LineMoves {
   private isClosed(node: EditorTreeNode): boolean {
     return node.childrenNodes.length === 0 && this.parts.notes.isClosed(node.zibId, node.portalId);
   }
+}
+
+function lineBefore([first]: readonly EditorTreeNode[]): EditorTreeNode | undefined {
+  const before = first.parentNode?.childrenNodes[first.nodePositionAmongstSiblings - 1];
+  return before?.nodeType === EditorNodeType.ZIB ? before : undefined;
 }
 
 /** What portals show is opened and closed there. */

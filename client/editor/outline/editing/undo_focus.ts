@@ -1,21 +1,26 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { outlinesOnScreen } from "../outlines_on_screen.ts";
+import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
 
 interface FocusSnapshot {
   path: FocusId | undefined;
   props: FocusProps | undefined;
   /** Of the outline that the path leads into. The same path leads into every document of one pane. */
   rootId?: string;
+  /** Of the document that the outline stands below, such as a list of backlinks. */
+  documentId?: string;
 }
 
 interface FocusAround {
   before: FocusSnapshot;
   after: FocusSnapshot;
 }
+
+const LONGEST_WAIT_MS = 500;
 
 /** Edits are written after they are on screen, when the user may be elsewhere already. */
 let focusOfEdit: FocusSnapshot | undefined;
@@ -24,14 +29,20 @@ const typingByZibId = new Map<string, FocusAround>();
 let showing: Promise<void> | undefined;
 
 function currentFocus(): FocusSnapshot {
-  return { path: FocusManager.getFocusedElementId(), props: FocusManager.getFocusProps(), rootId: focusedRootId() };
+  const path = FocusManager.getFocusedElementId();
+  const focused = outlineOfPath(path);
+  const first = focused && [...outlinesOnScreen].find(({ view }) => view.scroller === focused.view.scroller);
+  return {
+    path,
+    props: FocusManager.getFocusProps(),
+    rootId: focused?.controller.tree.rootId,
+    documentId: first?.controller.tree.rootId,
+  };
 }
 
-function focusedRootId(path = FocusManager.getFocusedElementId()): string | undefined {
-  for (const { controller } of path ? outlinesOnScreen : []) {
-    if (FocusManager.isInFocusOrHasChildInFocus(controller.focus.focusId, path)) return controller.tree.rootId;
-  }
-  return undefined;
+function outlineOfPath(path: FocusId | undefined): OutlineOnScreen | undefined {
+  const outlines = path ? [...outlinesOnScreen] : [];
+  return outlines.find(({ controller }) => FocusManager.isInFocusOrHasChildInFocus(controller.focus.focusId, path));
 }
 
 /** What undo and redo remember with each step. */
@@ -39,16 +50,32 @@ export const undoFocusOfOutlines = {
   take: (): unknown => focusOfEdit ?? currentFocus(),
   restore(focus: unknown): void {
     const snapshot = focus as FocusSnapshot;
-    const { path, props, rootId } = snapshot;
-    if (rootId && focusedRootId(path) !== rootId) showing = showElsewhere(snapshot);
+    const { path, props, rootId, documentId } = snapshot;
+    const isAway = rootId && outlineOfPath(path)?.controller.tree.rootId !== rootId;
+    if (documentId !== rootId && isOnScreen(documentId)) showing = showInList(snapshot);
+    else if (isAway) showing = showElsewhere(snapshot);
     else FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
   },
 };
+
+function isOnScreen(rootId: string | undefined): boolean {
+  return [...outlinesOnScreen].some(({ controller }) => controller.tree.rootId === rootId);
+}
 
 export async function whenUndoneStepIsShown(): Promise<void> {
   const shown = showing;
   showing = undefined;
   await shown;
+}
+
+/** A list that was emptied comes back with its lines, unless the line belongs there no longer. */
+async function showInList(snapshot: FocusSnapshot): Promise<void> {
+  const { path, props } = snapshot;
+  FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
+  for (const deadline = Date.now() + LONGEST_WAIT_MS; !outlineOfPath(path)?.controller.focus.node; await sleep(20)) {
+    if (!FocusManager.isInFocus(path)) return;
+    if (Date.now() > deadline) return showElsewhere(snapshot);
+  }
 }
 
 /** The step was made in a document that has been left since. Nothing changes where the user cannot see it. */

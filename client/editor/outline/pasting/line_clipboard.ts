@@ -3,12 +3,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
+import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
+import { namesIn } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
-import { notices } from "../../line/needs.ts";
+import { copiedImages, notices } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
+import type { NotesPort, Place } from "../notes/notes_port.ts";
 import { kindOfLook } from "../notes/zib_look.ts";
 import {
   contextBelow,
@@ -23,7 +26,9 @@ import { type Cut, cutLines } from "./cut_lines.ts";
 const COPIED_LINES = "application/x-outline-lines";
 
 interface CopiedLines {
-  lines: CopiedLine[];
+  /** Of each selected line. A portal or a column stands for those in it. */
+  lines: CopiedLine[][];
+  origin: LineOrigin;
   /** Lines that were cut stay where they are until they are pasted, and then move. */
   cutId?: string;
 }
@@ -38,7 +43,8 @@ export class LineClipboard {
     if (nodes.length === 0) return;
     const { notes } = this.parts;
     const unread: string[] = [];
-    const copied: CopiedLines = { lines: this.copiedLines(nodes, unread) };
+    const lines = nodes.map((node) => this.copiedLines([node], unread));
+    const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
     if (unread.length > 0) void this.copyAgainWith(unread, isCut);
     if (isCut) {
       copied.cutId = generateId();
@@ -46,8 +52,9 @@ export class LineClipboard {
       cutLines.set({ id: copied.cutId, zibIds, portalId: nodes[0].portalId, knowledgeBaseId: notes.knowledgeBaseId });
     } else cutLines.clearCutData();
     data.setData(COPIED_LINES, JSON.stringify(copied));
-    data.setData("text/plain", linesToText(copied.lines));
-    data.setData("text/html", linesToHtml(copied.lines));
+    data.setData("text/plain", linesToText(lines.flat()));
+    data.setData("text/html", linesToHtml(lines.flat()));
+    if (unread.length === 0) copiedImages().copyAlong(data);
   }
 
   /** Answers whether the paste is the outline's. What turns out to be a piece of text goes to the caret. */
@@ -63,10 +70,13 @@ export class LineClipboard {
       void this.pasteFromElsewhere(paste, target);
       return true;
     }
-    const cut = cutLines.find(copied.cutId);
+    const { cutId, lines, origin } = copied;
+    const cut = cutLines.find(cutId);
     // In another knowledge base they become copies.
-    if (cut?.knowledgeBaseId === this.parts.notes.knowledgeBaseId) void this.pasteCutZibs(cut, copied.lines, target);
-    else this.insertAt(target, copied.lines);
+    if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId)
+      this.insertAt(target, linesFromElsewhere(lines.flat(), origin));
+    else if (cut) void this.pasteCutZibs(cut, lines, target);
+    else this.insertAt(target, lines.flat());
     return true;
   }
 
@@ -99,8 +109,8 @@ export class LineClipboard {
     return { parent: target.parentNode!, index: target.nodePositionAmongstSiblings + 1 };
   }
 
-  /** Into themselves they cannot move: then they stay marked. Deleted since the cut, they come back as copies. */
-  private async pasteCutZibs(cut: Cut, lines: readonly CopiedLine[], target: EditorTreeNode): Promise<void> {
+  /** Into themselves they cannot move: then they stay marked. Those that were deleted since the cut come back as copies. */
+  private async pasteCutZibs(cut: Cut, lines: readonly CopiedLine[][], target: EditorTreeNode): Promise<void> {
     const { edits, focus, moves, notes, sync, tree, writes } = this.parts;
     const { zibIds, portalId } = cut;
     const { parent, index } = this.placeAfter(target);
@@ -112,8 +122,8 @@ export class LineClipboard {
     const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
     const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
     const removeReplaced = isReplaced ? () => notes.remove([target.zibId], target.portalId) : undefined;
-    const showEnd = () => {
-      focus.focusOnZib(contextBelow(parent), zibIds.at(-1)!);
+    const showEnd = (last = zibIds.at(-1)!) => {
+      focus.focusOnZib(contextBelow(parent), last);
       if (isReplaced) tree.remove([target]);
     };
     if (nodes.length === zibIds.length && standTogether(nodes)) {
@@ -123,13 +133,16 @@ export class LineClipboard {
     }
     await holdingKeys(async () => {
       await Promise.all([writes.whenIdle(), notes.loadAllBelow(zibIds)]);
-      if (!zibIds.every((id) => notes.exists(id))) return this.insertAt(target, lines);
+      const present = zibIds.filter((id) => notes.exists(id));
+      if (present.length === 0) return this.insertAt(target, lines.flat());
       const place = placeBelow(parent, index);
+      const restore = present.length < zibIds.length ? await restoring(cut, lines, notes) : undefined;
       const written = writes.addAtOnce("pasteCutZibs", async () => {
-        await notes.move(zibIds, { portalId }, place);
+        await notes.move(present, { portalId }, place);
+        await restore?.(place);
         await removeReplaced?.();
       });
-      showEnd();
+      showEnd(present.at(-1));
       await written;
       sync.recheck([parent]);
       await sync.whenDone();
@@ -179,6 +192,23 @@ export class LineClipboard {
   }
 }
 
+/** Answers what puts copies of the deleted lines between the others, which stand at the place already. */
+async function restoring(
+  { zibIds }: Cut,
+  lines: readonly CopiedLine[][],
+  notes: NotesPort,
+): Promise<(place: Place) => Promise<void>> {
+  const { createLines } = await import("./paste_into_zib.ts");
+  await notes.findNamed(namesIn(lines.flat()));
+  return async (place) => {
+    let { afterId } = place;
+    for (const [i, id] of zibIds.entries()) {
+      if (notes.exists(id)) afterId = id;
+      else afterId = (await createLines(notes, lines[i], { ...place, afterId })).at(-1)?.zib._id ?? afterId;
+    }
+  };
+}
+
 type PastedLines = typeof import("./paste_into_line.ts");
 let pastedLines: PastedLines | undefined;
 
@@ -195,8 +225,8 @@ function isPlainWords({ text, html }: LinePaste): boolean {
 
 function readCopied(json: string | undefined): CopiedLines | undefined {
   try {
-    const { lines, cutId } = JSON.parse(json ?? "{}");
-    return Array.isArray(lines) ? { lines: readLines(lines), cutId } : undefined;
+    const { lines, origin, cutId } = JSON.parse(json ?? "{}");
+    return Array.isArray(lines) && isOrigin(origin) ? { lines: lines.map(readLines), origin, cutId } : undefined;
   } catch {
     return undefined;
   }

@@ -7,6 +7,7 @@ import { type HtmlOptions, htmlToLineTree } from "../../clipboard/html/html_line
 import { textToLineTree } from "../../clipboard/markdown/text_lines.ts";
 import { isPasteWanted } from "../../clipboard/pasted_lines.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
+import type { NotesPort, Place } from "../notes/notes_port.ts";
 import { getZibNotes } from "../notes/zib_notes.ts";
 
 export interface PasteOptions {
@@ -57,22 +58,30 @@ export async function createZibsFromLineTree(
   const notes = getZibNotes(target.owner);
   const last = (await target.childrenZibAsync()).at(-1)?._id;
   await notes.findNamed(namesIn(lines));
-  const slices = new TimeSlices();
-  const create = async (siblings: readonly CopiedLine[], parentId: string, after?: string): Promise<CreatedLine[]> => {
-    const place = { portalId: target._id, parentId, afterId: after };
-    const places = siblings.length > 0 ? await notes.makeRoom(place, siblings.length) : [];
-    const created: CreatedLine[] = [];
-    for (const [index, { children, kind, ...text }] of siblings.entries()) {
-      const zibId = notes.draft(text, { kind });
-      await notes.create(zibId, { ...place, afterId: created.at(-1)?.zib._id ?? after, kept: places[index] });
-      const zib = (await getZibCollection(target.owner).findOneAsync(zibId))!;
-      created.push({ zib, children: await create(children, zibId) });
-      await slices.pause();
-    }
-    return created;
-  };
+  const place = { portalId: target._id, parentId: target._id, afterId: last };
   return {
     textHierarchyArray: lines,
-    createdHierarchy: await writeGuarantee(name, () => create(lines, target._id, last)),
+    createdHierarchy: await writeGuarantee(name, () => createLines(notes, lines, place)),
   };
+}
+
+/** In a write. What the lines name has been looked up before. */
+export async function createLines(
+  notes: NotesPort,
+  lines: readonly CopiedLine[],
+  place: Place,
+  slices = new TimeSlices(),
+): Promise<CreatedLine[]> {
+  const places = lines.length > 0 ? await notes.makeRoom(place, lines.length) : [];
+  const created: CreatedLine[] = [];
+  for (const [index, { children, kind, ...text }] of lines.entries()) {
+    const zibId = notes.draft(text, { kind });
+    const afterId = created.at(-1)?.zib._id ?? place.afterId;
+    await notes.create(zibId, { ...place, afterId, kept: places[index] });
+    const zib = (await getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId))!;
+    const below = { portalId: place.portalId, parentId: zibId };
+    created.push({ zib, children: await createLines(notes, children, below, slices) });
+    await slices.pause();
+  }
+  return created;
 }

@@ -1,0 +1,54 @@
+import { isRichTextImageItem, isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { type RichText, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
+import { hostAddressOfImage } from "../images/stored_images.ts";
+import { isRecord } from "../line/input/foreign_text.ts";
+import type { CopiedLine } from "./copied_lines.ts";
+
+/** What another knowledge base needs to know of the one that lines were copied in. */
+export interface LineOrigin {
+  knowledgeBaseId: string;
+  /** Of the notes that the lines refer to, by their ids. */
+  names: Readonly<Record<string, string>>;
+}
+
+export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
+  const names: Record<string, string> = {};
+  const read = ({ key, value = [], children }: CopiedLine) => {
+    for (const item of [...key, ...value])
+      if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
+    children.forEach(read);
+  };
+  lines.forEach(read);
+  return { knowledgeBaseId, names };
+}
+
+/** The clipboard can hold anything. */
+export function isOrigin(value: unknown): value is LineOrigin {
+  return (
+    isRecord(value) &&
+    typeof value.knowledgeBaseId === "string" &&
+    isRecord(value.names) &&
+    Object.values(value.names).every((name) => typeof name === "string")
+  );
+}
+
+/** Lines of another knowledge base: notes that are not here are named by words, and images come from there. */
+export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOrigin): CopiedLine[] {
+  return lines.map(({ key, value, kind, children }) => ({
+    key: textFromElsewhere(key, origin),
+    ...(value && { value: textFromElsewhere(value, origin) }),
+    ...(kind && { kind: { ...kind, tags: kind.tags?.map(({ name }) => ({ name })) } }),
+    children: linesFromElsewhere(children, origin),
+  }));
+}
+
+function textFromElsewhere(text: RichText, { knowledgeBaseId, names }: LineOrigin): RichText {
+  return text.map((item) => {
+    if (typeof item === "string") return item;
+    if (isRichTextZibReferenceItem(item)) return names[item._id] ?? "";
+    if (isRichTextImageItem(item)) return { ...item, url: hostAddressOfImage(item.url, knowledgeBaseId) };
+    const { [RichTextMark.INLINE_LINK]: _, ...element } = item as TextElement;
+    return element;
+  });
+}
