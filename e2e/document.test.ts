@@ -28,7 +28,8 @@ test("a folder makes documents in itself, and tells of the exams in it", async (
   await page.locator(".outline-title:focus").waitFor();
   await press(page, "finals");
   await withNotes(page, ["finals"], async (exam) => {
-    const inThreeDays = new Date(Date.now() + 3 * 86_400_000).toISOString();
+    // The day of who learns late in the evening ends at four in the morning.
+    const inThreeDays = new Date(Date.now() + (3 * 24 - 4) * 3_600_000).toISOString();
     await exam.setDeckStatus("Exam");
     await exam.setPowerupProperty("de", "e", [inThreeDays]);
   });

@@ -72,6 +72,19 @@ test("one action is undone and redone at once, whatever it changed", async () =>
   expect([parent.key, parent.childrenZibLazy()[0]?.key]).toEqual([["changed"], ["child"]]);
 });
 
+test("an undo that fails half way is completed by the next one", async () => {
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
+  const zibs = await Promise.all(["a", "b"].map((key) => createZib("userA", { key: [key] })));
+  await writeGuarantee("rename", () => Promise.all(zibs.map((zib) => zib.update({ key: ["new"] }))));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(getZibCollection("userA"), "update").mockRejectedValueOnce(new TypeError("fault"));
+  await undoHistory.undo();
+  await undoHistory.undo();
+  expect(zibs.map(({ key }) => key)).toEqual([["a"], ["b"]]);
+  await undoHistory.redo();
+  expect(zibs.map(({ key }) => key)).toEqual([["new"], ["new"]]);
+});
+
 test("undo and redo leave what another window has written meanwhile", async () => {
   const { createZib, getZibCollection, undoHistory } = await openModel(server);
   const fromElsewhere = { fromServer: true };

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -228,6 +228,20 @@ test("a line that is no longer practised comes back with the clozes that it had"
   expect([await next(), zib.cardTypesInZibForActiveNextTime()]).toEqual([undefined, []]);
   queue.backHistory.back();
   expect([(await next()).item.cardType, zib.cardTypesInZibForActiveNextTime()]).toEqual(["1", ["1"]]);
+});
+
+test("a card that could not be taken out of practice is not said to be, and comes again", async () => {
+  const { getZibCollection, open, write } = await openPractice();
+  const { toggleCurrentCardPractice } = await import("./card/card_actions.ts");
+  const { shownToasts } = await import("#client/ui/popups/toast.ts");
+  await write("front", "back");
+  const { next, queue } = open();
+  const { item } = await next();
+  vi.spyOn(getZibCollection("userA"), "update").mockRejectedValueOnce(new TypeError("fault"));
+  await toggleCurrentCardPractice(item, queue);
+  expect(shownToasts.getNonReactive().map(({ kind }) => kind)).toEqual(["error"]);
+  await queue.queueLoader.refreshItems();
+  expect((await next()).item.cardId).toBe(item.cardId);
 });
 
 test("private cards stay unseen until the user asks for them", async () => {

@@ -268,6 +268,37 @@ test("a database that refuses a write stops the windows; the next page stores wh
   await expect.poll(stored).toEqual([{ _id: "after" }, { _id: "before" }, { _id: "refused" }]);
 });
 
+test("a change that the database always refuses holds back no other, and stays kept", async () => {
+  const window = await browser.openWindow();
+  const insert = (_id: string) => void storage.notes.lookup("kb77").insert({ _id });
+  const stored = () => server.query("kessaro-kb77", "SELECT _id FROM notes ORDER BY _id");
+  await window.evaluate(insert, "before");
+  await expect.poll(() => stored().catch(() => [])).toEqual([{ _id: "before" }]);
+  await server.query(
+    "kessaro-kb77",
+    "CREATE TRIGGER refuse BEFORE INSERT ON notes WHEN NEW._id = 'refused' BEGIN SELECT RAISE(ABORT, 'no'); END",
+  );
+  await window.evaluate(insert, "refused");
+  await window.evaluate(insert, "other");
+  await expect
+    .poll(() => window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind), { timeout: 20_000 })
+    .toBe("worker_restart");
+  await window.evaluate(() => storage.keepUnstoredChanges());
+
+  await window.reload();
+  await browser.tellOfServer(window);
+  await window.evaluate(insert, "after");
+  await expect.poll(stored, { timeout: 20_000 }).toEqual([{ _id: "after" }, { _id: "before" }, { _id: "other" }]);
+  const kept = await window.evaluate(async () => {
+    const opening = indexedDB.open("keptChanges");
+    await new Promise((resolve) => opening.addEventListener("success", resolve));
+    const reading = opening.result.transaction("keptChanges").objectStore("keptChanges").getAll();
+    await new Promise((resolve) => reading.addEventListener("success", resolve));
+    return JSON.stringify(reading.result);
+  });
+  expect(kept).toContain("refused");
+});
+
 test("while the disk is full, edits wait in the windows, which know why; they are stored once there is room", async () => {
   const windows = [await browser.openWindow(), await browser.openWindow()];
   const write = ([_id, text]: string[]) =>

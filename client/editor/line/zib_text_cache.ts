@@ -3,6 +3,7 @@ import { failures } from "#client/runtime/needs.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
+import { noteSaved, noteUnsaved } from "./unsaved_texts.ts";
 
 /** After the last key. */
 const PAUSE_MS = 500;
@@ -88,9 +89,14 @@ export function remapElements(zibId: string, change: (element: RichTextElement) 
   return replaceZibText(zibId, ({ key, value }) => ({ key: remap(key), ...(value && { value: remap(value) }) }));
 }
 
-/** Before undo, before the page goes, before anything reads stored texts of many lines. */
+/**
+ * Before undo, before the page goes, before anything reads stored texts of many lines. Fails when one could not be written,
+ * and only after all others are.
+ */
 export async function flushAllTextCaches(): Promise<void> {
-  await Promise.all([...pendingByZibId.values()].map((pending) => pending.flush()));
+  const results = await Promise.allSettled([...pendingByZibId.values()].map((pending) => pending.flush()));
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed) throw failed.reason;
 }
 
 /** Whether a page that is left now would lose words. */
@@ -178,7 +184,9 @@ class PendingText {
     try {
       await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value });
       if (this.edit === edit) this.edit = undefined;
+      noteSaved(this.zibId);
     } catch (error) {
+      noteUnsaved(this.zibId, richTextOfLine(this.text));
       this.lastWritten = 0;
       // The words are kept, and tried again.
       this.timer ??= setTimeout(() => this.onTimer(), LONGEST_WAIT_MS);

@@ -4,7 +4,7 @@ import { afterNextPaint } from "#client/runtime/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import { flushAllTextCaches } from "../line/zib_text_cache.ts";
+import { recoverFromFailedEdit } from "./editing/failed_edits.ts";
 import { LineEdits } from "./editing/line_edits.ts";
 import { LineMoves } from "./editing/line_moves.ts";
 import { END_OF_LINE, OutlineFocus } from "./editing/outline_focus.ts";
@@ -13,7 +13,7 @@ import { RangeSelection } from "./editing/range_selection.ts";
 import { whenUndoneStepIsShown } from "./editing/undo_focus.ts";
 import type { NotesPort } from "./notes/notes_port.ts";
 import { TypedTexts } from "./notes/typed_texts.ts";
-import { WriteQueue } from "./notes/write_queue.ts";
+import { WriteQueue, writeAllEdits } from "./notes/write_queue.ts";
 import { LineClipboard } from "./pasting/line_clipboard.ts";
 import { EditorNodeType, type EditorTreeNode, standTogether } from "./tree/editor_tree_node.ts";
 import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
@@ -78,7 +78,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
         this.display?.treeChanged();
       },
     });
-    this.writes = new WriteQueue(notes);
+    this.writes = new WriteQueue(notes, () => recoverFromFailedEdit(this));
     this.texts = new TypedTexts(notes, this.writes);
     this.grower = new TreeGrower(this.tree, notes);
     this.focus = new OutlineFocus(focusId, this);
@@ -135,7 +135,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   /** The user leaves the document, or the window. */
   onChangeRootZib(): void {
-    if (this.docUpdated) void this.writes.add("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
+    if (this.docUpdated) void this.writes.addUpkeep("docUpdated", () => this.notes.documentEdited(this.tree.rootId));
     this.docUpdated = false;
   }
 
@@ -271,9 +271,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   private async travelNow(step: () => Promise<void>): Promise<void> {
     const { caretLine: caret, node } = this.focus;
     const row = node?.row ?? 0;
-    // Edits take their texts along; what was only typed is a step of its own.
-    await this.writes.whenIdle();
-    await flushAllTextCaches();
+    await writeAllEdits();
     await step();
     await whenUndoneStepIsShown();
     await this.sync.whenDone();

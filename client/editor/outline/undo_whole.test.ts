@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -113,6 +114,23 @@ test("a line that goes back into its portal takes the caret along", async () => 
   expect(outline.focus.node?.portalId).toBe(rootId);
   await outline.undo();
   expect([outline.focus.focusedZibId, outline.focus.focusedPortalId]).toEqual([tag._id, portalId]);
+});
+
+test("undo in one document takes back what was done last in another, also while that is not written yet", async () => {
+  const { outline, createZib, flushAllTextCaches } = await openOutline();
+  const line = outline.edits.insertZibAtBeginning();
+  outline.texts.edit(line.zibId, ["first"]);
+  await outline.writes.whenIdle();
+  await flushAllTextCaches();
+  const { _id: rootId } = await createZib("userA", { key: ["elsewhere"] });
+  const { HierarchyEditorTreeController } = await import("./controller.ts");
+  const { notes, focus } = outline;
+  const other = new HierarchyEditorTreeController({ notes, rootId, focusId: focus.focusId });
+  const write = () => notes.writeText(line.zibId, { key: ["second"] });
+  void outline.writes.add("edit", write, () => sleep(50));
+  await other.undo();
+  await outline.writes.whenIdle();
+  expect(notes.text(line.zibId)).toEqual({ key: ["first"] });
 });
 
 test("a closed line that opens for its new child closes again with it", async () => {

@@ -13,6 +13,12 @@ export interface ReloadOptions {
   alsoOtherWindows?: boolean;
 }
 
+/** For the user's own wish to load the page anew, which a notice of unsaved lines may well raise. */
+export async function reloadUnlessWordsAreLost(reason: string): Promise<void> {
+  const { mayLoseUnsavedTexts } = await import("../trouble/leaving.ts");
+  if (await mayLoseUnsavedTexts()) reloadPage(reason);
+}
+
 /** Loads the page anew. What has been written until now is stored first, or kept for the next page. */
 export function reloadPage(reason: string, { force, alsoOtherWindows }: ReloadOptions = {}): void {
   if (reloadTriggeredFlag.triggered) return;

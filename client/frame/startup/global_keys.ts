@@ -10,7 +10,7 @@ import { provide } from "#libs/shared/service.ts";
 import { createMenu } from "../documents/create_menu.ts";
 import { goToPane } from "../panes/pane_carets.ts";
 import { paneControllers } from "../panes/pane_focus.ts";
-import { reloadPage } from "../routes/reload.ts";
+import { reloadUnlessWordsAreLost } from "../routes/reload.ts";
 import { focusNextRegion } from "../screen/window_regions.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { listedCommands } from "./listed_commands.ts";
@@ -51,17 +51,24 @@ function undoOrRedo(event: KeyboardEvent): boolean {
   const { focusedPaneId } = panes;
   if (!focusedPaneId) return false;
   // A document whose beginning was taken back has no outline, and comes back by the same keys.
-  const history = paneControllers.getNonReactive(focusedPaneId) ?? undoHistory;
+  const outline = paneControllers.getNonReactive(focusedPaneId);
   const isRedo = letter === "y" || shiftKey;
-  void (isRedo ? history.redo() : history.undo());
+  if (outline) void (isRedo ? outline.redo() : outline.undo());
+  else void undoOrRedoWithoutOutline(isRedo);
   recordShortcutUsage(isRedo ? "Redo" : "Undo");
   return true;
+}
+
+async function undoOrRedoWithoutOutline(isRedo: boolean): Promise<void> {
+  const { writeAllEdits } = await import("#client/editor/outline/notes/write_queue.ts");
+  await writeAllEdits();
+  await (isRedo ? undoHistory.redo() : undoHistory.undo());
 }
 
 function run(event: KeyboardEvent): boolean {
   if (undoOrRedo(event)) return true;
   if ((event.ctrlKey || event.metaKey) && !event.shiftKey && letterOfKey(event) === "r") {
-    reloadPage("mod+r");
+    void reloadUnlessWordsAreLost("mod+r");
     return true;
   }
   if (event.key === "F6") {

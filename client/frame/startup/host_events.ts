@@ -4,7 +4,7 @@ import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { router } from "../routes/page_router.ts";
-import { reloadPage } from "../routes/reload.ts";
+import { reloadUnlessWordsAreLost } from "../routes/reload.ts";
 import { openNewTab } from "../tabs/window_tabs.ts";
 import { hasScreenOfItsOwn } from "../trouble/storage_trouble.tsx";
 
@@ -16,7 +16,7 @@ export function listenToMainProcess(): void {
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
-  listenToHost("ipcListenOnReloadApp", () => reloadPage("ipcListenOnReloadApp"));
+  listenToHost("ipcListenOnReloadApp", () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp"));
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) openNewTab();

@@ -13,6 +13,7 @@ import { listenForRefreshRequests } from "#client/runtime/refresh_other_tabs.ts"
 import { troubledPage } from "#client/storage/jobs/needs.ts";
 import { surroundings } from "#client/storage/locks/needs.ts";
 import { desktopFolders, undoRecorder } from "#client/storage/needs.ts";
+import { refusedChanges } from "#client/storage/worker/needs.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { provideUiServices } from "#client/ui/provide_services.ts";
@@ -25,6 +26,7 @@ import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { StorageTrouble } from "../trouble/storage_trouble.tsx";
 
 /** What only a window can do for the folders below. */
@@ -33,6 +35,7 @@ export function providePageServices(): void {
   provide(desktopFolders, { home: () => home, separator: Env.os.isWindows ? "\\" : "/" });
   provide(surroundings, { reloadPage, showErrorToast: (text) => void toast.error(text) });
   provide(troubledPage, { showDatabaseErrorPage: () => mount(StorageTrouble, {}) });
+  provide(refusedChanges, { tell: tellOfRefusedChanges });
   provide(undoRecorder, undoHistory);
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });
   loadFinderAtIdle();

@@ -1,3 +1,4 @@
+import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
 import { hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
 import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { ipcClose } from "#client/runtime/desktop_host.ts";
@@ -17,7 +18,7 @@ export function stayUntilStored(): void {
   addEventListener("beforeunload", (event) => {
     // A failed store takes nothing any more: the screen that tells of it keeps what is left.
     if (mayLeave || isReadyToReload || hasDatabaseError()) return;
-    if (!hasUnwrittenText() && !hasUnwrittenEdits() && !hasUnstoredChanges()) return;
+    if (!hasUnwrittenText() && !hasUnwrittenEdits() && !hasUnstoredChanges() && !hasUnsavedTexts()) return;
     event.preventDefault();
     void storeAndClose();
   });
@@ -26,7 +27,7 @@ export function stayUntilStored(): void {
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
-  const isStored = await storeUnlessRefused();
+  const isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
   // With a failed store the window stays, and says so.
   mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
   // The browser's folder may lie on another disk.
@@ -44,7 +45,22 @@ async function storeUnlessRefused(): Promise<boolean> {
   return Promise.race([storeEverything("close"), isRefused]).finally(() => watch?.stop());
 }
 
+const hasUnsavedTexts = () => unsavedTexts().length > 0;
+
+/** Before the page goes: whether nothing would be lost with it, or the user wants that. */
+export async function mayLoseUnsavedTexts(): Promise<boolean> {
+  if (!hasUnsavedTexts()) return true;
+  return confirmUser(translate("Some of your lines could not be saved."), {
+    title: translate("Leave and lose them?"),
+    hint: translate("Stay and copy them first: the notice above your notes has a button for that."),
+    acceptButtonLabel: translate("Leave anyway"),
+    cancelButtonLabel: translate("Stay"),
+    buttonKind: "danger",
+  });
+}
+
 function askToLoseChanges(): Promise<boolean> {
+  if (!writeRefusal.get() && hasUnsavedTexts()) return mayLoseUnsavedTexts();
   return confirmUser(translate("Your latest changes could not be saved yet, because the disk takes nothing."), {
     title: translate("Close and lose them?"),
     hint: translate("Keep this window open and make some room: they are then saved by themselves."),

@@ -32,6 +32,8 @@ export async function keepEverything(): Promise<void> {
 
 /** Words and edits are shown before they are written. */
 async function writeWhatIsOnScreen(): Promise<void> {
-  await (await import("#client/editor/line/zib_text_cache.ts")).flushAllTextCaches();
-  await (await import("#client/editor/outline/notes/write_queue.ts")).whenEditsAreWritten();
+  const { flushAllTextCaches } = await import("#client/editor/line/zib_text_cache.ts");
+  const { whenEditsAreWritten } = await import("#client/editor/outline/notes/write_queue.ts");
+  // One text that cannot be written must not take the edits along.
+  await flushAllTextCaches().finally(whenEditsAreWritten);
 }

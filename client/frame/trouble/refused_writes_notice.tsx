@@ -1,14 +1,17 @@
 import type { ReactElement } from "react";
+import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
+import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 
 /** While the disk takes nothing, only open windows hold what was written since. */
 export function RefusedWritesNotice(): ReactElement | null {
   const refusal = useReactive(() => whyDiskRefuses(), [], "whyDiskRefuses");
-  if (!refusal) return null;
+  if (!refusal) return <UnsavedTextsNotice />;
   return (
     <Banner
       theme="error"
@@ -21,6 +24,26 @@ export function RefusedWritesNotice(): ReactElement | null {
           : translate("Your disk cannot be written, so your latest changes are not saved yet. Keep this window open.")
       }
       dataTest="refused-writes-banner"
+    />
+  );
+}
+
+/** Through a fault of ours they exist in this window only. */
+function UnsavedTextsNotice(): ReactElement | null {
+  const texts = useReactive(() => unsavedTexts(), [], "unsavedTexts");
+  if (texts.length === 0) return null;
+  const copy = () => navigator.clipboard.writeText(texts.map((text) => richTextToString(text)).join("\n"));
+  return (
+    <Banner
+      theme="error"
+      icon={AlertTriangleIcon}
+      text={translate("Some of your lines could not be saved. Keep this window open: Kessaro goes on trying.")}
+      action={
+        <Button size="small" onClick={copy}>
+          {translate("Copy them")}
+        </Button>
+      }
+      dataTest="unsaved-texts-banner"
     />
   );
 }

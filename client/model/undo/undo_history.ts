@@ -1,6 +1,8 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { valueAtPath } from "#client/storage/documents/nested_fields.ts";
@@ -10,7 +12,7 @@ import {
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
-import { undoFocus } from "../needs.ts";
+import { toasts, undoFocus } from "../needs.ts";
 import { withoutWorkOfOthers } from "./work_of_others.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
@@ -26,6 +28,7 @@ interface Step {
   writes: RecordedWrite[];
   focusBefore: unknown;
   focusAfter?: unknown;
+  hasFailed?: boolean;
 }
 
 const MAX_STEPS = 1000;
@@ -87,30 +90,46 @@ export class UndoHistory {
   private async undoNow(): Promise<void> {
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
-    const step = this.undoSteps.pop();
-    if (!step) return;
-    step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
-    await apply(
-      "undo",
-      step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
-    );
-    this.redoSteps.push(step);
-    this.tell();
-    undoFocus().restore(step.focusBefore);
+    await this.takeStep(this.undoSteps, async (step) => {
+      step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
+      await apply(
+        "undo",
+        step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
+      );
+      this.redoSteps.push(step);
+      this.tell();
+      undoFocus().restore(step.focusBefore);
+    });
   }
 
   private async redoNow(): Promise<void> {
     await waitUntilFinishedAllWriteGuarantees("redo");
-    const step = this.redoSteps.pop();
+    await this.takeStep(this.redoSteps, async (step) => {
+      step.writes = await withoutWorkOfOthers(step.writes, "before", "after");
+      await apply(
+        "redo",
+        step.writes.map(({ after, ...write }) => ({ ...write, changes: after })),
+      );
+      this.undoSteps.push(step);
+      this.tell();
+      undoFocus().restore(step.focusAfter);
+    });
+  }
+
+  /** One that fails stays the next one, so that the same key can complete it. A second failure must not bar those before. */
+  private async takeStep(steps: Step[], run: (step: Step) => Promise<void>): Promise<void> {
+    const step = steps.pop();
     if (!step) return;
-    step.writes = await withoutWorkOfOthers(step.writes, "before", "after");
-    await apply(
-      "redo",
-      step.writes.map(({ after, ...write }) => ({ ...write, changes: after })),
-    );
-    this.undoSteps.push(step);
-    this.tell();
-    undoFocus().restore(step.focusAfter);
+    try {
+      await run(step);
+      step.hasFailed = false;
+    } catch (error) {
+      failures().report(error, "undo or redo");
+      if (!step.hasFailed) steps.push(step);
+      step.hasFailed = true;
+      this.tell();
+      toasts().error(translate("This could not be saved. Please try again."), { id: "undo-failed" });
+    }
   }
 
   clear(): void {
@@ -156,13 +175,14 @@ async function apply(name: string, writes: WriteToApply[]): Promise<void> {
     const slices = new TimeSlices();
     for (const together of inGroups(writes)) {
       await slices.pause();
-      await Promise.all(
-        together.map(({ collection, id, changes, isWhole }) => {
-          if (!changes) return collection.remove(id);
-          if (isWhole) return collection.insert(structuredClone(changes));
-          return collection.update(id, { $set: structuredClone(changes) });
-        }),
-      );
+      const writing = together.map(({ collection, id, changes, isWhole }) => {
+        if (!changes) return collection.remove(id);
+        if (isWhole) return collection.insert(structuredClone(changes));
+        return collection.update(id, { $set: structuredClone(changes) });
+      });
+      // What went on behind a failure would count as new steps.
+      await Promise.allSettled(writing);
+      await Promise.all(writing);
     }
   });
 }

@@ -1,4 +1,5 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -19,7 +20,7 @@ export async function withoutWorkOfOthers(
   // What nobody looks at any more may have left the memory.
   await Promise.all(ofNotes.map((write) => write[left] && write.collection.findOneAsync(write.id)));
   // Of several writes to one note, the last one says how it was left.
-  const rewritten = findRewritten(left === "after" ? ofNotes.toReversed() : ofNotes, left);
+  const rewritten = findRewritten(left === "after" ? ofNotes.toReversed() : ofNotes, left, wanted);
   const leaving = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, findZib(write)]));
   const moving = new Set(ofNotes.filter((write) => PARENT in (write[wanted] ?? {})).map(({ id }) => id));
   const isOthers = (child: ZibObject) =>
@@ -37,7 +38,11 @@ export async function withoutWorkOfOthers(
   return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
 }
 
-function findRewritten(writes: readonly RecordedWrite[], left: "before" | "after"): Set<string> {
+function findRewritten(
+  writes: readonly RecordedWrite[],
+  left: "before" | "after",
+  wanted: "before" | "after",
+): Set<string> {
   const rewritten = new Set<string>();
   const seen = new Set<string>();
   for (const write of writes) {
@@ -47,7 +52,11 @@ function findRewritten(writes: readonly RecordedWrite[], left: "before" | "after
       if (!zib || !state || !(isWhole || field in state) || seen.has(`${field} ${id}`)) continue;
       seen.add(`${field} ${id}`);
       // Nothing but words counts: images get other addresses once they are stored.
-      if (richTextToString(zib[field]) !== richTextToString(state[field] as ZibObject["key"])) rewritten.add(id);
+      const text = richTextToString(zib[field]);
+      const isTextOf = (ofStep: ChangeSet) => richTextToString(ofStep[field] as ZibObject["key"]) === text;
+      const goal = write[wanted];
+      // One is there already when the step has failed half way before.
+      if (!isTextOf(state) && !(goal && field in goal && isTextOf(goal))) rewritten.add(id);
     }
   }
   return rewritten;

@@ -1,3 +1,4 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -76,7 +77,13 @@ async function takeOutOfPractice(item: CardItem, queue: QueueController, disabli
     await disabling.undo();
     await item.q.ensureCardsExistForZib();
   });
-  await written;
+  try {
+    await written;
+  } catch (error) {
+    captureException(error);
+    toast.error(translate("This could not be saved. The card will come again."), { id });
+    return;
+  }
   // Other cards of the note may have gone with it.
   queue.queueLoader.removeDoneCards(new Set((await item.q.getCards({ includeDisabled: true })).map(({ _id }) => _id)));
   toast.info(disabling.message, {

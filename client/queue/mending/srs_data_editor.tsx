@@ -2,6 +2,7 @@ import dayjs from "dayjs";
 import { type FormEvent, type ReactElement, useState } from "react";
 import { type ScheduleByHand, scheduleByHand } from "#client/cards/card/card_history.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
@@ -35,10 +36,15 @@ export function openSrsDataEditor(
 ): void {
   const save = async (schedule: ScheduleByHand) => {
     await closePopup(true);
-    await runWrite(async () => {
+    let isWritten = false;
+    const write = async () => {
       for (const card of cards) await scheduleByHand(card.refind() ?? card, schedule);
-    });
-    toast.info(translate("The schedule is changed."));
+      isWritten = true;
+    };
+    // An outline reports the failure of a write by itself.
+    await runWrite(write).catch((error) => captureException(error));
+    if (isWritten) toast.info(translate("The schedule is changed."));
+    else toast.error(translate("The schedule could not be changed."));
   };
   setPopupContent(<SrsDataEditor cards={cards} onSave={save} />, {
     title: translate("Edit Spaced Repetition Data"),

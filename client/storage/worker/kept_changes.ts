@@ -1,3 +1,5 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { BrowserStore } from "../local_store/browser_store.ts";
@@ -6,7 +8,12 @@ interface KeptChanges {
   /** The knowledge base, then the page that kept them. Earlier pages sort first. */
   key: string;
   madeChanges: MadeChanges[];
+  /** When they could not be stored at a start either. */
+  refusedAt?: number;
 }
+
+/** Each try costs a heavy worker, and every window that opens would make one. */
+const RETRY_REFUSED_MS = ONE_HOUR_MS;
 
 const store = new BrowserStore<KeptChanges>("keptChanges", "keptChanges", 1);
 const thisPage = `${Date.now()} ${Math.random()}`;
@@ -22,16 +29,54 @@ export async function keepChanges(all: MadeChanges[]): Promise<void> {
   }
 }
 
-/** Gives `handOver` what was kept for the knowledge base, and forgets it when that has resolved. One window at a time. */
+/**
+ * Gives `handOver` what was kept for the knowledge base, and forgets it when that has resolved. One window at a time. Answers
+ * what could not be handed over: it stays kept.
+ */
 export async function takeKeptChanges(
   owner: KnowledgeBaseId,
   handOver: (madeChanges: MadeChanges[]) => Promise<void>,
-): Promise<void> {
-  await navigator.locks.request(`kept_changes_${owner}`, async () => {
+): Promise<MadeChanges[]> {
+  return navigator.locks.request(`kept_changes_${owner}`, async () => {
     const keys = await store.keysWithPrefix(`${owner} `);
-    if (keys.length === 0) return;
-    const kept = await Promise.all(keys.map((key) => store.get(key)));
-    await handOver(kept.flatMap((record) => record?.madeChanges ?? []));
-    for (const key of keys) await store.delete(key);
+    const records = (await Promise.all(keys.map((key) => store.get(key)))).filter((record) => record !== undefined);
+    const wanted = records.filter(({ refusedAt = 0 }) => Math.abs(Date.now() - refusedAt) > RETRY_REFUSED_MS);
+    if (wanted.length === 0) return [];
+    const refused = await handOverWhatCanBe(
+      wanted.flatMap(({ madeChanges }) => madeChanges),
+      handOver,
+    );
+    const refusedAt = Date.now();
+    if (refused.length > 0) await store.put({ key: `${owner} refused ${refusedAt}`, madeChanges: refused, refusedAt });
+    for (const { key } of wanted) await store.delete(key);
+    return refused;
   });
+}
+
+/**
+ * One of them may be what the heavy worker fails with, and must not hold back the others. Each failure costs a worker, and
+ * only a few may end within a minute.
+ */
+export async function handOverWhatCanBe(
+  all: MadeChanges[],
+  handOver: (madeChanges: MadeChanges[]) => Promise<void>,
+): Promise<MadeChanges[]> {
+  const isTaken = async (some: MadeChanges[]) => {
+    if (some.length === 0) return true;
+    return handOver(some).then(
+      () => true,
+      (error) => {
+        captureException(error);
+        return false;
+      },
+    );
+  };
+  if (await isTaken(all)) return [];
+  if (all.length === 1) return all;
+  for (const [index, made] of all.entries()) {
+    if (await isTaken([made])) continue;
+    const rest = all.slice(index + 1);
+    return (await isTaken(rest)) ? [made] : [made, ...rest];
+  }
+  return [];
 }

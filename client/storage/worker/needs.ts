@@ -21,3 +21,6 @@ export const onlyWindow = service<{
   unstoredChanges: () => [],
   follow() {},
 });
+
+/** Told at a start, when changes of an earlier page could not be saved this time either. They stay kept. */
+export const refusedChanges = service<{ tell(changes: readonly MadeChanges[]): void }>("refusedChanges", { tell() {} });

@@ -16,9 +16,11 @@ import {
 } from "./heavy_worker_client.ts";
 import { keepChanges, takeKeptChanges } from "./kept_changes.ts";
 import { WorkerGoneError } from "./link/shared_worker_client_linker.ts";
-import { onlyWindow } from "./needs.ts";
+import { onlyWindow, refusedChanges } from "./needs.ts";
 import { storedWindowBatch, type WindowBatch } from "./window_batches.ts";
 import { allCollections } from "./worker_writes.ts";
+
+const LONGEST_RESTART_MS = 5000;
 
 /** What this window has handed over and the heavy worker has not stored yet, in order: a new worker gets all of it again. */
 let unstored: HandOver[] = [];
@@ -62,18 +64,39 @@ export async function keepUnstoredChanges(): Promise<void> {
 /** Before a window reads a knowledge base: stores what earlier pages could not. */
 export async function handOverKeptChanges(database: Database): Promise<void> {
   if (ownsLocalStore) return onlyWindow().follow(database);
-  await takeKeptChanges(database.owner, async (kept) => {
+  const taking = takeKeptChanges(database.owner, async (kept) => {
     const handOver = new HandOver(
       "kept",
       kept.map((changes) => ({ ...changes, isLate: true })),
     );
+    const forget = () => {
+      unstored = unstored.filter((other) => other !== handOver);
+    };
     try {
       await start(handOver);
       await storeHandOvers("kept");
+    } catch (error) {
+      // A worker that has failed with them is about to end, and refuses everything until then.
+      forget();
+      await anotherWorker();
+      throw error;
     } finally {
-      unstored = unstored.filter((other) => other !== handOver);
+      forget();
     }
-  }).catch(captureException);
+  });
+  await taking.then((refused) => refused.length > 0 && refusedChanges().tell(refused), captureException);
+}
+
+function anotherWorker(): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      stopListening();
+      clearTimeout(timer);
+      resolve();
+    };
+    const stopListening = heavyWorkerReadyEvent.addListener(end);
+    const timer = setTimeout(end, LONGEST_RESTART_MS);
+  });
 }
 
 /** Called once, when a window starts. */

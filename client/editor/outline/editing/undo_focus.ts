@@ -22,8 +22,11 @@ interface FocusAround {
 
 const LONGEST_WAIT_MS = 500;
 
-/** Edits are written after they are on screen, when the user may be elsewhere already. */
-let focusOfEdit: FocusSnapshot | undefined;
+/**
+ * Of each edit that is being written, where the user was. Edits are written after they are on screen, when the user may be
+ * elsewhere already, and the writes of two outlines can overlap.
+ */
+const focusOfEdits = new Set<{ now: FocusSnapshot }>();
 /** Where the typing began and ended that is not written yet. */
 const typingByZibId = new Map<string, FocusAround>();
 let showing: Promise<void> | undefined;
@@ -47,7 +50,7 @@ function outlineOfPath(path: FocusId | undefined): OutlineOnScreen | undefined {
 
 /** What undo and redo remember with each step. */
 export const undoFocusOfOutlines = {
-  take: (): unknown => focusOfEdit ?? currentFocus(),
+  take: (): unknown => [...focusOfEdits].at(-1)?.now ?? currentFocus(),
   restore(focus: unknown): void {
     const snapshot = focus as FocusSnapshot;
     const { path, props, rootId, documentId } = snapshot;
@@ -117,15 +120,15 @@ export function withFocusOfTyping(zibId: string, body: () => Promise<void>): Pro
 }
 
 async function writeWith<T>({ before, after }: FocusAround, write: Write<T>, body: () => Promise<T>): Promise<T> {
+  const focus = { now: before };
   try {
     return await write(async () => {
-      focusOfEdit = before;
+      focusOfEdits.add(focus);
       const result = await body();
-      focusOfEdit = after;
+      focus.now = after;
       return result;
     });
   } finally {
-    // Another write may have begun meanwhile.
-    if (focusOfEdit === before || focusOfEdit === after) focusOfEdit = undefined;
+    focusOfEdits.delete(focus);
   }
 }

@@ -198,6 +198,8 @@ export interface NotesPort {
   /** Answers the id of a new line, which can be read and drawn from now on, and which `create` writes. */
   draft(text: LineText, options?: DraftOptions): string;
   create(zibId: string, place: Place): Promise<void>;
+  /** Nothing has created it yet. */
+  isDraft?(zibId: string): boolean;
   /** Many new lines beside each other get their places at once: what `Place.kept` is for each. */
   makeRoom(place: Place, count: number): Promise<readonly KeptPlace[]>;
   /** Brings the images of a pasted page into the knowledge base, after the write. */

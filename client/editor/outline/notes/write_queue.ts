@@ -1,5 +1,6 @@
 import { failures } from "#client/runtime/needs.ts";
 import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
 import { rememberFocusOfEdit } from "../editing/undo_focus.ts";
 import type { NotesPort } from "./notes_port.ts";
 
@@ -14,6 +15,14 @@ export async function whenEditsAreWritten(): Promise<void> {
   await Promise.all([...busyQueues].map((queue) => queue.whenIdle()));
 }
 
+/** Before undo: the last thing that the user has done or typed, in whichever outline, is what it takes back. */
+export async function writeAllEdits(): Promise<void> {
+  // Edits take their texts along; what was only typed is a step of its own.
+  await whenEditsAreWritten();
+  // One that cannot be written is told of, and stays.
+  await flushAllTextCaches().catch(() => {});
+}
+
 /**
  * Edits are on screen before they are written. Here they wait for their turn, so that each one finds the notes as the edits
  * before it have left them.
@@ -22,7 +31,11 @@ export class WriteQueue {
   private last: Promise<unknown> = Promise.resolve();
   private waiting = 0;
 
-  constructor(private readonly notes: NotesPort) {}
+  constructor(
+    private readonly notes: NotesPort,
+    /** An edit has failed. Those behind it wait for what this does about it. */
+    private readonly recover: () => Promise<void> = async () => {},
+  ) {}
 
   /**
    * Nothing waits for a person in the body. What may take long without writing comes before. Resolves to nothing when the
@@ -38,21 +51,35 @@ export class WriteQueue {
     return this.addBehind(this.last, name, body);
   }
 
+  /** For what follows from edits and is none itself: undo never leads back to it, and nobody misses it. */
+  addUpkeep(name: string, body: () => Promise<void>): Promise<void> {
+    return this.addBehind(Promise.all([this.last, whenIdleAfterPaint()]), name, body, true);
+  }
+
   /** Edits from now on wait until the notes that they build on are in memory. */
   waitFor(loading: Promise<unknown>): void {
     this.last = Promise.allSettled([this.last, loading]);
   }
 
-  private async addBehind<T>(start: Promise<unknown>, name: string, body: () => Promise<T>): Promise<T | undefined> {
+  private async addBehind<T>(
+    start: Promise<unknown>,
+    name: string,
+    body: () => Promise<T>,
+    isUpkeep = false,
+  ): Promise<T | undefined> {
     this.waiting++;
     busyQueues.add(this);
-    const withFocusOfEdit = rememberFocusOfEdit();
-    const turn = start.then(() => withFocusOfEdit((run) => this.notes.write(name, run), body));
-    this.last = turn.catch(() => {});
+    const write = (run: () => Promise<T>) => this.notes.write(name, run);
+    const withFocusOfEdit = isUpkeep ? undefined : rememberFocusOfEdit();
+    const turn = start.then(() => (withFocusOfEdit ? withFocusOfEdit(write, body) : write(body)));
+    const recover = () => this.recover().catch((error) => failures().report(error, "recovering from a failed edit"));
+    const end = turn.catch(() => (isUpkeep ? undefined : recover()));
+    this.last = end;
     try {
       return await turn;
     } catch (error) {
       failures().report(error, name);
+      await end;
       return undefined;
     } finally {
       this.waiting--;

@@ -45,6 +45,8 @@ import { changesOfPath, formatOfZib, lookOfKind, lookOfZib } from "./zib_look.ts
 
 interface Draft extends DraftOptions {
   text: LineText;
+  /** Where it was to be created, since somebody has tried. */
+  place?: Place;
   /** Resolves when it is stored. */
   created: Promise<void>;
   settle(result: Promise<void>): void;
@@ -341,11 +343,21 @@ export class ZibNotes implements NotesPort {
     if (!draft) return;
     const creating = this.createFromDraft(zibId, draft, place);
     draft.settle(creating);
-    await creating;
-    this.drafts.delete(zibId);
-    // What was written meanwhile was hidden behind the draft.
-    this.finished.dispatchEvent(zibId);
+    try {
+      await creating;
+    } finally {
+      // It is also there when only what makes it a to-do or an answer has failed.
+      if (this.find(zibId)) {
+        this.drafts.delete(zibId);
+        // What was written meanwhile was hidden behind the draft.
+        this.finished.dispatchEvent(zibId);
+      }
+    }
     this.keepImages(zibId, draft.text);
+  }
+
+  isDraft(zibId: string): boolean {
+    return this.drafts.has(zibId);
   }
 
   makeRoom(place: Place, count: number): Promise<KeptPlace[]> {
@@ -561,11 +573,21 @@ export class ZibNotes implements NotesPort {
     return { ...own, hasNoBullet, hasChildren: false, isCollapsed: false };
   }
 
+  /** The line before it may be missing too. */
+  private behindStored(place: Place): Place {
+    let { afterId } = place;
+    while (afterId && this.drafts.has(afterId)) afterId = this.drafts.get(afterId)!.place?.afterId;
+    return { ...place, afterId };
+  }
+
   private async createFromDraft(zibId: string, draft: Draft, place: Place): Promise<void> {
     const { kind } = draft;
+    draft.place = place;
+    // Its creation has failed. This one would become a note of its own, far from here.
+    if (this.drafts.has(place.parentId)) throw new Error("The line above is missing");
     const pasted = kind || hasUnsettledParts(draft.text) ? await import("../../clipboard/line_writing.ts") : undefined;
     if (pasted) draft.text = await pasted.settleLineText(draft.text, this.knowledgeBaseId);
-    const zib = await this.creation.createLine(zibId, draft.text, draft, place);
+    const zib = await this.creation.createLine(zibId, draft.text, draft, this.behindStored(place));
     if (kind) await pasted!.applyLineKind(zib, kind);
   }
 }
