@@ -149,16 +149,17 @@ test("whoever has done all that is due has done enough for the streak", async ()
   const cards = await openCards();
   const { checkFreeStreakDay } = await import("./streaks/free_day.ts");
   const { getCurrentStreakDays } = await import("./streaks/streak_credit.ts");
-  for (const key of ["a", "b"]) await cards.createZib("userA", { key: [key], value: ["back"] });
+  for (const key of ["a", "b", "c"]) await cards.createZib("userA", { key: [key], value: ["back"] });
   await cards.followUp();
-  const streakAfter = async (answered: number) => {
+  const streakAfter = async (answered: number, numLeftForLater: number) => {
     for (const item of (await cards.dueCards()).slice(0, answered)) {
       await cards.answerCard(item, { score: GOOD });
     }
-    await checkFreeStreakDay("userA");
+    await checkFreeStreakDay("userA", numLeftForLater);
     return getCurrentStreakDays("userA");
   };
-  expect([await streakAfter(0), await streakAfter(1), await streakAfter(1)]).toEqual([0, 0, 1]);
+  // Nobody has practised; one card is still to be asked; the last one has just been given away.
+  expect([await streakAfter(0, 3), await streakAfter(1, 1), await streakAfter(1, 1)]).toEqual([0, 0, 1]);
 });
 
 test("today's cards come by turns: an exam that wants more, the decks that are studied, then the others", async () => {

@@ -16,10 +16,10 @@ import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } 
 
 /**
  * A day without due cards must not end a streak. Nor may one keep a streak from beginning on which everything due was
- * practised: the goal of a small day asks for ten cards, and with a small collection fewer are due on most days. Call it
- * whenever that may have come true.
+ * practised: the goal of a small day asks for ten cards, and with a small collection fewer are due on most days. Cards that
+ * practice itself leaves for later don't stand in the way then. Call it whenever that may have come true.
  */
-export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE, numLeftForLater = 0): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   // While cards are still arriving for the first time, none being due says nothing.
   for (const collection of [getZibCollection(owner), Cards(owner)]) {
@@ -32,7 +32,7 @@ export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE)
       !isStreakCreditedOn(getDateBucket(), owner) &&
       (getCurrentStreakDays(owner) > 0 || hasPractised) &&
       graph.hasNonzeroPresentCards() &&
-      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0,
+      graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) <= (hasPractised ? numLeftForLater : 0),
   );
   if (!isFree) return;
   await recordStreakCreditForToday(owner);

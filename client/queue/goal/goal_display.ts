@@ -151,6 +151,11 @@ export function isScopeGoalReached({ displayCount, goalKind }: GoalDisplayInfo):
   return (goalKind === "exam" || goalKind === "active") && displayCount <= 0;
 }
 
+/** The present target as far as today's cards go: a small collection has days on which fewer are due than the goal asks for. */
+export function getReachableTarget({ displayCount, studiedToday }: GoalDisplayInfo): number {
+  return studiedToday + displayCount;
+}
+
 /** Whether a deck has a goal of its own worth showing. */
 export function hasGoalToShow({ firstGoalTarget, goalKind }: GoalDisplayInfo, dueCount = 0): boolean {
   return goalKind === "due" ? dueCount > 0 : goalKind !== "global" && firstGoalTarget > 0;

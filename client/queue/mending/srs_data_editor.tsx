@@ -47,7 +47,7 @@ export function openSrsDataEditor(
     else toast.error(translate("The schedule could not be changed."));
   };
   setPopupContent(<SrsDataEditor cards={cards} onSave={save} />, {
-    title: translate("Edit Spaced Repetition Data"),
+    title: translate("Change the schedule"),
     size: "sm",
   });
 }

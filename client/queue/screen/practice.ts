@@ -1,4 +1,5 @@
 import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
+import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -53,6 +54,7 @@ export class Practice {
     this.computations = [
       this.watchGoal(),
       this.watchCardOnScreen(),
+      this.watchEndOfDay(),
       ...(isGlobalQueue(props) ? [this.tellCount()] : []),
     ];
     openPractices.set([...openPractices.getNonReactive(), this]);
@@ -165,6 +167,19 @@ export class Practice {
       }
       reachedBefore = Math.max(reached, reachedBefore ?? 0);
     }, "watchGoal");
+  }
+
+  /** Perhaps all is done that should be asked today, be it deck by deck. The user may leave at the slide that advises to. */
+  private watchEndOfDay(): Computation {
+    return Tracker.autorun(() => {
+      const { chain, currentCard, queueLoader } = this.queue;
+      const isOver = currentCard ? currentCard.QueueType === "PracticeBuried" : queueLoader.loadedCount > 0;
+      if (!isOver) return;
+      Tracker.nonreactive(() => {
+        const leftForLater = (chain.buried?.withheldCards ?? []).filter(({ card }) => card.isDue());
+        void checkFreeStreakDay(this.props.knowledgeBaseId, leftForLater.length);
+      });
+    }, "watchEndOfDay");
   }
 
   /** Its note may stop asking this at any time: it is edited, removed or disabled, here or elsewhere. */

@@ -19,6 +19,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { getReachableTarget } from "../goal/goal_display.ts";
 import { getTodaysGoalSegments } from "../goal/queue_goal.ts";
 import { openPractices } from "../open_practices.ts";
 import { queueSettings } from "../queue_settings.ts";
@@ -108,7 +109,8 @@ function Progress({ practice }: { practice: Practice }): ReactElement | null {
     [practice],
     "queueProgress",
   );
-  const { goalKind, goalTarget: total, isFirstGoalDone, studiedToday: done } = goal;
+  const { goalKind, isFirstGoalDone, studiedToday: done } = goal;
+  const total = getReachableTarget(goal);
   if (total === 0 || isAtEnd) return null;
   const ofWhat = goalKind === "due" ? "of {{total, number}}" : "of {{total, number}} today";
   return (

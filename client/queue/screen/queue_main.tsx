@@ -9,7 +9,7 @@ import type { QueueProps } from "../controller/queue_props.ts";
 import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
 import { queueFontScaleFor } from "../faces/card_layout.ts";
 import { CardView } from "../faces/card_view.tsx";
-import type { GoalDisplayInfo } from "../goal/goal_display.ts";
+import { type GoalDisplayInfo, getReachableTarget } from "../goal/goal_display.ts";
 import { isCardItem } from "../queue_items.ts";
 import { Slide } from "../slides/checkpoints.tsx";
 import { QueueEmptyState } from "../slides/end_screens.tsx";
@@ -117,7 +117,7 @@ function keyOf(shown: object | undefined): number {
 }
 
 function GoalBar({ practice }: { practice: Practice }): ReactElement {
-  const percentage = useReactive(() => percentageOf(practice.goal, !practice.queue.currentCard), [practice], "goalBar");
+  const percentage = useReactive(() => percentageOf(practice.goal), [practice], "goalBar");
   return (
     <ProgressBar
       className="shrink-0 rounded-none"
@@ -128,9 +128,9 @@ function GoalBar({ practice }: { practice: Practice }): ReactElement {
   );
 }
 
-/** A goal that was reached stays so, however many cards are left. One may ask for more than is due. */
-function percentageOf(goal: GoalDisplayInfo, isAtEnd: boolean): number {
-  const { goalTarget, isFirstGoalDone, studiedToday, totalDue } = goal;
-  if (isFirstGoalDone || (isAtEnd && totalDue === 0 && studiedToday > 0)) return 100;
-  return goalTarget > 0 ? (studiedToday / goalTarget) * 100 : 0;
+/** A goal that was reached stays so, however many cards are left. */
+function percentageOf(goal: GoalDisplayInfo): number {
+  if (goal.isFirstGoalDone) return 100;
+  const target = getReachableTarget(goal);
+  return target > 0 ? (goal.studiedToday / target) * 100 : 0;
 }

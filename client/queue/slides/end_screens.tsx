@@ -2,7 +2,6 @@ import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { getQueueActionsTodayIncludingPending, getTimeInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
-import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { getCurrentStreakDays } from "#client/cards/streaks/streak_credit.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
@@ -63,8 +62,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
   const [followUp] = useState(getFilteredQueueFollowUp);
   useEffect(() => {
     void recordUsage(Trackables.FlashcardsClearedQueue);
-    if (isGlobalQueue(props)) void checkFreeStreakDay(props.knowledgeBaseId);
-  }, [props]);
+  }, []);
 
   const next = props.subQueueAllMode ? 0 : (outlook.nextPracticeTime ?? 0) - currentTimeMs();
   const sentences = [

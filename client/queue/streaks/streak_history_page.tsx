@@ -52,7 +52,7 @@ export function StreakHistoryPage(): ReactElement {
         <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
         <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
           {translate(
-            "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next stop: {{next, number}}.",
+            "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next milestone: {{next, number}}.",
             {
               days: streakDays,
               longest,
@@ -154,7 +154,8 @@ function remarkOn(day: LearningHistoryDay): string {
   if (day.frozen) return translate("Saved by a freeze");
   if (day.autoKeptStreakNoCardsDue) return translate("No cards were due");
   if (day.stretchMultiplier > 1) return translate("{{count, number}} times the goal", { count: day.stretchMultiplier });
-  return day.metDailyGoal ? translate("Goal reached") : "";
+  if (day.metDailyGoal) return translate("Goal reached");
+  return day.metStreakGoal ? translate("Enough for the streak") : "";
 }
 
 /** Days before anybody practised say nothing. Today always stands there. */
