@@ -155,6 +155,8 @@ async function practise(grades: string[] = []): Promise<void> {
 
 function dateOfDay(day: number): string {
   const date = new Date();
+  // The page of a day lasts until four at night.
+  date.setHours(date.getHours() - 4);
   date.setDate(date.getDate() + day);
   return date.toLocaleDateString("en", { month: "long", day: "numeric" });
 }

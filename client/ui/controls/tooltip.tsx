@@ -45,6 +45,13 @@ export function Tooltip({ openDelay = 350, disabled, visible, children, ...bubbl
     setOpen(false);
   };
 
+  useEffect(() => {
+    if (!isOpen) return;
+    // Wherever the keys go: the pointer may have been left here for the rest of the work.
+    addEventListener("keydown", close, { capture: true });
+    return () => removeEventListener("keydown", close, { capture: true });
+  });
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only watches the element that it carries
     <span
