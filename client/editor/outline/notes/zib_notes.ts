@@ -244,14 +244,15 @@ export class ZibNotes implements NotesPort {
     const zib = this.find(zibId);
     // Portals keep an order of their own, and are short.
     if (!zib || zib.parent !== place.parentId || this.isPortal(place.parentId)) return false;
-    // A neighbour that another window has taken away says nothing about the place.
-    const keyOf = (id: string) => {
+    const keyOf = (id: string | undefined, end: string) => {
+      // One that is still to be written will find its place.
+      if (id === undefined || this.drafts.has(id)) return end;
+      // One that another window has taken away says nothing about the place.
       const sibling = this.find(id);
       return sibling?.parent === place.parentId ? sibling.getDirectFractionalIndex() : undefined;
     };
     const key = zib.getDirectFractionalIndex();
-    const low = place.afterId === undefined ? "" : keyOf(place.afterId);
-    const high = beforeId === undefined ? "~" : keyOf(beforeId);
+    const [low, high] = [keyOf(place.afterId, ""), keyOf(beforeId, "~")];
     return low !== undefined && high !== undefined && low <= key && key <= high;
   }
 
