@@ -99,6 +99,7 @@ test("the caret goes with its note into a pane beside, and back out of it", asyn
   await page.keyboard.press("Backspace");
   await expect.poll(caret).toBe("Ribosomes");
   await page.getByRole("button", { name: "Close pane" }).last().click({ force: true });
+  await expect.poll(() => title(page).count()).toBe(1);
 });
 
 test("a tab gets a title of its own while the caret waits in the text", async () => {
