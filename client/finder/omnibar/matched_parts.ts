@@ -2,7 +2,7 @@ import { findMatches, type Match } from "#client/editor/line/find_matches.ts";
 
 /** Characters that a row shows before the first match. */
 const SHOWN_BEFORE = 40;
-/** More than a row has room for. Every further match would be an element of its own. */
+/** More than most rows have room for. Every further match would be an element of its own. */
 const LONGEST_EXCERPT = 160;
 
 export interface TextPart {
@@ -36,7 +36,8 @@ export function excerpt(text: string, query: string): string {
     // Some scripts have no blanks, and neither has an address.
     start = blank >= 0 && blank < first.from ? blank + 1 : first.from;
   }
-  return (start > 0 ? "…" : "") + text.slice(start, start + LONGEST_EXCERPT);
+  const end = start + LONGEST_EXCERPT;
+  return (start > 0 ? "…" : "") + text.slice(start, end) + (end < text.length ? "…" : "");
 }
 
 function beginningsOfWords(text: string, query: string): Match[] {
