@@ -62,7 +62,9 @@ test.each<[over: string, numRuns: number, open: () => Promise<NotesPort>]>([
           if (!node || !other) break;
           outline.focus.focusOn(node, offset);
           if (edit < own.length) own[edit](outline, node, other);
-          else foreign[edit - own.length](notes, node.zibId, other.zibId);
+          else if (![node, other].some(({ zibId }) => notes.isDraft?.(zibId)))
+            // Other windows know nothing of a line before it is stored.
+            foreign[edit - own.length](notes, node.zibId, other.zibId);
           if (pause) await new Promise((resolve) => setTimeout(resolve, 3));
         }
         await settle(outline);
