@@ -4,7 +4,7 @@ import { Decoration, type DecorationSet, EditorView, keymap } from "@codemirror/
 
 /** Text of the same size, width and line height as in a document of the application. */
 const theme = EditorView.theme({
-  "&": { height: "100vh", width: "720px", fontSize: "15px" },
+  "&": { height: "100%", width: "720px", margin: "0 auto", fontSize: "15px" },
   ".cm-scroller": { overflow: "auto", fontFamily: "sans-serif", lineHeight: "24px" },
   ".cm-line": { padding: "2px 0 2px 24px" },
 });
@@ -35,11 +35,14 @@ function fold(view: EditorView, hidden: DecorationSet): boolean {
 let view: EditorView | undefined;
 
 Object.assign(globalThis, {
+  /** Where the application shows its documents. What it had there stays, unseen. */
   showLines(lines: string[]): void {
+    const place = document.querySelector("main")!;
+    view?.destroy();
+    for (const shown of place.children) (shown as HTMLElement).style.display = "none";
     const keys = keymap.of([...foldKeys, indentWithTab, ...historyKeymap, ...defaultKeymap]);
     const extensions = [history(), keys, folds, EditorView.lineWrapping, theme];
-    view?.destroy();
-    view = new EditorView({ parent: document.body, state: EditorState.create({ doc: lines.join("\n"), extensions }) });
+    view = new EditorView({ parent: place, state: EditorState.create({ doc: lines.join("\n"), extensions }) });
   },
 
   /** From the caret on. */

@@ -13,8 +13,8 @@ const MOST_NOTES = 100_000;
 /** With fewer, the slowest five of a hundred keys are a matter of luck. */
 const ROUNDS = 8;
 const KEYS_IN_A_ROUND = 30;
-/** Slower than the fastest typist, so that each key finds the page at rest. */
-const KEY_PAUSE_MS = 40;
+/** The browser is at rest again only about 50 ms after a frame. Keys before that wait for the screen's beat, whatever the page does. */
+const KEY_PAUSE_MS = 60;
 /** Keys come at any moment between two frames: after a steady pause, whole rounds would meet the worst one. */
 const FRAME_MS = 1000 / 60;
 /** Until what follows after the paint is done. */
@@ -88,7 +88,7 @@ interface BothEditors {
   show(document: LongDocument): Promise<void>;
 }
 
-/** The application, and a CodeMirror editor with the same lines. They take turns, so that both meet the same moods of the machine. */
+/** The application, and a CodeMirror editor with the same lines in place of its document. They take turns, so that both meet the same moods of the machine. */
 async function withBothEditors(
   run: BenchRun,
   { id, homeFolder }: GeneratedKnowledgeBase,
@@ -99,8 +99,8 @@ async function withBothEditors(
     const ours = await openEditor(await application.window(), ["Alt+Shift+ArrowDown", "Alt+Shift+ArrowUp"]);
     await application.startAgain();
     const [, second] = await application.windows(2);
-    await second!.goto("about:blank");
-    await second!.addScriptTag({ content: await buildCodeMirror() });
+    await second!.locator("main").waitFor();
+    await second!.evaluate(await buildCodeMirror());
     const theirs = await openEditor(second!, ["Alt+ArrowDown", "Alt+ArrowUp"]);
 
     const show = async (document: LongDocument) => {
