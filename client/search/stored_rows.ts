@@ -189,11 +189,25 @@ function has(row: Pick<StoredRow, "flags">, flag: number): boolean {
   return (row.flags & flag) !== 0;
 }
 
-function splitReferences(text: string): { own: string; reference: string } {
-  if (!text.includes(REFERENCE_START)) return { own: normalizeSearchQuery(text), reference: "" };
+interface SplitText {
+  own: string;
+  reference: string;
+}
+
+/** From one key to the next, most rows and what stands above them are the same. */
+const splitTexts = new Map<string, SplitText>();
+const MOST_SPLIT_TEXTS = 5000;
+
+function splitReferences(text: string): SplitText {
+  if (text === "") return { own: "", reference: "" };
+  const known = splitTexts.get(text);
+  if (known) return known;
   const said = [...text.matchAll(references)].map(([, inner]) => inner);
-  return {
-    own: normalizeSearchQuery(text.replace(references, " ")),
+  const split = {
+    own: normalizeSearchQuery(said.length > 0 ? text.replace(references, " ") : text),
     reference: normalizeSearchQuery(said.join(" ")),
   };
+  if (splitTexts.size >= MOST_SPLIT_TEXTS) splitTexts.clear();
+  splitTexts.set(text, split);
+  return split;
 }
