@@ -145,7 +145,7 @@ export type SQLiteProcessState =
   | { type: "pause"; after: SqliteServerFailure; details?: string }
   | { type: "started"; port: number; authToken: string; pid: number };
 
-/** What windows are told on every change. Requests go to 127.0.0.1 with the header `Authorization: Basic <authToken>`. */
+/** What windows are told on every change. Requests go to 127.0.0.1 with the header `Authorization: Basic <authToken>`; sockets name the token as their protocol. */
 export type SqliteServerStateRecord = SQLiteProcessState & { managerId: string };
 
 /** Tags that every later error report of the server carries. Nobody is signed in without a `userId`. */

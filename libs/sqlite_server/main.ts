@@ -6,6 +6,7 @@ import { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { ErrorReports } from "./error_reports.ts";
 import { listenOnFreePort } from "./free_port.ts";
 import { reportPort } from "./parent_process.ts";
+import { acceptQuerySockets } from "./query_sockets.ts";
 import { createServerApp } from "./server_app.ts";
 
 const [homeFolder, sessionId, appVersion, allowDiagnosticErrorToasts] = process.argv.slice(2);
@@ -39,15 +40,15 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal
 // The parent may have gone while this program was loading, when nobody listened yet.
 if (process.connected === false) gracefulShutdown("disconnected from parent");
 
-const server = createServer(
-  createServerApp({
-    authToken,
-    databases,
-    commands: new DatabaseCommands(databases),
-    reports,
-    showDiagnosticErrors: allowDiagnosticErrorToasts === "true",
-  }),
-);
+const { app, answerQueries } = createServerApp({
+  authToken,
+  databases,
+  commands: new DatabaseCommands(databases),
+  reports,
+  showDiagnosticErrors: allowDiagnosticErrorToasts === "true",
+});
+const server = createServer(app);
+acceptQuerySockets(server, { authToken, databases, answerQueries });
 server.keepAliveTimeout = 60_000;
 server.headersTimeout = 65_000;
 

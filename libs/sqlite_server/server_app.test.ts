@@ -36,6 +36,25 @@ test.each<[number, string, RequestInit]>([
   expect((await server.fetch(route, init)).status).toBe(status);
 });
 
+test("a socket answers whoever names the token", async () => {
+  const open = async (token: string) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${server.port}`, token);
+    await new Promise((resolve) => {
+      socket.onopen = socket.onerror = resolve;
+    });
+    return socket;
+  };
+  expect((await open("other")).readyState).not.toBe(WebSocket.OPEN);
+  const socket = await open(server.authToken);
+  const reply = new Promise<MessageEvent>((resolve) => {
+    socket.onmessage = resolve;
+  });
+  const queries = { type: "usual", values: [{ text: "SELECT missing", values: [] }] };
+  socket.send(JSON.stringify([7, { type: "runQueries", dbName: "kessaro-socket", queries }]));
+  expect(JSON.parse((await reply).data)).toEqual([7, { status: "error", message: "no such column: missing" }]);
+  socket.close();
+});
+
 test("values keep their kind, and a prepared statement answers once for each list", async () => {
   const rows = await server.run("kessaro-values", {
     type: "prepared",

@@ -3,9 +3,13 @@ import cors from "cors";
 import express, { type Express, type NextFunction, type Request, type RequestHandler, type Response } from "express";
 import type {
   BackupRequest,
+  CommandReply,
+  ErrorReply,
   IExecQueriesCommand,
   IQuery,
   PaginatedQueriesDone,
+  QueryReply,
+  QueryResult,
   ReplaceDatabaseRequest,
 } from "#libs/shared/sqlite_wire.ts";
 import type { DatabaseCommands } from "./database_commands.ts";
@@ -22,8 +26,14 @@ interface ServerAppOptions {
   showDiagnosticErrors: boolean;
 }
 
+interface ServerApp {
+  app: Express;
+  /** Runs what a page sends, in whatever way it came. */
+  answerQueries(command: IExecQueriesCommand): Promise<QueryReply>;
+}
+
 /** The server's HTTP interface. Its clients are on the same computer, so compressing replies would only cost time. */
-export function createServerApp(options: ServerAppOptions): Express {
+export function createServerApp(options: ServerAppOptions): ServerApp {
   const { authToken, databases, commands, reports, showDiagnosticErrors } = options;
   const app = express().disable("etag").disable("x-powered-by");
   // A page whose connection breaks waits for the next server. An answer would tell it that its queries have failed.
@@ -34,24 +44,26 @@ export function createServerApp(options: ServerAppOptions): Express {
   app.use(requireToken(authToken));
   app.use(express.json({ limit: "10000mb" }));
 
-  /** Answers with what `run` makes of the request's fields. A failure is reported, and shown to the user after the words of `toast`. */
-  function answer<Fields>(
+  /** Makes a reply of what `run` makes of the request's fields. A failure is reported, and shown to the user after the words of `toast`. */
+  function replying<Fields, Result>(
     toast: string | undefined,
-    run: (fields: Fields) => Promise<unknown>,
+    run: (fields: Fields) => Promise<Result>,
     report = (error: unknown, _fields: Fields) => reports.capture(error),
-  ): RequestHandler {
-    return async (request, response) => {
-      const fields = request.body ?? request.query;
+  ): (fields: Fields) => Promise<({ status: "success" } & Result) | ErrorReply> {
+    return async (fields) => {
       try {
-        response.json(Object.assign({ status: "success" }, await run(fields)));
+        return Object.assign({ status: "success" as const }, await run(fields));
       } catch (error) {
         report(error, fields);
         const message = (error instanceof Error && error.message) || "Unknown error";
         if (toast !== undefined) sendErrorToRenderer(toast + message);
-        response.status(500).json({ status: "error", message });
+        return { status: "error", message };
       }
     };
   }
+
+  const answer = <Fields>(...words: Parameters<typeof replying<Fields, unknown>>): RequestHandler =>
+    answerWith(replying(...words));
 
   const captureQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
     const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
@@ -72,14 +84,12 @@ export function createServerApp(options: ServerAppOptions): Express {
     response.end();
   });
 
-  app.post(
-    "/queries",
-    answer<IExecQueriesCommand>(
-      "Database error (queries): ",
-      (command) => commands.handleQueries(command),
-      captureQueryError("queries"),
-    ),
+  const answerQueries = replying<IExecQueriesCommand, QueryResult>(
+    "Database error (queries): ",
+    (command) => commands.handleQueries(command),
+    captureQueryError("queries"),
   );
+  app.post("/queries", answerWith(answerQueries));
 
   // A batch that is too large for one request comes statement by statement, and is run by a last request.
   const paginatedUsualQueriesMap = new Map<string, IQuery[]>();
@@ -168,7 +178,14 @@ export function createServerApp(options: ServerAppOptions): Express {
     if (status >= 500) reports.capture(error);
     response.status(status).json({ status: "error", message: error.message });
   });
-  return app;
+  return { app, answerQueries };
+}
+
+function answerWith<Fields>(reply: (fields: Fields) => Promise<CommandReply>): RequestHandler {
+  return async (request, response) => {
+    const answer = await reply(request.body ?? request.query);
+    response.status(answer.status === "error" ? 500 : 200).json(answer);
+  };
 }
 
 /** Only the application's own windows know the token. Asking whether the server lives needs none. */

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { build } from "vite";
+import { WebSocket } from "ws";
 import {
   type CommandReply,
   type ITransactionOpts,
@@ -15,6 +16,9 @@ import {
   type SqlRow,
   type SqlValue,
 } from "#libs/shared/sqlite_wire.ts";
+
+// Browsers have it; what a page does with the server is tested in Node.
+globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
 
 const root = path.resolve(import.meta.dirname, "../..");
 

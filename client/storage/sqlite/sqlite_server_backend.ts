@@ -5,6 +5,7 @@ import type {
   CommandReply,
   DebugReply,
   ErrorReply,
+  IExecQueriesCommand,
   IQuery,
   ITransactionOpts,
   OpenTransactionsReply,
@@ -17,6 +18,7 @@ import type {
 } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { clientId, ownLockName } from "../locks/client_id.ts";
+import { QuerySocket } from "./query_socket.ts";
 import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_state.ts";
 
 /** About how many characters one request may have; the engine's longest text is some 500 million. */
@@ -36,7 +38,7 @@ const OVERTAKING: RequestInit = { credentials: "omit" };
 
 export type RetentionOptions = Omit<BackupRequest, "dbName">;
 
-/** Runs SQL on one database over the SQLite server's HTTP interface. */
+/** Runs SQL on one database of the SQLite server. What only reads goes through a socket, everything else in single requests. */
 export class SqliteServerBackend {
   private readonly isLookingForOrphans = new SimpleFlag("isLookingForOrphans");
 
@@ -66,14 +68,14 @@ export class SqliteServerBackend {
   }
 
   private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+    const command: IExecQueriesCommand = { type: "runQueries", dbName: this.dbName, queries, transactionOpts };
+    const mayRepeat = !transactionOpts && isReading(queries);
+    const read = mayRepeat ? await readThroughSocket(command) : undefined;
+    if (read) return rowsOf(read);
     const reply = isTooLong(queries)
       ? await this.runInPieces(queries.values, transactionOpts)
-      : await this.request<QueryReply>(
-          "/queries",
-          postOf({ type: "runQueries", dbName: this.dbName, queries, transactionOpts }, transactionOpts),
-          !transactionOpts && isReading(queries),
-        );
-    return reply.result.map((statement) => statement.rows);
+      : await this.request<QueryReply>("/queries", postOf(command, transactionOpts), mayRepeat);
+    return rowsOf(reply);
   }
 
   async makeBackup(retention: RetentionOptions = {}): Promise<void> {
@@ -130,6 +132,23 @@ export class SqliteServerBackend {
 
 /** Nobody knows whether the server has run the request. */
 export class LostConnection extends Error {}
+
+let socket: QuerySocket | undefined;
+
+/** Answers nothing while no socket is open, and when it closes before the reply: a single request knows how to wait then. */
+async function readThroughSocket(command: IExecQueriesCommand): Promise<QueryReply | undefined> {
+  const address = await whenSqliteServerStarted();
+  if (!socket?.leadsTo(address)) {
+    socket?.close();
+    socket = new QuerySocket(address);
+  }
+  return socket.isOpen ? socket.ask(command).catch(() => undefined) : undefined;
+}
+
+function rowsOf(reply: QueryReply): SqlRow[][] {
+  if (reply.status === "error") throw new Error(reply.message);
+  return reply.result.map(({ rows }) => rows);
+}
 
 async function send<R>({ port, authToken }: SqliteServerAddress, path: string, options: RequestInit) {
   let status: number;
