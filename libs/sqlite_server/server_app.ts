@@ -62,8 +62,8 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
     };
   }
 
-  const answer = <Fields>(...words: Parameters<typeof replying<Fields, unknown>>): RequestHandler =>
-    answerWith(replying(...words));
+  const answer = <Fields>(...how: Parameters<typeof replying<Fields, unknown>>): RequestHandler =>
+    answerWith(replying(...how));
 
   const captureQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
     const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
