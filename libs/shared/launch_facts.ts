@@ -25,6 +25,8 @@ export interface LaunchFacts {
   region?: string;
   /** When the window opened, the local storage of an earlier version was waiting to be taken over. */
   hasOldLocalStorage?: boolean;
+  /** When the window opened, the knowledge bases of earlier runs could not be found. */
+  areNotesLost?: boolean;
 }
 
 const scope = globalThis as {
@@ -60,10 +62,12 @@ export const launchFacts: LaunchFacts = readLaunchFacts();
 
 /**
  * The name under which a page starts a worker, so that the worker knows the same. Not its address: what a worker imports
- * on demand imports shared code from the bare address, and everything would be there twice.
+ * on demand imports shared code from the bare address, and everything would be there twice. All windows have to give the same
+ * name: with another one they would get a second worker, which writes to the same databases.
  */
 export function withLaunchFacts(workerName: string): string {
-  return `${workerName} ${JSON.stringify(launchFacts)}`;
+  const ofAllWindows = { ...launchFacts, hasOldLocalStorage: undefined, areNotesLost: undefined };
+  return `${workerName} ${JSON.stringify(ofAllWindows)}`;
 }
 
 function readLaunchFacts(): LaunchFacts {
