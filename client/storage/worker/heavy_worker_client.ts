@@ -4,7 +4,7 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
-import { setDatabaseError } from "../jobs/database_error.ts";
+import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
 import { isAnyWorkerAlive } from "../locks/client_id.ts";
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
 import { getSqliteServerState, sqliteServerStateChanged } from "../sqlite/server_state.ts";
@@ -64,13 +64,16 @@ export async function getHeavyWorker(): Promise<HeavyWorkerClient> {
   return heavyWorkerClient;
 }
 
-/** For what may be asked twice: when a worker ends before it has answered, the next one is asked. */
+/**
+ * For what may be asked twice: when a worker ends before it has answered, the next one is asked. Not for a window whose
+ * database has failed: the question may be what the worker ended of, and other windows need the next one.
+ */
 export async function askUntilAnswered<T>(ask: (worker: HeavyWorkerClient) => Promise<T>): Promise<T> {
   for (;;) {
     try {
       return await ask(await getHeavyWorker());
     } catch (error) {
-      if (!(error instanceof WorkerGoneError)) throw error;
+      if (!(error instanceof WorkerGoneError) || hasDatabaseError()) throw error;
     }
   }
 }
