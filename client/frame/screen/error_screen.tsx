@@ -51,7 +51,8 @@ function Redirect({ to, label }: { to: "Root" | "SignIn"; label?: string }): Rea
   return <CenteredSpinner label={label} />;
 }
 
-function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
+/** For a report to whoever helps. */
+export function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
     const { debugDetails } = await import("./debug_details.ts");
