@@ -1,5 +1,14 @@
 import { once } from "node:events";
-import { copyFileSync, readdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -68,6 +77,20 @@ test("a folder that is moved away is asked for, and what was written meanwhile c
   renameSync(`${folder} moved`, folder);
   await page.getByRole("button", { name: "Reload" }).click();
   await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
+});
+
+test("when all notes are gone at a start, nothing is made in their place, and they open once they are back", async () => {
+  await application.kill();
+  const folder = path.dirname(notesFolder());
+  renameSync(folder, `${folder} moved`);
+  await application.restart();
+  page = await application.window();
+  await page.getByText("The folder of your notes is missing").waitFor();
+  expect(existsSync(folder)).toBe(false);
+  renameSync(`${folder} moved`, folder);
+  // The keys work, too.
+  await press(page, "Tab", "Enter");
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });
 
 test("after a night's sleep, and with a clock that was set ahead and back, writing goes on", async () => {
@@ -180,4 +203,31 @@ test("with all ports taken but one it starts, and keeps what is written", async 
   await killAndStart();
   await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
   expect(application.pageErrors).toEqual([]);
+});
+
+test("beside notes that are missing one can begin others, and no window that asks for the missing ones disturbs them", async () => {
+  await application.kill("SIGTERM");
+  const file = path.join(notesFolder(), "kessaro.db");
+  renameSync(file, `${file} moved`);
+  await application.restart();
+  page = await application.window();
+  await page.getByRole("button", { name: "New knowledge base" }).click();
+  await page.getByText("Write your first note").waitFor();
+
+  await press(page, "Control+Shift+N");
+  const other = (await application.windows(2)).find((window) => window !== page)!;
+  await other.getByText("My notes 2").click();
+  await other.getByText("My notes", { exact: true }).click();
+  const complaint = "The file of your notes is missing";
+  await other.getByText(complaint).waitFor();
+  // Both windows share a worker, which ends when it cannot open a database.
+  await expect(page.getByText(complaint).waitFor({ timeout: 10_000 })).rejects.toThrow("Timeout");
+  await clickNewDocument(page);
+  await press(page, "beside");
+  await untilStored();
+
+  renameSync(`${file} moved`, file);
+  await other.reload();
+  page = other;
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });

@@ -1,8 +1,9 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { openStorage } from "#client/storage/documents/test_storage.ts";
+import { NEW_DATABASE_FILE } from "#libs/shared/sqlite_wire.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
@@ -51,7 +52,9 @@ test("a value is read back at once, woken readers see it, and it is there after 
 });
 
 test("each knowledge base, the account and the device keep values of their own under one key", async () => {
-  mkdirSync(path.join(server.homeFolder, "kessaro/kessaro-local-b"), { recursive: true });
+  const folder = path.join(server.homeFolder, "kessaro/kessaro-local-b");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, NEW_DATABASE_FILE), "");
   const { createSetting } = await openSettings();
   const inKnowledgeBase = createSetting<number>({ key: "goal", syncType: "SyncKB", defaultValue: 30 });
   const ofAccount = createSetting<number>({ key: "goal", syncType: "Sync", defaultValue: 1 });

@@ -41,10 +41,10 @@ afterEach(() => {
 
 const makeShell = (locked = false) =>
   new FakeShell({ locked, folders: { userData: folder, temp: folder, logs: path.join(folder, "logs") } });
-const start = (shell: FakeShell) => startApplication({ shell, programFolder: folder, homeFolder: folder });
+const start = (shell: FakeShell, homeFolder = folder) => startApplication({ shell, programFolder: folder, homeFolder });
 
-async function open(shell = makeShell()) {
-  await start(shell);
+async function open(shell = makeShell(), homeFolder?: string) {
+  await start(shell, homeFolder);
   return { shell, window: shell.windows.all()[0] };
 }
 
@@ -107,4 +107,21 @@ test("the menu zooms the window that has drawn it, up to the browser's limits", 
   expect(window.zoomFactor()).toBeCloseTo(1.2);
   for (let step = 0; step < 30; step++) choose("zoomOut");
   expect(window.zoomFactor()).toBeCloseTo(0.25);
+});
+
+test("notes are lost when they are neither where they were nor in the present home folder", async () => {
+  const [home, other] = ["home", "other"].map((name) => path.join(folder, name));
+  const areLost = async (homeFolder: string) => {
+    const { window } = await open(makeShell(), homeFolder);
+    const { kessaroLaunch } = window.options.globals as { kessaroLaunch: { areNotesLost: boolean } };
+    return [kessaroLaunch.areNotesLost, window] as const;
+  };
+  const [isLostAtFirst, window] = await areLost(home);
+  expect(isLostAtFirst).toBe(false);
+  mkdirSync(path.join(home, "kessaro", "kessaro-browser"), { recursive: true });
+  window.page.send(ONE_WAY_CHANNEL.reportOpenKnowledgeBase);
+  expect([(await areLost(home))[0], (await areLost(other))[0]]).toEqual([false, false]);
+  // As where a disk is to be connected.
+  rmSync(path.join(home, "kessaro", "kessaro-browser"), { recursive: true });
+  expect([(await areLost(home))[0], (await areLost(other))[0]]).toEqual([true, true]);
 });

@@ -16,6 +16,7 @@ import { Links } from "./links.ts";
 import { DebugLog } from "./logs/debug_log.ts";
 import { reportError, setErrorReportTag } from "./logs/error_reports.ts";
 import { registerRequestErrorLogging } from "./logs/request_errors.ts";
+import { LostNotes } from "./lost_notes.ts";
 import { PageIpc } from "./page_ipc.ts";
 import { serveAppFiles } from "./schemes/app_scheme.ts";
 import { serveLocalFiles } from "./schemes/local_scheme.ts";
@@ -79,6 +80,7 @@ class Application {
   private readonly menus: Menus;
   private readonly shortcuts: GlobalShortcuts;
   private readonly links: Links;
+  private readonly lostNotes: LostNotes;
   private readonly policy: FileAccessPolicy;
   private readonly builds: PageBuilds;
   private readonly native: NativeUpdater;
@@ -115,6 +117,7 @@ class Application {
           desktopSessionId: this.desktopSessionId,
           region: systemRegion(),
           hasOldLocalStorage: this.settings.get("fileOriginLocalStorageMigrationData") !== undefined,
+          areNotesLost: this.lostNotes.areLost(),
         },
       }),
       developerTools: Boolean(developmentServer) && !launchFacts.isAutomatedRun,
@@ -146,6 +149,7 @@ class Application {
     // Before the browser: they start side by side.
     this.sqlite = this.startSqliteServer();
     const ipc = new PageIpc(shell.ipc, this.pageAddress);
+    this.lostNotes = new LostNotes(path.join(homeFolder, launchFacts.databasesFolder), settings, ipc);
     this.assistantBridge = new AssistantBridge({
       ipc,
       settings,

@@ -22,6 +22,8 @@ export interface DesktopSettings {
   kessaroMcpHasBeenEnabled: boolean;
   kessaroMcpAccessMode: KessaroMcpAccessMode;
   kessaroMcpAccessToken: string;
+  /** Where the knowledge bases lay when one was last opened. */
+  notesFolder: string;
   /** Folders that the user chose in a dialog: their knowledge-base files may be used. */
   pickedFolders: string[];
 }

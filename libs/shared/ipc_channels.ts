@@ -104,6 +104,7 @@ export interface OneWayOperations {
   requestDebugLogCopy: [];
   setJsUpdaterEnabled: [isEnabled: boolean];
   confirmFileOriginMigration: [];
+  reportOpenKnowledgeBase: [];
   /** Answered by `ipcListenOnApplicationMenu`. */
   requestApplicationMenu: [];
   runApplicationMenuItem: [id: string];
@@ -131,6 +132,7 @@ export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: 
   requestDebugLogCopy: "request_debug_log_copy",
   setJsUpdaterEnabled: "set_js_updater_enabled",
   confirmFileOriginMigration: "confirm_file_origin_migration",
+  reportOpenKnowledgeBase: "report_open_knowledge_base",
   requestApplicationMenu: "request_application_menu",
   runApplicationMenuItem: "run_application_menu_item",
 };

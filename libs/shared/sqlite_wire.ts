@@ -174,6 +174,14 @@ export const PORT_PREFIX = "port-";
 
 /** Begins the failure of a query to a knowledge base whose folder was moved, or lies on a disk that is not connected. Its path follows in quotes. */
 export const FOLDER_MISSING = "The folder of this knowledge base is missing: ";
+/** The same when only its database is gone, or is an empty file. */
+export const FILE_MISSING = "The file of this knowledge base is missing or empty: ";
+
+/**
+ * Whoever makes a knowledge base on this computer leaves an empty file of this name in its folder. The server makes the
+ * database of it, so that it never takes a lost database for a new one.
+ */
+export const NEW_DATABASE_FILE = "kessaro.db.new";
 
 /** What the server tells the main process over their channel as JSON text, besides its port. */
 export type SqliteServerMessage =

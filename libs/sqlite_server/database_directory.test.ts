@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -50,11 +50,49 @@ test.each([
   expect(() => databases.getDbFilePath(name)).toThrow(message);
 });
 
-test("a knowledge base whose folder was moved away is not made anew", () => {
+/** As the page makes a knowledge base. */
+function makeKnowledgeBase(): string {
   databases.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
   const folder = path.join(root, "kessaro-local-1");
-  expect(() => databases.getDb("kessaro-local-1")).toThrow(`is missing: "${folder}"`);
-  expect(existsSync(folder)).toBe(false);
+  mkdirSync(folder);
+  writeFileSync(path.join(folder, "kessaro.db.new"), "");
+  return folder;
+}
+
+test.each([
+  ["a folder that was moved away", "folder of", (folder: string) => renameSync(folder, `${folder} moved`)],
+  [
+    "a file in the place of its folder",
+    "folder of",
+    (folder: string) => {
+      renameSync(folder, `${folder} moved`);
+      writeFileSync(folder, "");
+    },
+  ],
+  ["an empty folder", "file of", (folder: string) => rmSync(path.join(folder, "kessaro.db"))],
+  ["an empty file", "file of", (folder: string) => writeFileSync(path.join(folder, "kessaro.db"), "")],
+  [
+    "only the engine's log",
+    "file of",
+    (folder: string) => renameSync(path.join(folder, "kessaro.db"), path.join(folder, "kessaro.db-wal")),
+  ],
+])("a knowledge base with %s is not made anew", (_, missing, lose) => {
+  const folder = makeKnowledgeBase();
+  databases.getDb("kessaro-local-1").exec("CREATE TABLE notes (text)");
+  databases.closeDb("kessaro-local-1");
+  lose(folder);
+  const left = readdirSync(root, { recursive: true });
+  expect(() => databases.getDb("kessaro-local-1")).toThrow(missing);
+  expect(readdirSync(root, { recursive: true })).toEqual(left);
+});
+
+test("nothing is made in the place of the folder of all databases while that is moved away", () => {
+  databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  renameSync(root, `${root} moved`);
+  for (const name of ["kessaro-a", "kessaro-a", "kessaro-b"])
+    expect(() => databases.getDb(name)).toThrow(`is missing: "${root}"`);
+  renameSync(`${root} moved`, root);
+  expect(databases.getDb("kessaro-a").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a"]);
 });
 
 test.each([
@@ -71,9 +109,7 @@ test.each([
 });
 
 test("an open knowledge base whose folder is moved is not made anew, and goes on once it is back", () => {
-  databases.getDb("kessaro-browser").exec("CREATE TABLE local_stored_data (doc TEXT)");
-  const folder = path.join(root, "kessaro-local-1");
-  mkdirSync(folder);
+  const folder = makeKnowledgeBase();
   databases.getDb("kessaro-local-1").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
   renameSync(folder, `${folder} moved`);
   expect(() => databases.getDb("kessaro-local-1")).toThrow(`is missing: "${folder}"`);

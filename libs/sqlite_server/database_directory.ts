@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
-import { FOLDER_MISSING, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
+import { FILE_MISSING, FOLDER_MISSING, NEW_DATABASE_FILE, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
 import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
@@ -23,6 +23,7 @@ export class SQLiteDatabaseDirectory {
   private readonly openDatabases = new Map<string, OpenDatabase>();
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
+  private hasFoundRoot = false;
   /** For good. */
   isClosed = false;
 
@@ -116,14 +117,28 @@ export class SQLiteDatabaseDirectory {
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
     const folder = this.getDatabasePath(name);
-    // A knowledge base on this computer is made with its folder. One that is gone was moved, or its disk is not connected: an
-    // empty database in its place would look as if all notes were lost.
-    if (name.startsWith(LOCAL_KNOWLEDGE_BASE) && !existsSync(folder)) throw new Error(`${FOLDER_MISSING}"${folder}"`);
+    if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) requireNotes(folder);
+    else this.makeFolder(folder);
     const connection = openSQLiteForDatabase(path.join(folder, SQLITE_DB_NAME));
     const file = new HeldFile(connection.name);
     const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)) };
     this.openDatabases.set(name, opened);
     return opened;
+  }
+
+  /** Once the root is gone, or when something else is in its place, all notes are missing: whoever puts them back needs the place. */
+  private makeFolder(folder: string): void {
+    const areNotesMissing = (cause?: unknown) => new Error(`${FOLDER_MISSING}"${this.rootFolder}"`, { cause });
+    if (this.hasFoundRoot && !existsSync(this.rootFolder)) throw areNotesMissing();
+    mkdirSync(path.dirname(this.rootFolder), { recursive: true });
+    try {
+      // One by one: making several at once does not tell of a protected disk.
+      for (const each of [this.rootFolder, folder]) if (!existsSync(each)) mkdirSync(each);
+      this.hasFoundRoot = true;
+    } catch (error) {
+      const isInTheWay = ["EEXIST", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "");
+      throw isInTheWay ? areNotesMissing(error) : error;
+    }
   }
 
   /** A folder that was moved has everything, and is asked for. What was deleted is written anew as long as it can be read. */
@@ -158,8 +173,19 @@ function databaseNameToKnowledgeBaseId(name: string): string {
   return name.replace("kessaro-", "");
 }
 
+/**
+ * What a knowledge base on this computer lacks was moved, or its disk is not connected: an empty database in its place would look as if
+ * all notes were lost.
+ */
+function requireNotes(folder: string): void {
+  if (!existsSync(folder) || !statSync(folder).isDirectory()) throw new Error(`${FOLDER_MISSING}"${folder}"`);
+  const file = path.join(folder, SQLITE_DB_NAME);
+  const isThere = existsSync(file) ? statSync(file).size > 0 : existsSync(path.join(folder, NEW_DATABASE_FILE));
+  if (!isThere) throw new Error(`${FILE_MISSING}"${file}"`);
+}
+
 function openSQLiteForDatabase(file: string): Database.Database {
-  mkdirSync(path.dirname(file), { recursive: true });
+  if (!existsSync(file)) makeDatabase(file);
   const connection = new Database(file);
   try {
     loadChineseTokenizer(connection);
@@ -171,6 +197,19 @@ function openSQLiteForDatabase(file: string): Database.Database {
     connection.close();
     throw error;
   }
+}
+
+/** It gets its name once it is a database. What the engine has left of an earlier one would be played into it. */
+function makeDatabase(file: string): void {
+  const unfinished = path.join(path.dirname(file), NEW_DATABASE_FILE);
+  const connection = new Database(unfinished);
+  try {
+    connection.pragma("journal_mode = WAL");
+  } finally {
+    connection.close();
+  }
+  for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
+  renameSync(unfinished, file);
 }
 
 function findMainTables(connection: Database.Database): Record<string, unknown> {

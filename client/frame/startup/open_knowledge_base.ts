@@ -1,4 +1,4 @@
-import { ipcMkdir, ipcReadDir } from "#client/runtime/desktop_host.ts";
+import { ipcReadDir, ipcWriteFile, sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -17,11 +17,15 @@ import {
   type KnowledgeBaseRecord,
   LOCAL_KNOWLEDGE_BASE_PREFIX,
 } from "#client/storage/ids/knowledge_base_forms.ts";
+import { desktopFolders } from "#client/storage/needs.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { NEW_DATABASE_FILE } from "#libs/shared/sqlite_wire.ts";
 import { navigateWithUnload } from "../routes/reload.ts";
 
 const LAST_KNOWLEDGE_BASE = "lastKnowledgeBaseId";
+/** Stands in the place of an id: the window begins with a knowledge base that it makes. */
+const NEW_ONE = "new";
 const { knowledgeBases, localKnowledgeBases } = knowledgeBaseListSettings;
 
 /** Makes the knowledge base current that this window had, or that was last in use on this computer. The very first start makes one. */
@@ -30,9 +34,11 @@ export async function openLastKnowledgeBase(): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ stores: accountKnowledgeBases().length > 0 ? [Local, Sync] : [Local] });
   const known = knownKnowledgeBases();
   const lastId = sessionStorage.getItem(LAST_KNOWLEDGE_BASE) ?? readLocalStorage(LAST_KNOWLEDGE_BASE);
-  const { _id } = known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
+  const last = lastId === NEW_ONE ? await makeKnowledgeBase(usualName(known.length)) : undefined;
+  const { _id } = last ?? known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
   setCurrentKnowledgeBaseId(_id);
   rememberAsLast(_id);
+  sendToHost("reportOpenKnowledgeBase");
 }
 
 /** The window begins anew with the other one, whose tabs come back. Answers false when this computer has none with the id. */
@@ -43,13 +49,17 @@ export async function switchKnowledgeBase(id: KnowledgeBaseId, path = "/"): Prom
   return true;
 }
 
-/** Without waiting for the database: for a window whose present knowledge base cannot be used. */
-export async function beginAnewWith(id: KnowledgeBaseId, path = "/", options = { force: true }): Promise<void> {
+/**
+ * Without waiting for the database: for a window whose present knowledge base cannot be used. Without an id it begins with
+ * a new one.
+ */
+export async function beginAnewWith(id?: KnowledgeBaseId, path = "/", options = { force: true }): Promise<void> {
   FastSession.switchingKnowledgebase.set(true);
   await navigateWithUnload(path, options);
   // The page lives on until this turn has ended.
   sessionStorage.clear();
-  rememberAsLast(id);
+  if (id) rememberAsLast(id);
+  else sessionStorage.setItem(LAST_KNOWLEDGE_BASE, NEW_ONE);
 }
 
 /** Reactive. The account's own one first. */
@@ -59,12 +69,12 @@ export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
 
-/** Its database comes into being when it is first opened, its folder now: later, a missing one means that it was moved. */
+/** Its database is made of the empty file when it is first opened. */
 export async function makeKnowledgeBase(name: string): Promise<KnowledgeBaseRecord> {
   const _id = addKnowledgeBaseIdPrefix(generateId());
   const directory = getKnowledgeBaseFolderPath(getDatabaseName(_id));
   const record = { _id, name, type: KnowledgeBaseKind.LOCAL_ONLY, directory };
-  await ipcMkdir(directory, { recursive: true });
+  await ipcWriteFile(directory + desktopFolders().separator + NEW_DATABASE_FILE, "");
   await localKnowledgeBases.set((known) => [...known, record], NOT_FOR_UNDO);
   // The SQLite server looks the folder up in the stored list.
   await waitUntilChangesAreStored("makeKnowledgeBase");
@@ -77,7 +87,7 @@ function makeFirstKnowledgeBase(): Promise<KnowledgeBaseRecord> {
     if (localKnowledgeBases.getNonReactive().length === 0) await listKnowledgeBasesOnDisk();
     const known = localKnowledgeBases.getNonReactive();
     const last = known.find(({ _id }) => _id === readLocalStorage(LAST_KNOWLEDGE_BASE));
-    return last ?? known[0] ?? makeKnowledgeBase(translate("My notes"));
+    return last ?? known[0] ?? makeKnowledgeBase(usualName(0));
   });
 }
 
@@ -88,13 +98,15 @@ async function listKnowledgeBasesOnDisk(): Promise<void> {
   if (found.length === 0) return;
   const records = found.map((name, index) => ({
     _id: getKnowledgeBaseIdFromDatabaseName(name),
-    name: index === 0 ? translate("My notes") : `${translate("My notes")} ${index + 1}`,
+    name: usualName(index),
     type: KnowledgeBaseKind.LOCAL_ONLY,
     directory: getKnowledgeBaseFolderPath(name),
   }));
   await localKnowledgeBases.set(records, NOT_FOR_UNDO);
   await waitUntilChangesAreStored("listKnowledgeBasesOnDisk");
 }
+
+const usualName = (index: number) => translate("My notes") + (index === 0 ? "" : ` ${index + 1}`);
 
 function rememberAsLast(id: KnowledgeBaseId): void {
   sessionStorage.setItem(LAST_KNOWLEDGE_BASE, id);

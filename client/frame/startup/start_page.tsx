@@ -10,11 +10,12 @@ import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
 import { PopupLayer } from "#client/ui/popups/popup_layer.tsx";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { readDeviceLanguage } from "../language/language_choice.ts";
 import { keepCaretOverReloads } from "../panes/caret_over_reloads.ts";
-import { MountedScreen } from "../routes/mount.tsx";
+import { MountedScreen, mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required/check_redirects.ts";
 import { registerRoutes } from "../routes/routes.tsx";
@@ -25,7 +26,8 @@ import { keepSessionFacts } from "../screen/session_facts.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { restoreTabs } from "../tabs/window_tabs.ts";
-import { pressEarlyKeys } from "./early_keys.ts";
+import { areDatabasesThere, LostNotes } from "../trouble/lost_notes.tsx";
+import { forgetEarlyKeys, pressEarlyKeys } from "./early_keys.ts";
 import { firstLinesAreThere, firstScreenIsReady } from "./first_screen.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
 import { removeLoader, tellIfDiskIsAwaited } from "./loader.ts";
@@ -44,6 +46,11 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   provideSharedServices();
   providePageServices();
   setUpErrorReports();
+  if (launchFacts.areNotesLost && !(await areDatabasesThere())) {
+    mount(LostNotes, {});
+    drawTrouble();
+    return;
+  }
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);
   readSnapshotAhead();
@@ -55,8 +62,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   // Its settings name the knowledge bases. When they cannot be read, there is nothing to wait for.
   const hasFailed = hasDatabaseErrorFlag.waitUntilTrue().then(() => true);
   if (await Promise.race([openLastKnowledgeBase(), hasFailed])) {
-    drawMountedScreen();
-    removeLoader();
+    drawTrouble();
     return;
   }
   followThemeSetting();
@@ -82,6 +88,13 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   await editor;
   keepCaretOverReloads(pressEarlyKeys());
   startApp();
+}
+
+/** In place of the first screen. */
+function drawTrouble(): void {
+  drawMountedScreen();
+  removeLoader();
+  forgetEarlyKeys();
 }
 
 function drawMountedScreen(): void {

@@ -1,15 +1,13 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { FullWindow } from "../screen/full_window.tsx";
-import { beginAnewWith, knownKnowledgeBases } from "../startup/open_knowledge_base.ts";
+import { OtherKnowledgeBases } from "./other_knowledge_bases.tsx";
 
 /** The knowledge base was moved, or its disk is not connected. Nothing is written until it is back. */
 export function MissingFolder({ folder }: { folder: string }): ReactElement {
-  const others = knownKnowledgeBases().filter(({ _id }) => _id !== currentKnowledgeBaseId());
   return (
     <FullWindow title={translate("The folder of your notes is missing")}>
       <p>{translate("Connect its disk, or put the folder back to this place, and reload:")}</p>
@@ -22,15 +20,7 @@ export function MissingFolder({ folder }: { folder: string }): ReactElement {
       >
         {translate("Reload")}
       </Button>
-      {others.length > 0 && (
-        <div className="mt-8 flex flex-wrap justify-center gap-2">
-          {others.map(({ _id, name = _id }) => (
-            <Button key={_id} kind="quiet" size="small" onClick={() => beginAnewWith(_id)}>
-              {translate("Open {{name}}", { name })}
-            </Button>
-          ))}
-        </div>
-      )}
+      <OtherKnowledgeBases />
     </FullWindow>
   );
 }

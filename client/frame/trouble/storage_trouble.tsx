@@ -10,14 +10,17 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { messageOf } from "../screen/error_kinds.ts";
+import { CopyDetailsButton } from "../screen/error_screen.tsx";
 import { FullWindow } from "../screen/full_window.tsx";
 import { MissingFolder } from "./missing_folder.tsx";
 import { keepEverything } from "./put_away.ts";
 
-const TroubleSteps = lazyComponent<object>(async () => (await import("./trouble_steps.tsx")).LocalDatabaseTroubleSteps);
+const TroubleSteps = lazyComponent<{ hasFile?: boolean }>(
+  async () => (await import("./trouble_steps.tsx")).LocalDatabaseTroubleSteps,
+);
 
 /** What has become of the changes that the store has not taken. */
 type LatestChanges = "keeping" | "kept" | "lost";
@@ -37,6 +40,8 @@ export function StorageTrouble(): ReactElement {
   const errorText = getDatabaseErrorText();
   const [, missingFolder] = errorText.split(FOLDER_MISSING);
   if (missingFolder) return <MissingFolder folder={missingFolder.split('"')[1]} />;
+  const [, missingFile] = errorText.split(FILE_MISSING);
+  if (missingFile) return <MissingFile file={missingFile.split('"')[1]} />;
   if (OF_NEWER_VERSION.test(errorText)) return <NewerVersionNotice />;
   if (!DAMAGE.test(errorText)) return <FailedStore latest={latest} />;
   return isOfSettings(getDatabaseErrorDatabaseName()) ? <DamagedSettings /> : <DamagedFile />;
@@ -44,7 +49,7 @@ export function StorageTrouble(): ReactElement {
 
 /** Such an error needs no other words. */
 export function hasScreenOfItsOwn(errorText: string): boolean {
-  return errorText.includes(FOLDER_MISSING) || DAMAGE.test(errorText);
+  return [FOLDER_MISSING, FILE_MISSING].some((words) => errorText.includes(words)) || DAMAGE.test(errorText);
 }
 
 /** The engine's words for a file that is cut, overwritten or not one of its own. */
@@ -62,6 +67,20 @@ function DamagedFile(): ReactElement {
       </p>
       <Suspense>
         <TroubleSteps />
+      </Suspense>
+      <ErrorDetails />
+    </FullWindow>
+  );
+}
+
+/** Its backups are still there, or at least what belongs to it. */
+function MissingFile({ file }: { file: string }): ReactElement {
+  return (
+    <FullWindow title={translate("The file of your notes is missing or empty")}>
+      <p>{translate("Put it back to this place, or take a backup:")}</p>
+      <p className="mt-2 mb-6 select-text break-all font-medium">{file}</p>
+      <Suspense>
+        <TroubleSteps hasFile={false} />
       </Suspense>
       <ErrorDetails />
     </FullWindow>
@@ -147,6 +166,7 @@ function ErrorDetails(): ReactElement {
       <pre className="mt-2 max-h-60 select-text overflow-auto whitespace-pre-wrap rounded-sm zq-clr-background-secondary p-3 text-xs">
         {getDatabaseErrorText()}
       </pre>
+      <CopyDetailsButton error={getDatabaseErrorText()} />
     </details>
   );
 }

@@ -7,12 +7,13 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { DeleteLocalDatabasesButton } from "./delete_local_databases.tsx";
+import { OtherKnowledgeBases } from "./other_knowledge_bases.tsx";
 import { isCurrentKnowledgeBaseSynced, repairLocalDatabase, showFailure } from "./repair.ts";
 
 const LONG_MS = 15_000;
 
 /** What to do when the database fails again and again, the gentlest first. */
-export function LocalDatabaseTroubleSteps(): ReactElement {
+export function LocalDatabaseTroubleSteps({ hasFile = true }: { hasFile?: boolean }): ReactElement {
   const [isBusy, setBusy] = useState(false);
   const step = (label: string, run: () => Promise<unknown>) => (
     <Button
@@ -35,7 +36,7 @@ export function LocalDatabaseTroubleSteps(): ReactElement {
       {isBusy && <RestartHint />}
       <ol className="mt-3 list-decimal space-y-3 pl-5">
         <li>{step(translate("Restart Kessaro"), ipcRestart)}</li>
-        <li>{step(translate("Repair the database"), repairLocalDatabase)}</li>
+        {hasFile && <li>{step(translate("Repair the database"), repairLocalDatabase)}</li>}
         {isCurrentKnowledgeBaseSynced() ? (
           <li>
             <DeleteLocalDatabasesButton disable={isBusy} setDisable={setBusy} dueToError />
@@ -54,6 +55,7 @@ export function LocalDatabaseTroubleSteps(): ReactElement {
         )}
         <li className="text-wrap">{translate("If the above steps don't work, please contact support.")}</li>
       </ol>
+      <OtherKnowledgeBases />
     </section>
   );
 }
