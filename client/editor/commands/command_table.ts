@@ -565,8 +565,8 @@ const commands = {
   existingTable: command("Table of an Existing Tag", Tables, "tt", onOneLine, { keywords: "database view" }),
   simpleTable: command("Simple Table", Tables, "grid", onOneLine, { keywords: "grid cells" }),
   divider: command("Divider", Tables, "hr", onOneLine, { keywords: "line separator rule" }),
-  twoColumns: command("Two Columns", Tables, "col2", onOneLine, { keywords: "layout split" }),
-  threeColumns: command("Three Columns", Tables, "col3", onOneLine, { keywords: "layout split" }),
+  twoColumns: command("Two Columns", Tables, "col2", onOneLine, { keywords: "layout" }),
+  threeColumns: command("Three Columns", Tables, "col3", onOneLine, { keywords: "layout" }),
   cellToList: command("Turn Cell Into List", Tables, "ctl", onOneLine, { keywords: "bullets" }),
   searchPortal: command("Search Portal", References, "sp", onOneLine, { keywords: "query filter view embed" }),
   childPortal: command("Portal as Child", References, "pac", onOneLine, {
@@ -616,7 +616,7 @@ const commands = {
   }),
   zoomInPane: command("Zoom Into Bullet in Other Pane", HierarchyAdvanced, "zip", onOneLine, {
     keycode: "ZoomIntoZibInOtherPane",
-    keywords: "open split",
+    keywords: "open beside",
   }),
   zoomOut: command("Zoom Out", HierarchyAdvanced, "zo", belowAnotherNote, {
     keycode: "ZoomOutOfZib",
