@@ -149,6 +149,8 @@ test("a line is dropped at the level that the pointer says, and never into itsel
   expect(await stored()).toBe("b\n  b1\n    b2\n  a");
   await drag(await middleOf("b", ".outline-bullet"), await middleOf("b2", ".outline-text"));
   expect(await stored()).toBe("b\n  b1\n    b2\n  a");
+  await drag(await middleOf("b1", ".outline-bullet"), [x + 200, (await middleOf("a", ".outline-text"))[1] + 100]);
+  expect(await stored()).toBe("b\n  a\nb1\n  b2");
 });
 
 test("a finger that rests on a line takes it along, and one that taps sets the caret", async () => {

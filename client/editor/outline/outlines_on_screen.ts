@@ -23,9 +23,22 @@ export function setActiveHierarchyEditorTree(outline: OutlineOnScreen): void {
   if (active?.deref() !== outline) active = new WeakRef(outline);
 }
 
-/** The one that a point belongs to. Several may stand below each other in one scrolling element. */
+/**
+ * The one that a point belongs to. Several may stand below each other in one scrolling element: between them it is the
+ * nearest that can take lines, which a document's backlinks cannot.
+ */
 export function outlineAt(x: number, y: number): OutlineOnScreen | undefined {
   const under = document.elementFromPoint(x, y);
-  const around = [...outlinesOnScreen].filter(({ view }) => view.scroller.contains(under));
-  return around.find(({ view }) => y < view.element.getBoundingClientRect().bottom) ?? around[0];
+  return [...outlinesOnScreen]
+    .filter(({ view }) => view.scroller.contains(under))
+    .map((outline) => ({ outline, distance: distanceFrom(outline.view.element, y) }))
+    .sort((a, b) => a.distance - b.distance)
+    .find(({ outline: { controller }, distance }) => distance === 0 || controller.notes.exists(controller.tree.rootId))
+    ?.outline;
+}
+
+/** None for a height at which the outline stands. */
+export function distanceFrom(outline: Element, y: number): number {
+  const { top, bottom } = outline.getBoundingClientRect();
+  return Math.max(top - y, y - bottom, 0);
 }

@@ -1,6 +1,7 @@
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { dropOnLine } from "../../line/input/clipboard.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { distanceFrom } from "../outlines_on_screen.ts";
 import type { OutlineView } from "../view/outline_view.ts";
 
 /**
@@ -37,9 +38,6 @@ export function listenToDrops(outline: HierarchyEditorTreeController, view: Outl
 
 /** A page may have several: days below each other, or what refers to its document. */
 function nearestOutline(scroller: Element, y: number): Element | undefined {
-  const distance = (outline: Element) => {
-    const { top, bottom } = outline.getBoundingClientRect();
-    return Math.max(top - y, y - bottom, 0);
-  };
-  return [...scroller.querySelectorAll(".outline")].sort((a, b) => distance(a) - distance(b))[0];
+  const outlines = [...scroller.querySelectorAll(".outline")];
+  return outlines.sort((a, b) => distanceFrom(a, y) - distanceFrom(b, y))[0];
 }

@@ -15,6 +15,8 @@ import { followPointer } from "./pointer_gesture.ts";
 
 /** Further right than this behind the start of a text, the lines become children of that line. */
 const CHILD_OFFSET = 30;
+/** Further below the last line than this, the pointer names no line any more, but the end of the document. */
+const END_OFFSET = 30;
 
 interface DropPlace {
   parent: EditorTreeNode;
@@ -106,24 +108,25 @@ function showInPortals(
   void writes.add("dragZibsToPortal", () => notes.showInPortalAt(ids, place));
 }
 
-/** Before or after the nearest line, or below it. Nothing inside the dragged lines themselves, or among what a query finds. */
+/** At the nearest line, or at the end. Nothing inside the dragged lines themselves, or among what a query finds. */
 function dropPlaceAt(
   x: number,
   y: number,
   dragged: ReadonlySet<string>,
   { controller: { notes, tree }, view }: OutlineOnScreen,
 ): DropPlace | undefined {
-  const line = view.nodeNear(x, y);
+  const isAtEnd = y > view.element.getBoundingClientRect().bottom + END_OFFSET;
+  const line = isAtEnd ? undefined : view.nodeNear(x, y);
   if (isWithinAny(line ?? tree.root, dragged, notes)) return undefined;
-  const place = line ? placeBeside(line, x, y, view) : placeInEmpty(tree.root, view);
+  const place = line ? placeBeside(line, x, y, view) : placeAtEnd(tree.root, view);
   const { nodeType, zibId } = place.parent;
   const isQuery = nodeType === EditorNodeType.PORTAL && notes.look(zibId, zibId).isSearchPortal;
   return notes.exists(zibId) && !isQuery ? place : undefined;
 }
 
-function placeInEmpty(root: EditorTreeNode, { element }: OutlineView): DropPlace {
-  const { top, left, right } = element.getBoundingClientRect();
-  return { parent: root, index: 0, top, left: left + BULLET_WIDTH, right };
+function placeAtEnd(root: EditorTreeNode, { element }: OutlineView): DropPlace {
+  const { bottom, left, right } = element.getBoundingClientRect();
+  return { parent: root, index: root.childrenNodes.length, top: bottom, left: left + BULLET_WIDTH, right };
 }
 
 function placeBeside(line: EditorTreeNode, x: number, y: number, view: OutlineView): DropPlace {
