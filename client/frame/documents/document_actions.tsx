@@ -37,9 +37,11 @@ function PractiseButton({ zib }: { zib: ZibObject }): ReactElement | null {
   const { due } = useCardCounts(zib);
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
   if (due === 0 || !hasCards) return null;
+  const label = translate("Practise {{count, number}}", { count: due });
   return (
-    <Button startEnhancer={LayersIcon} onClick={() => practiseDocument(zib, "due")}>
-      {translate("Practise {{count, number}}", { count: due })}
+    <Button startEnhancer={LayersIcon} aria-label={label} title={label} onClick={() => practiseDocument(zib, "due")}>
+      <span className="@max-[600px]:hidden">{label}</span>
+      <span className="hidden @max-[600px]:inline">{translate("{{count, number}}", { count: due })}</span>
     </Button>
   );
 }

@@ -160,13 +160,21 @@ function FirstNote(): ReactElement {
 
 /** At the right end of the top bar, unless the page itself invites to write. */
 export function NotesActions(): ReactElement | null {
-  return useGraphAnswer(noteSummaries)?.some(isListed) ? <NewDocumentButton /> : null;
+  // In a narrow bar the tabs need the room.
+  return useGraphAnswer(noteSummaries)?.some(isListed) ? <NewDocumentButton textClass="@max-[560px]:hidden" /> : null;
 }
 
-function NewDocumentButton({ shortcut }: { shortcut?: string }): ReactElement {
+function NewDocumentButton({ shortcut, textClass }: { shortcut?: string; textClass?: string }): ReactElement {
+  const label = translate("New document");
   return (
-    <Button kind="primary" startEnhancer={PlusIcon} shortcut={shortcut} onClick={() => void startDocument()}>
-      {translate("New document")}
+    <Button
+      kind="primary"
+      startEnhancer={PlusIcon}
+      shortcut={shortcut}
+      aria-label={label}
+      onClick={() => void startDocument()}
+    >
+      <span className={textClass}>{label}</span>
     </Button>
   );
 }

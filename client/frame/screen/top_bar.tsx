@@ -29,7 +29,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
     <header
       data-window-region
       data-prevent-editor-refocus
-      className="flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
+      className="@container flex h-11 shrink-0 items-center gap-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
       onMouseDown={keepFocus}
     >
       {onShowSidebar && <IconButton icon={PanelLeftIcon} label={translate("Show sidebar")} onClick={onShowSidebar} />}
@@ -45,7 +45,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
           />
           <IconButton
             icon={ChevronRightIcon}
-            className="rtl:-scale-x-100"
+            className="rtl:-scale-x-100 @max-[400px]:disabled:hidden"
             label={translate("Forward")}
             shortcut="Alt+ArrowRight"
             disabled={!canGoForward}

@@ -53,7 +53,7 @@ export function LeftSidebar(): ReactElement {
     <aside
       data-window-region
       data-prevent-editor-refocus
-      className={`relative flex max-w-[max(40%,calc(100%-320px))] shrink-0 flex-col gap-0.5 border-e py-2.5 text-ui print:hidden ${fileDrop.isDraggingFilesOverSidebar ? "zq-clr-background-accent" : "zq-clr-background-secondary"}`}
+      className={`@container/sidebar relative flex max-w-[max(40%,calc(100%-320px))] shrink-0 flex-col gap-0.5 border-e py-2.5 text-ui print:hidden ${fileDrop.isDraggingFilesOverSidebar ? "zq-clr-background-accent" : "zq-clr-background-secondary"}`}
       style={{ width: clampSidebarWidth(width) }}
       onKeyDown={moveBetweenRows}
       onMouseDown={keepFocus}

@@ -51,7 +51,11 @@ export function SidebarRow({
           </span>
         </Tooltip>
       )}
-      {shortcut && <KeyHint keys={shortcut} />}
+      {shortcut && (
+        <span className="contents @max-[220px]/sidebar:hidden">
+          <KeyHint keys={shortcut} />
+        </span>
+      )}
     </button>
   );
 }

@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import {
   type KeyboardEvent,
   type PointerEvent,
@@ -15,9 +16,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { ChevronDownIcon, CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
-import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { lookOfTab } from "./tab_look.ts";
 import { TabRenameField } from "./tab_rename_field.tsx";
 import type { Tab } from "./tab_store.ts";
@@ -33,17 +34,19 @@ export function TabRow(): ReactElement {
     setRenamedId(tabs.currentId);
   }, [isRenameAsked]);
   const row = useRef<HTMLDivElement>(null);
-  const [hidden, setHidden] = useState({ atLeft: false, atRight: false });
+  const [hidden, setHidden] = useState({ atLeft: false, atRight: false, fade: FADE });
   const noteHiddenTabs = useCallback(() => {
     const { left, right } = row.current!.getBoundingClientRect();
-    const boxes = [...row.current!.children].map((tab) => tab.getBoundingClientRect());
+    const boxes = visibleIn(row.current!).map((tab) => tab.getBoundingClientRect());
     const [atLeft, atRight] = [boxes.some((box) => box.left < left - 1), boxes.some((box) => box.right > right + 1)];
-    setHidden((before) => (before.atLeft === atLeft && before.atRight === atRight ? before : { atLeft, atRight }));
+    const next = { atLeft, atRight, fade: fadeOf(row.current!) };
+    setHidden((before) => (dequal(before, next) ? before : next));
   }, []);
   // The current tab stays in view, whatever takes room from the row.
   useEffect(() => {
     const current = row.current!.querySelector(`[data-tab-id="${CSS.escape(shown.currentId ?? "")}"]`);
     const sizes = new ResizeObserver(() => {
+      row.current!.style.scrollPaddingInline = `${fadeOf(row.current!)}px`;
       current?.scrollIntoView({ block: "nearest", inline: "nearest" });
       noteHiddenTabs();
     });
@@ -53,7 +56,7 @@ export function TabRow(): ReactElement {
   /** The dragged tab stands behind all those whose middle the pointer has passed. */
   const drag = (press: PointerEvent, tabId: string) => {
     followPointer(press.nativeEvent, row.current!, {
-      begin: () => true,
+      begin: () => visibleIn(row.current!).length === tabs.tabs.length,
       move(x) {
         const others = [...row.current!.querySelectorAll<HTMLElement>(`[data-tab-id]:not([data-tab-id="${tabId}"])`)];
         const middles = others.map((tab) => tab.getBoundingClientRect()).map(({ left, width }) => left + width / 2);
@@ -68,7 +71,7 @@ export function TabRow(): ReactElement {
       <div
         ref={row}
         role="tablist"
-        className="flex min-w-0 items-center gap-1 overflow-x-auto scroll-px-6 py-1 [scrollbar-width:none]"
+        className="flex min-w-0 items-center gap-1 overflow-x-auto py-1 [scrollbar-width:none]"
         style={{ maskImage: fadingEdges(hidden) }}
         onScroll={noteHiddenTabs}
         onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
@@ -88,21 +91,61 @@ export function TabRow(): ReactElement {
           ),
         )}
       </div>
+      <AllTabsButton isNeeded={hidden.atLeft || hidden.atRight} />
       <AddTabButton />
     </>
   );
 }
 
+/** In a narrow bar only the current tab is. */
+function visibleIn(row: HTMLElement): Element[] {
+  return [...row.children].filter((tab) => tab.checkVisibility());
+}
+
+/** Leads to the tabs that have no room. In a narrow bar it also stands for the button of a new tab. */
+function AllTabsButton({ isNeeded }: { isNeeded: boolean }): ReactElement {
+  const options = (): MenuEntry[] => [
+    ...tabs.tabs.map(asMenuEntry),
+    "divider",
+    { label: translate("New tab"), artwork: PlusIcon, shortcut: keyHintOf("AddTabDesktop"), action: openNewTab },
+  ];
+  return (
+    <span className={isNeeded ? "contents" : "hidden @max-[400px]:contents"}>
+      <Menu options={options} placement="bottom-end">
+        <IconButton icon={ChevronDownIcon} label={translate("All tabs")} />
+      </Menu>
+    </span>
+  );
+}
+
+function asMenuEntry(tab: Tab): MenuEntry {
+  const { title, icon } = lookOfTab(tab);
+  return {
+    label: tab.customTitle ?? title,
+    artwork: icon,
+    isSelected: tab.id === tabs.currentId,
+    action: () => tabs.switchToTab(tab.id),
+  };
+}
+
+const FADE = 24;
+
+/** None where it would cover the current tab. */
+function fadeOf(row: HTMLElement): number {
+  const current = row.querySelector("[aria-selected=true]")?.parentElement;
+  return current && current.clientWidth + 2 * FADE > row.clientWidth ? 0 : FADE;
+}
+
 /** Tells that there are more tabs on that side. */
-function fadingEdges({ atLeft, atRight }: { atLeft: boolean; atRight: boolean }): string | undefined {
-  if (!atLeft && !atRight) return undefined;
-  return `linear-gradient(to right, transparent, #000 ${atLeft ? 24 : 0}px, #000 calc(100% - ${atRight ? 24 : 0}px), transparent)`;
+function fadingEdges({ atLeft, atRight, fade }: { atLeft: boolean; atRight: boolean; fade: number }) {
+  if (fade === 0 || (!atLeft && !atRight)) return undefined;
+  return `linear-gradient(to right, transparent, #000 ${atLeft ? fade : 0}px, #000 calc(100% - ${atRight ? fade : 0}px), transparent)`;
 }
 
 function AddTabButton(): ReactElement {
   const hasDot = useReactive(isUnawareOfTabs, [], "tabs.showPulsingBlueDot");
   return (
-    <span className="relative">
+    <span className="relative @max-[400px]:hidden">
       <IconButton
         icon={PlusIcon}
         label={translate("New tab")}
@@ -158,7 +201,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   return (
     <div
       data-tab-id={tab.id}
-      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[120px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary"}`}
+      className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "max-w-full flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[120px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary @max-[400px]:hidden"}`}
     >
       <button
         type="button"
@@ -174,7 +217,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         onAuxClick={(event) => event.button === 1 && tabs.closeTab(tab.id)}
         onContextMenu={(event) => showContextMenu(event, menuOf(tab, onRename))}
       >
-        <TabIcon size={15} />
+        <TabIcon size={15} className="@max-[400px]:hidden" />
         <span className="truncate">{shownTitle}</span>
         {tab.isLocked && <LockIcon size={12} />}
       </button>
