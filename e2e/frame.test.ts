@@ -69,11 +69,16 @@ test("panes, the way back and the tabs survive a reload", async () => {
 test("a document is dragged into another, and comes back after its folder was deleted", async () => {
   const page = await application.window();
   const row = (text: string) => page.locator("aside").getByText(text, { exact: true });
-  const [from, to] = await Promise.all([row("Cell biology").boundingBox(), row("Genetics").boundingBox()]);
-  await page.mouse.move(from!.x + 5, from!.y + 9);
-  await page.mouse.down();
-  await page.mouse.move(to!.x + 5, to!.y + 9, { steps: 5 });
-  await page.mouse.up();
+  const drag = async (from: string, to: string, aside = 0) => {
+    const [start, end] = await Promise.all([row(from).boundingBox(), row(to).boundingBox()]);
+    await page.mouse.move(start!.x + 5, start!.y + 9);
+    await page.mouse.down();
+    await page.mouse.move(end!.x + 5 + aside, end!.y + 9, { steps: 5 });
+    await page.mouse.up();
+  };
+  // Out into the text is no place for it.
+  await drag("Genetics", "Cell biology", 400);
+  await drag("Cell biology", "Genetics");
   await page.getByRole("navigation").getByText("Genetics").waitFor();
 
   await row("Genetics").click({ button: "right" });
@@ -100,6 +105,21 @@ test("the caret goes with its note into a pane beside, and back out of it", asyn
   await expect.poll(caret).toBe("Ribosomes");
   await page.getByRole("button", { name: "Close pane" }).last().click({ force: true });
   await expect.poll(() => title(page).count()).toBe(1);
+});
+
+test("in a narrow window the current tab can be read, and a menu leads to the others", async () => {
+  const page = await application.window();
+  await page.setViewportSize({ width: 525, height: 600 });
+  const current = page.getByRole("tab", { selected: true });
+  const isCutOff = () => current.locator("span").evaluate((text) => text.scrollWidth > text.clientWidth);
+  for (const name of ["Genetics", "Cell biology"]) {
+    await page.getByRole("button", { name: "All tabs" }).click();
+    await page.getByRole("menuitemradio", { name }).click();
+    await expect.poll(() => current.textContent()).toBe(name);
+    expect(await isCutOff()).toBe(false);
+    await expect.poll(() => title(page).first().textContent()).toBe(name);
+  }
+  await page.setViewportSize({ width: 1050, height: 780 });
 });
 
 test("a tab gets a title of its own while the caret waits in the text", async () => {

@@ -51,13 +51,18 @@ export function DocumentList(): ReactElement {
 
   const drag = (press: PointerEvent, zibId: string) => {
     if (press.button !== 0 || press.pointerType !== "mouse") return;
+    const scroller = scrollerAround(list.current!);
     let place: DropPlace | undefined;
-    followPointer(press.nativeEvent, scrollerAround(list.current!), {
+    followPointer(press.nativeEvent, scroller, {
       begin: () => true,
-      move(_, y) {
-        place = dropPlaceAt(rows, zibId, (y - list.current!.getBoundingClientRect().top) / ROW_HEIGHT);
+      move(x, y) {
+        // Who drags it out into the text does not mean the folder at the same height.
+        const { left, right } = scroller.getBoundingClientRect();
+        const isInList = x >= left && x <= right;
+        const position = (y - list.current!.getBoundingClientRect().top) / ROW_HEIGHT;
+        place = isInList ? dropPlaceAt(rows, zibId, position) : undefined;
         setDrop(place);
-        return true;
+        return isInList;
       },
       end(isReleased) {
         setDrop(undefined);
