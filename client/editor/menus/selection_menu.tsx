@@ -40,7 +40,7 @@ function SelectionContextMenu(): ReactElement | null {
   return (
     <Popup
       key={selected[0]}
-      anchor={{ getBoundingClientRect }}
+      anchor={{ getBoundingClientRect, element: first }}
       placement="top-end"
       dontTakeFocus
       className="[.is-dragging-lines_&]:hidden"

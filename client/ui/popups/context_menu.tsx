@@ -33,5 +33,8 @@ export function showMenu(anchor: PopupAnchor, options: readonly MenuEntry[]): vo
 
 export function ShownMenu(): ReactElement | null {
   const menu = useReactive(() => shownMenu.get(), [], "ShownMenu");
-  return menu ? <MenuPopup {...menu} gap={2} onClose={() => shownMenu.set(undefined)} /> : null;
+  if (!menu) return null;
+  // In a low window it may cover the point, so that all of it is seen.
+  const placement = menu.anchor && "getBoundingClientRect" in menu.anchor ? "bottom-start" : "right-start";
+  return <MenuPopup {...menu} placement={placement} gap={2} onClose={() => shownMenu.set(undefined)} />;
 }

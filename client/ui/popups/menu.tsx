@@ -143,7 +143,13 @@ export function MenuPopup({
   };
 
   return (
-    <Popup role="menu" onClose={onClose} onKeyDown={onKeyDown} className="min-w-[180px] p-1.5" {...popup}>
+    <Popup
+      role="menu"
+      onClose={onClose}
+      onKeyDown={onKeyDown}
+      className="min-w-[180px] max-w-[min(420px,calc(100vw-16px))]! p-1.5"
+      {...popup}
+    >
       <div ref={list}>
         {options.map((entry, index) => {
           // biome-ignore-start lint/suspicious/noArrayIndexKey: the entries of an open menu keep their places

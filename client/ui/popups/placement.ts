@@ -6,7 +6,13 @@ type Side = "top" | "right" | "bottom" | "left";
 export type Placement = Side | `${Side}-${"start" | "end"}`;
 
 /** What a popup stands beside: an element, a box in the window, or a point such as that of a click. */
-export type PopupAnchor = Element | { getBoundingClientRect(): DOMRect } | { x: number; y: number } | null;
+export type PopupAnchor = Element | AnchorBox | { x: number; y: number } | null;
+
+interface AnchorBox {
+  getBoundingClientRect(): DOMRect;
+  /** The box changes with the size of this element. */
+  element?: Element;
+}
 
 export interface PlacementOptions {
   placement: Placement;
@@ -95,7 +101,7 @@ export function usePlacement(
   // After every render: other content has another size, and an anchor that is a box may have moved.
   useLayoutEffect(place);
 
-  const anchorElement = anchor instanceof Element ? anchor : undefined;
+  const anchorElement = anchor instanceof Element ? anchor : anchor && "element" in anchor ? anchor.element : undefined;
   useEffect(() => {
     const placeAgain = () => latestPlace.current();
     const onScroll = ({ target }: Event) => {
