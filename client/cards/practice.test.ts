@@ -163,8 +163,10 @@ test("whoever has done all that is due has done enough for the streak", async ()
 });
 
 test("today's cards come by turns: an exam that wants more, the decks that are studied, then the others", async () => {
-  const { createZib, followUp, markExamGoalSatisfied, todaysCards } = await openCards();
+  const { createZib, dueCards, followUp, markExamGoalSatisfied, todaysCards } = await openCards();
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { scheduleByHand } = await import("./card/card_history.ts");
+  const { getEndOfDay } = await import("./learning_days.ts");
   const deckWithCard = async (name: string, status?: DeckStatus) => {
     const deck = await createZib("userA", { key: [name] });
     await createChildZib(deck, { key: [name], value: ["back"] }, 0);
@@ -186,9 +188,13 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
     return [cards.map(({ q }) => q.getKeyAsString()), extraExternalCardsToFetch];
   };
   expect(await turn()).toEqual([["next exam"], 3]);
+  // An exam is practised whole: what comes due later in the day takes no place among the others that are left.
+  await scheduleByHand((await dueCards())[0]!.card, { nextDate: getEndOfDay().getTime() - 1000 });
+  await followUp();
+  expect(await turn()).toEqual([["next exam"], 3]);
   await markExamGoalSatisfied(soon._id, "goal_met", "userA");
-  expect(await turn()).toEqual([["late exam"], 3]);
-  expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 3]);
+  expect(await turn()).toEqual([["late exam"], 2]);
+  expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 2]);
   const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
   expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
   expect(await turn({ skippedPriorities, declinedExtraNewCards: true })).toEqual([[], 0]);

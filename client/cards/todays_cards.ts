@@ -47,10 +47,12 @@ export async function todaysCards(
   const ofExam = options.skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(owner, options);
   const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getCardsOfDay(owner, options);
   const numDue = isAll ? 0 : await countTodaysCards(owner, options);
+  // An exam also asks for what comes due later in the day, which is not among these.
+  const numCounted = cards.filter(({ card }) => card.nextTime <= currentTimeMs()).length;
   return {
     cards,
     // At least one more look: the count knows nothing of what is ignored or skipped.
-    extraExternalCardsToFetch: isAll ? 0 : Math.max(ofExam.length > 0 ? 0 : 1, numDue - cards.length),
+    extraExternalCardsToFetch: isAll ? 0 : Math.max(ofExam.length > 0 ? 0 : 1, numDue - numCounted),
     cardPhase: ofExam.length > 0 ? InAnyExam : cards[0] && statusOf(cards[0]),
   };
 }
