@@ -57,9 +57,12 @@ test("two documents that other devices made for one day become the older one", a
 test("the day clock rings when the learning day begins, once for several days slept through", async () => {
   vi.resetModules();
   vi.useFakeTimers({ now: new Date(2026, 2, 9, 23, 0) });
-  const { addNewDayListener } = await import("./day_clock.ts");
+  const { addNewDayListener, reactOnNewDay } = await import("./day_clock.ts");
+  const { Tracker } = await import("#client/runtime/tracker.ts");
   const listener = vi.fn();
   addNewDayListener(listener);
+  const readToday = vi.fn(reactOnNewDay);
+  Tracker.autorun(readToday, "readToday");
   vi.advanceTimersByTime(5 * 3_600_000 - 1);
   expect(listener).toHaveBeenCalledTimes(0);
   vi.advanceTimersByTime(1);
@@ -67,6 +70,8 @@ test("the day clock rings when the learning day begins, once for several days sl
   vi.setSystemTime(new Date(2026, 2, 12, 9, 0));
   vi.advanceTimersByTime(60_000);
   expect(listener).toHaveBeenCalledTimes(2);
+  Tracker.flush();
+  expect(readToday).toHaveBeenCalledTimes(3);
   vi.useRealTimers();
 });
 

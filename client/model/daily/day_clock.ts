@@ -1,6 +1,7 @@
 import { endOfLearningDay, learningDayBucket } from "#client/records/learning_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
@@ -15,6 +16,17 @@ export function addNewDayListener(listener: () => void): () => void {
   if (!isRunning) waitForNextDay();
   isRunning = true;
   return newDay.addListener(listener);
+}
+
+const daysBegun = new ReactiveVar<number>(0, Object.is, "daysBegun");
+let isCounting = false;
+
+/** Whoever reads what is true today reads it anew when a learning day begins. */
+export function reactOnNewDay(): void {
+  if (!Tracker.active) return;
+  if (!isCounting) addNewDayListener(() => daysBegun.set(daysBegun.getNonReactive() + 1));
+  isCounting = true;
+  daysBegun.get();
 }
 
 function waitForNextDay(): void {

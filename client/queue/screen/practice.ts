@@ -1,4 +1,5 @@
 import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
+import { getDateBucket } from "#client/cards/learning_days.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
 import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { pages } from "#client/model/decks/needs.ts";
@@ -155,8 +156,16 @@ export class Practice {
 
   /** A pause when the day's goal is reached, and at each further target, if cards are left. */
   private watchGoal(): Computation {
+    let day: string | undefined;
     let reachedBefore: number | undefined;
     return Tracker.autorun(() => {
+      const today = getDateBucket();
+      if (day !== today) {
+        day = today;
+        reachedBefore = undefined;
+        // It tells of the day before: the computer may have slept since.
+        Tracker.nonreactive(() => this.queue.currentCard?.QueueType === "GoalReached" && this.queue.leaveSlide());
+      }
       const { firstGoalTarget, isFirstGoalDone, stretchTargets, studiedToday, totalDue } = this.goal;
       const reached = isFirstGoalDone ? 1 + stretchTargets.filter((target) => target <= studiedToday).length : 0;
       const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && this.queue.numDone.get() > 0;
