@@ -116,6 +116,20 @@ test("a grade shows the answer first, and counts once however often it is presse
   expect([(await next()).revealedAnswer, answersTo(card)]).toEqual([false, [AGAIN]]);
 });
 
+test("the card on screen when the application ended comes first after the next start", async () => {
+  const { flush, open, write } = await openPractice();
+  for (let i = 0; i < 12; i++) await write(`question ${i}`, "answer");
+  const { next } = open();
+  answer(await next(), GOOD);
+  const interrupted = questionOf(await next());
+  const { createSetting } = await import("#client/settings/setting_definition.ts");
+  const seenCards = createSetting<unknown[]>({ key: "recentlySeenCardsTuples", syncType: "Sync" });
+  await expect.poll(() => seenCards.getObject()?.value).toHaveLength(2);
+  await flush();
+  const afterStart = await openPractice();
+  expect(questionOf(await afterStart.open().next())).toBe(interrupted);
+});
+
 test("of an answer of several lines only the forgotten ones come back", async () => {
   const { addLines, open, write } = await openPractice();
   const [, mitochondrion] = await addLines(await write("Organelles"), ["Nucleus", "Mitochondrion", "Chloroplast", ""]);

@@ -80,7 +80,7 @@ test("the card at which an earlier run was left comes first, unless it is done",
     ["x", "a b c"],
   ]) {
     const { answer, queue, settle, shown } = openQueue(["a", "b", "c"]);
-    queue.start(leftCardId);
+    queue.start(({ cardId }) => cardId === leftCardId);
     const seen: unknown[] = [];
     for (let i = 0; i < 3; i++) {
       await settle();

@@ -71,7 +71,7 @@ export class QueueController {
   private pendingSlide: SlideItem | undefined;
   private extraExternalCardsToFetch = 0;
   private hasStopped = false;
-  private leftCardId: string | undefined;
+  private wasLeft: ((item: CardItem) => boolean) | undefined;
 
   constructor({ ports, rules, isFixedCardSetQueue }: QueueOptions) {
     this.ports = ports;
@@ -81,8 +81,8 @@ export class QueueController {
   }
 
   /** The card at which the user left an earlier run comes first, if it is still to be practised. */
-  start(leftCardId?: string): void {
-    this.leftCardId = leftCardId;
+  start(wasLeft?: (item: CardItem) => boolean): void {
+    this.wasLeft = wasLeft;
     this.showNext();
   }
 
@@ -225,8 +225,8 @@ export class QueueController {
     if (added.length > 0) this.cardPhase = cardPhase;
     if (this.doneCardIds.size > 0) this.pendingSlide = slideBetween;
     this.chain.head.addCards(added);
-    const left = added.find(({ cardId }) => cardId === this.leftCardId);
-    this.leftCardId = undefined;
+    const left = this.wasLeft && added.find(this.wasLeft);
+    this.wasLeft = undefined;
     if (left) {
       this.chain.head.removeCard(left);
       this.chain.head.addCardsToFront([left]);

@@ -11,8 +11,8 @@ import type { CardProvider } from "../providers/card_provider.ts";
 import { ClustererCardProvider } from "../providers/clusterer.ts";
 import { InOrderCardProvider, RandomCardProvider } from "../providers/plain_orders.ts";
 import type { ChainRules } from "../providers/provider_chain.ts";
-import { addRecentlySeenCard, latestSpoilerSeenAt } from "../providers/spoilers.ts";
-import { isCardItem } from "../queue_items.ts";
+import { addRecentlySeenCard, latestSpoilerSeenAt, wasSeenLast } from "../providers/spoilers.ts";
+import { type CardItem, isCardItem } from "../queue_items.ts";
 import { allClustersDisabled } from "../queue_settings.ts";
 import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
 import { DeckPracticeRecorder } from "./deck_practice.ts";
@@ -48,8 +48,11 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);
   const run = JSON.stringify(props);
+  const leftCardId = leftCardIds.get(run);
+  // Where cards need not be due, the one that was seen last may have been answered.
+  const wasLeft = (item: CardItem) => (leftCardId ? item.cardId === leftCardId : !subQueueAllMode && wasSeenLast(item));
   // What goes by an order of its own finds its place by itself.
-  queue.start(finishedCards ? undefined : leftCardIds.get(run));
+  queue.start(finishedCards ? undefined : wasLeft);
   return {
     queue,
     finishedCards,

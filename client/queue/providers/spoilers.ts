@@ -42,6 +42,12 @@ export async function addRecentlySeenCard({ cardType, q }: CardItem): Promise<vo
   }
 }
 
+/** It was on screen when the user was interrupted, perhaps by the end of the application. */
+export function wasSeenLast({ cardType, q }: CardItem): boolean {
+  const seen = [...recentlySeenCards.getNonReactive(), ...pendingSeenCards].at(-1)?.cardIdentifierTuple;
+  return seen?.zibId === q._id && seen.cardType === cardType;
+}
+
 export function latestSpoilerSeenAt(item: CardItem): number | undefined {
   return latestSpoilerTime(spoilerPatternsOf(item), [...recentlySeenCards.getNonReactive(), ...pendingSeenCards]);
 }
