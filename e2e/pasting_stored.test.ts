@@ -62,6 +62,13 @@ test("a pasted text is one step for undo, with the notes that it names", async (
   await expect.poll(lines).toEqual(["before", "Part", "  see Other", "  done"]);
 });
 
+test("what is pasted before a new document is on screen goes into its title", async () => {
+  await page.evaluate(() => navigator.clipboard.writeText("Pasted name"));
+  await press(page, "Control+n", "Control+v", "Enter", "next");
+  await expect.poll(() => page.locator(".outline-title").textContent()).toBe("Pasted name");
+  await expect.poll(lines).toEqual(["next"]);
+});
+
 test("images are files of the knowledge base: a few go into the line, more become lines in their order", async () => {
   await press(page, "images", "Enter", "two: ");
   await copyImages(30, 31);

@@ -1,4 +1,4 @@
-import { holdEvent, pressInTurn } from "#client/ui/focus/held_keys.ts";
+import { keepPressed, repeatInTurn } from "#client/ui/focus/held_keys.ts";
 
 /** After this the keys were meant for something that does not come. */
 const GIVE_UP_MS = 10_000;
@@ -10,12 +10,12 @@ function hasCaret(element: EventTarget | null): boolean {
 }
 
 /**
- * Keeps what is pressed from now on until a text has the caret, and does it there: who calls for a new document types on
- * at once, while that is still on its way to the screen. Answers what ends the waiting when the caret is there already.
+ * Keeps what is pressed and pasted from now on until a text has the caret, and does it there: who calls for a new document
+ * goes on at once, while that is still on its way to the screen. Answers what ends the waiting when the caret is there already.
  */
 export function keepTypedKeys(): () => void {
   if (writeTyped) return writeTyped;
-  const pressed: KeyboardEvent[] = [];
+  const pressed: (() => void)[] = [];
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   const stop = () => {
@@ -26,12 +26,12 @@ export function keepTypedKeys(): () => void {
   const write = () => {
     if (listening.signal.aborted || !hasCaret(document.activeElement)) return;
     stop();
-    pressInTurn(pressed);
+    repeatInTurn(pressed);
   };
   const timer = setTimeout(stop, GIVE_UP_MS);
 
   addEventListener("pointerdown", stop, options);
-  addEventListener("keydown", (event) => void (holdEvent(event) && pressed.push(event)), options);
+  keepPressed(listening.signal, (again) => pressed.push(again) > 0);
   addEventListener(
     "focusin",
     ({ target }) => {

@@ -24,7 +24,12 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
 
 /** Keys that were kept elsewhere. Where one of them begins such a body, the rest wait for it. */
 export function pressInTurn(events: readonly KeyboardEvent[]): void {
-  waiting.unshift(...events.map((event) => () => pressAgain(event)));
+  repeatInTurn(events.map((event) => () => pressAgain(event)));
+}
+
+/** The same for what `keepPressed` has offered. */
+export function repeatInTurn(kept: readonly (() => void)[]): void {
+  waiting.unshift(...kept);
   release();
 }
 
@@ -37,32 +42,50 @@ function release(): void {
 }
 
 function listen(signal: AbortSignal): void {
+  keepPressed(signal, (again, event) => {
+    if (!event.isTrusted) return false;
+    // A key that is held down stops acting when it is let go, however slowly the steps go.
+    const isRepeat = event instanceof KeyboardEvent && event.repeat;
+    if (!isRepeat || waiting.length === 0) waiting.push(again);
+    return true;
+  });
+}
+
+/** Offers all that is pressed and pasted to `keep`, which answers whether it does that again later. */
+export function keepPressed(
+  signal: AbortSignal,
+  keep: (again: () => void, event: KeyboardEvent | ClipboardEvent) => boolean,
+): void {
   const options = { capture: true, signal };
   addEventListener(
     "keydown",
     (event) => {
       // Only the browser can paste, so its key goes on, and the event that follows waits.
       const isPaste = (event.ctrlKey || event.metaKey) && letterOfKey(event) === "v";
-      if (!event.isTrusted || isPaste || !holdEvent(event)) return;
-      // A key that is held down stops acting when it is let go, however slowly the steps go.
-      if (!event.repeat || waiting.length === 0) waiting.push(() => pressAgain(event));
+      const canWait = !event.isComposing && event.keyCode !== 229 && !modifiers.has(event.key);
+      if (!isPaste && canWait && keep(() => pressAgain(event), event)) stopNow(event);
     },
     options,
   );
   addEventListener(
     "paste",
     (event) => {
-      if (!event.isTrusted || !event.clipboardData) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      if (!event.clipboardData) return;
       const clipboardData = copyOf(event.clipboardData);
-      waiting.push(() => {
+      const pasteAgain = () => {
         const again = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
         (document.activeElement ?? document.body).dispatchEvent(again);
-      });
+      };
+      if (keep(pasteAgain, event)) stopNow(event);
     },
     options,
   );
+}
+
+/** Nobody else hears of it. */
+function stopNow(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 /** The browser empties it when the event is over. */
@@ -71,14 +94,6 @@ function copyOf(data: DataTransfer): DataTransfer {
   for (const type of data.types) if (type !== "Files") copy.setData(type, data.getData(type));
   for (const file of data.files) copy.items.add(file);
   return copy;
-}
-
-/** Whether the key can wait: then nobody else hears of it now. */
-export function holdEvent(event: KeyboardEvent): boolean {
-  if (event.isComposing || event.keyCode === 229 || modifiers.has(event.key)) return false;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  return true;
 }
 
 const moves: Readonly<Record<string, [direction: string, unit: string]>> = {
