@@ -134,6 +134,16 @@ test("a reference shows what its note is called, leads there, and makes the note
   await expect.poll(lines).toEqual(["see Mitochondria (cells) and so on"]);
 });
 
+test("from a reference within a document, the way back leads to where it was followed, and forward again", async () => {
+  await press(page, "start", "Enter", "goal", "ArrowUp", "End", " [[goal");
+  await page.getByRole("option", { name: "goal document" }).click();
+  await press(page, "s");
+  await page.locator(".reference").click();
+  await expect.poll(() => page.locator(".outline-text:focus").textContent()).toBe("goal");
+  await press(page, "Alt+ArrowLeft", "!", "Alt+ArrowRight", "?");
+  await expect.poll(lines).toEqual(["start goals!", "goal?"]);
+});
+
 test("a note becomes a tag or a portal at the caret", async () => {
   await press(page, "heart ", "##Organ", "Enter");
   await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Organ"]);

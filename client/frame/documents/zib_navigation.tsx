@@ -13,6 +13,8 @@ import { provide } from "#libs/shared/service.ts";
 import { goToPane } from "../panes/pane_carets.ts";
 import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
+import { placesInPanes } from "../panes/places_in_panes.ts";
+import { router } from "../routes/page_router.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
@@ -26,6 +28,7 @@ const LONGEST_OPENING_MS = 3000;
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
+  router.places = placesInPanes;
   provide(zibNavigation, {
     openSpecialPage: async (zib) => tryOpenZibOverride(zib),
     showLine,
@@ -60,6 +63,13 @@ export function followMergedZibs(): void {
 
 async function showLine({ document, portalId, zib }: LineToShow, options: ShowOptions): Promise<void> {
   if (zib !== document) markLineToShow(portalId, zib._id);
+  const { focusedPane } = panes;
+  const isElsewhere = options.openInNewTab || options.openInNewPane || focusedPane?.prefix;
+  if (focusedPane?.zibId === document._id && zib !== document && !isElsewhere) {
+    router.beginJump();
+    focusLine(focusedPane.paneId, portalId, zib._id, END_OF_TEXT);
+    return untilOpened(focusedPane.paneId, document);
+  }
   if (options.openInNewTab) {
     openInNewTab(document);
     // Until then the panes are those of the tab that is left.

@@ -7,15 +7,23 @@ import { panes } from "../tabs/window_tabs.ts";
 import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
 import type { PaneDescriptor } from "./window_tree.ts";
 
+export interface Caret {
+  path: FocusId;
+  props: FocusProps | undefined;
+}
+
 /** Gone with the pane, and when it shows something else. */
-const caretsByPane = new Map<string, { zibId: string; path: FocusId; props: FocusProps | undefined }>();
+const caretsByPane = new Map<string, Caret & { zibId: string }>();
 
 /** For when the keyboard goes there: it is needed elsewhere now. */
-export function keepCaret(
-  paneId: string,
-  caret: { zibId: string; path: FocusId; props: FocusProps | undefined },
-): void {
+export function keepCaret(paneId: string, caret: Caret & { zibId: string }): void {
   caretsByPane.set(paneId, caret);
+}
+
+/** Where the caret is in a pane, or was when the keyboard went elsewhere. */
+export function caretOfPane(paneId: string): Caret | undefined {
+  const caret = caretsByPane.get(paneId);
+  return caret && { path: caret.path, props: caret.props };
 }
 
 /** Also of moves into another line that leave the caret at the same offset. Answers a function that ends it. */

@@ -228,8 +228,10 @@ export class PaneLayout {
 
   private show(tree: WindowTree<PaneContent> | undefined, options?: NavigateOptions): void {
     this.intendedIds = leavesOf(tree).map((leaf) => (leaf as Partial<PaneDescriptor>).paneId);
+    // A document that got another name since has another address.
+    const isSameVisit = options?.isSameVisit || withoutSlugs(tree) === withoutSlugs(this.described());
     try {
-      this.options.navigate(toWindowString(tree), options);
+      this.options.navigate(toWindowString(tree), { isSameVisit });
     } finally {
       this.intendedIds = [];
     }
@@ -283,4 +285,8 @@ function beside(
 ): Split<PaneDescriptor> {
   const [first, second] = newPaneIsFirst ? [added, pane] : [pane, added];
   return { direction, first, second, splitPercentage: 50, isPaired };
+}
+
+function withoutSlugs(tree: WindowTree<PaneContent> | undefined): string {
+  return toWindowString(tree && mapLeaves(tree, (leaf) => ({ ...leaf, slug: "" })));
 }

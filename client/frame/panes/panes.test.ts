@@ -88,6 +88,18 @@ test("going back brings the document before into the same pane", () => {
   expect(seen).toEqual([["a"], ["b"]]);
 });
 
+test("a document that is opened again under a new name is no other visit", () => {
+  const navigate = vi.fn();
+  const layout = new PaneLayout({ navigate });
+  layout.apply("old-a");
+  layout.open(doc("a", "new"));
+  layout.open(doc("b"));
+  expect(navigate.mock.calls).toEqual([
+    ["new-a", { isSameVisit: true }],
+    ["b", { isSameVisit: false }],
+  ]);
+});
+
 test("an address that is no layout changes nothing", () => {
   const { layout } = openWindow("a");
   expect(layout.apply("(r500_a")).toBe(false);

@@ -4,6 +4,8 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 export interface Visit {
   path: string;
   tabId?: string;
+  /** Where in the page the user was when a jump within it began. */
+  place?: object;
 }
 
 interface Visits {
@@ -47,6 +49,19 @@ export class PageHistory {
     if (isSame(visits[index], visit)) return;
     const kept = [...visits.slice(0, index + 1), visit].slice(-MAX_VISITS);
     this.set({ visits: kept, index: kept.length - 1 });
+  }
+
+  /** A jump within the page: the way back leads to `place`. */
+  pushWithin(place: object): void {
+    const { visits, index } = this.state.getNonReactive();
+    const kept = [...visits.slice(0, index), { ...visits[index], place }, visits[index]].slice(-MAX_VISITS);
+    this.set({ visits: kept, index: kept.length - 1 });
+  }
+
+  /** Whether the step leads to another place of the same page. */
+  isWithinPage(offset: -1 | 1): boolean {
+    const { visits, index } = this.state.getNonReactive();
+    return isSame(visits[index], visits[index + offset]);
   }
 
   replace(visit: Visit): void {

@@ -90,3 +90,28 @@ test("of two tables that have a route, the one that takes the other in keeps its
     ["Cards", undefined],
   ]);
 });
+
+test("the way back from a jump within a page leads to where it began, and forward again", () => {
+  const router = openWindow();
+  router.go("Deck", { id: "1" });
+  let place = 10;
+  router.places = {
+    current: () => ({ place }),
+    show: (shown) => {
+      place = (shown as { place: number }).place;
+    },
+  };
+  router.beginJump();
+  place = 500;
+  router.go("Deck", { id: "2" });
+  router.back();
+  expect([router.current().path, place]).toEqual(["/decks/1", 500]);
+  visited = [];
+  router.back();
+  expect([place, visited]).toEqual([10, []]);
+  router.forward();
+  expect([place, visited]).toEqual([500, []]);
+  router.back();
+  router.back();
+  expect(router.current().name).toBe("Notes");
+});

@@ -27,10 +27,18 @@ export interface RouterOptions {
   showPath?(path: string): void;
 }
 
+/** The places within a page, for jumps that do not leave it. */
+export interface PlacesInPage {
+  current(): object | undefined;
+  show(place: object): void;
+}
+
 /** Leads the window from address to address and runs the actions of their routes. */
 export class Router {
   /** Names the tab for what is opened next. */
   tabForNextVisit: () => string | undefined = () => undefined;
+
+  places?: PlacesInPage;
 
   private readonly patterns = new Map<RouteDefinition, PathPattern>();
   private readonly definitionsByName = new Map<string, RouteDefinition>();
@@ -86,6 +94,12 @@ export class Router {
     this.resolve();
   }
 
+  /** To be called before a jump within the page: the way back then leads to where it began. */
+  beginJump(): void {
+    const place = this.places?.current();
+    if (place) this.history.pushWithin(place);
+  }
+
   back(): void {
     this.step(-1);
   }
@@ -138,8 +152,12 @@ export class Router {
 
   private step(offset: -1 | 1): void {
     if (!this.history.canStep(offset)) return;
+    const isWithinPage = this.history.isWithinPage(offset);
+    if (isWithinPage) this.history.replace({ ...this.history.current, place: this.places?.current() });
     this.history.step(offset);
-    this.resolve();
+    const { place } = this.history.current;
+    if (!isWithinPage) this.resolve();
+    else if (place) this.places?.show(place);
   }
 
   private resolve(): void {
