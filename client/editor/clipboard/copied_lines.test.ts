@@ -16,6 +16,13 @@ test("other programs see what is done, where a formula is, and the rows of code"
   expect(linesToHtml(lines)).toBe("<ul><li>[x] a $x^2$</li><li><pre><code>if\n  b</code></pre></li></ul>");
 });
 
+test("other programs get the numbers of numbered lines", () => {
+  const line = (text: string, isListItem: boolean): CopiedLine => ({ key: [text], kind: { isListItem }, children: [] });
+  const lines = [line("a", true), line("b\nc", true), line("d", false), line("e", true)];
+  expect(linesToText(lines)).toBe("1. a\n2. b\n   c\n- d\n1. e");
+  expect(linesToHtml(lines.slice(1))).toMatch(/^<ol><li>b.*c<\/li><\/ol><ul><li>d<\/li><\/ul><ol><li>e<\/li><\/ol>$/s);
+});
+
 test("what is no line in the clipboard is left out", () => {
   const foreign = [{ key: "text" }, null, { key: ["a"], children: [{ value: [] }], more: 1 }, { key: ["b"], value: 3 }];
   expect(readLines(foreign)).toEqual([

@@ -55,21 +55,29 @@ export function codeLine(rows: readonly string[], codeLanguage: string, indent =
 /** Further rows of a line stand below its words, so that they stay in its place in the list. */
 export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
   const indent = "    ".repeat(depth);
+  let number = 0;
   return lines
     .map((line) => {
+      number = line.kind?.isListItem ? number + 1 : 0;
+      const sign = number ? `${number}. ` : "- ";
       const text = RichTextStore.toString(richTextOfLine(line), { latexDelimiters: true });
-      const own = `${indent}- ${todoSignOf(line)}${text.replaceAll("\n", `\n${indent}  `)}`;
+      const rows = text.replaceAll("\n", `\n${indent}${" ".repeat(sign.length)}`);
+      const own = `${indent}${sign}${todoSignOf(line)}${rows}`;
       return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
     })
     .join("\n");
 }
 
 export function linesToHtml(lines: readonly CopiedLine[]): string {
-  const items = lines.map((line) => {
+  const listOf = (line: CopiedLine | undefined) => line && (line.kind?.isListItem ? "ol" : "ul");
+  const items = lines.map((line, i) => {
+    const list = listOf(line);
     const below = line.children.length > 0 ? linesToHtml(line.children) : "";
-    return `<li>${todoSignOf(line)}${RichTextStore.toHTML(shownText(line))}${below}</li>`;
+    const item = `<li>${todoSignOf(line)}${RichTextStore.toHTML(shownText(line))}${below}</li>`;
+    const [begin, end] = [listOf(lines[i - 1]) !== list, listOf(lines[i + 1]) !== list];
+    return `${begin ? `<${list}>` : ""}${item}${end ? `</${list}>` : ""}`;
   });
-  return `<ul>${items.join("")}</ul>`;
+  return items.join("");
 }
 
 /** Read back by a paste, and understood by people everywhere. */

@@ -43,8 +43,10 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
     if (closing < 0) return undefined;
     const end = closing + open.length;
     const isInWord = (sign === "_" || sign === "=") && (isWordSign(text[start - 1]) || isWordSign(text[end]));
+    // "2*3*4" is a product.
+    const isProduct = open === "*" && /[\w)]/.test(text[start - 1] ?? "") && /[\w(]/.test(text[end] ?? "");
     // Asked before the text is cut out: a line full of signs would be copied once for each.
-    if (closing === from || isInWord || /\s/.test(text[from] + text[closing - 1])) return undefined;
+    if (closing === from || isInWord || isProduct || /\s/.test(text[from] + text[closing - 1])) return undefined;
     return { items: reading.inner(text.slice(from, closing), { ...marks, ...added }), end };
   };
 }

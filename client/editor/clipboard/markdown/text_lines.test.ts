@@ -95,6 +95,7 @@ test.each([
 test.each([
   ["a **b *c* d** `x*y*`", "a <b:b ><b,l:c><b: d> <q:x*y*>"],
   ["2 * 3 * 4, a_b_c, **, *a", "2 * 3 * 4, a_b_c, **, *a"],
+  ["2*3*4*(a*b*c), *d*s", "2*3*4*(a*b*c), <l:d>s"],
   [
     "[t](https://a.b/c_(d)) [file](b.md) [x](javascript:alert(1))",
     "<linkUrl=https://a.b/c_(d):t> <refersTo=b.md,becomes=address:file> [x](javascript:alert(1))",
