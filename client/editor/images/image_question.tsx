@@ -46,7 +46,7 @@ function ImageQuestion(props: { anchor: DOMRect; onAnswer(chosen?: ChosenImages)
     const url = text.trim();
     if (!url) picker.current!.click();
     else if (isImageAddress(url)) onAnswer({ url });
-    else setProblem(translate("This is no web address."));
+    else setProblem(translate("This is not a web address."));
   };
   return (
     <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => onAnswer()} aria-label={translate("Image")}>

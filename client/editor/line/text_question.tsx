@@ -35,7 +35,7 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
   const { anchor, label, icon, placeholder, before = "", problemOf, onAnswer } = props;
   const [text, setText] = useState(before);
-  const problem = problemOf?.(text.trim());
+  const [problem, setProblem] = useState<string>();
   return (
     <Popup
       anchor={{ getBoundingClientRect: () => anchor }}
@@ -43,9 +43,11 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
       aria-label={label}
       className="w-[360px] p-2"
       onKeyDown={(event) => {
-        if (event.key !== "Enter" || event.nativeEvent.isComposing || problem) return;
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        onAnswer(text.trim());
+        const found = problemOf?.(text.trim());
+        if (found) setProblem(found);
+        else onAnswer(text.trim());
       }}
     >
       <TextField
@@ -53,7 +55,10 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
         aria-label={label}
         placeholder={placeholder ?? label}
         value={text}
-        onChange={setText}
+        onChange={(typed) => {
+          setText(typed);
+          setProblem(undefined);
+        }}
         onFocus={(event) => event.target.select()}
         error={problem}
       />

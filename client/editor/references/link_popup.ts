@@ -12,17 +12,20 @@ import { toWebAddress } from "./web_address.ts";
 export async function openLinkPopup(line: LineEditor): Promise<void> {
   const { core, commands } = line;
   const { selection } = core;
-  const anchor = getSelection()?.getRangeAt(0).getBoundingClientRect();
-  if (!selection || !anchor) return;
+  const words = getSelection()?.getRangeAt(0).cloneRange();
+  if (!selection || !words) return;
+  // The browser shows no selection where the keyboard is not.
+  CSS.highlights.set("words-to-link", new Highlight(words));
   const linked = commands.selectedItems.find((item) => isTextItem(item) && item[RichTextMark.INLINE_LINK_URL]);
   const text = await askForText({
-    anchor,
+    anchor: words.getBoundingClientRect(),
     label: translate("Address"),
     icon: LinkV2Icon,
     placeholder: "https://",
     before: isTextItem(linked) ? linked[RichTextMark.INLINE_LINK_URL] : "",
-    problemOf: (typed) => (typed && !toWebAddress(typed) ? translate("This is no web address.") : undefined),
+    problemOf: (typed) => (typed && !toWebAddress(typed) ? translate("This is not a web address.") : undefined),
   });
+  CSS.highlights.delete("words-to-link");
   if (text !== undefined) {
     applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toWebAddress(text), selection);
     // The next key would take the place of the words.
