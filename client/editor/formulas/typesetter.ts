@@ -1,5 +1,6 @@
 import katex from "katex";
 import "katex/dist/katex.min.css";
+import { translate } from "#client/runtime/translate.ts";
 
 /** In em. A formula from anywhere could cover the page with one rule. */
 const LARGEST_SIZE = 100;
@@ -12,6 +13,25 @@ export function typeset(source: string, block: boolean): { html: string } | { pr
     return { html: katex.renderToString(source, options) };
   } catch (error) {
     // Also one that is nested too deeply for the stack.
-    return { problem: error instanceof katex.ParseError ? error.rawMessage : String(error) };
+    return { problem: error instanceof katex.ParseError ? inPlainWords(error.rawMessage) : String(error) };
   }
+}
+
+const missing = (sign: string) => translate("“{{sign}}” is missing.", { sign });
+
+/** The library speaks of its parser. What is rare stays as it says it. */
+const plainWords: readonly [RegExp, (sign: string) => string][] = [
+  [/^Unexpected end of input.* expected '(.+)'$/, missing],
+  [/^Expected '(.+)', got 'EOF'$/, missing],
+  [/^Expected 'EOF', got '(.+)'$/, (sign) => translate("“{{sign}}” cannot stand here.", { sign })],
+  [/^Expected group .* '(.+)'$/, (sign) => translate("Something is missing after “{{sign}}”.", { sign })],
+  [/^Undefined control sequence: (.+)$/, (name) => translate("There is no command “{{name}}”.", { name })],
+];
+
+function inPlainWords(problem: string): string {
+  for (const [pattern, say] of plainWords) {
+    const found = pattern.exec(problem);
+    if (found) return say(found[1]);
+  }
+  return problem;
 }
