@@ -26,6 +26,7 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentFind, type FindState } from "./document_find.ts";
 import { FilterChips } from "./filter_chips.tsx";
+import { withoutTypedFilter } from "./find_filters.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
 import { useTypedFilter } from "./typed_filter.tsx";
@@ -78,7 +79,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     flushSync(() => Tracker.flush());
     giveCaretBack(line);
   };
-  const canReplace = state.numMatches > 0 && query.trim() !== "" && !outline.readOnly;
+  const canReplace = state.numMatches > 0 && find.query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
     const count = await find.replaceAll(replacement);
     // The button has nothing left to do, and would take the focus with it.
@@ -138,7 +139,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             value={query}
             onChange={(next) => {
               setQuery(next);
-              find.find(next);
+              find.find(withoutTypedFilter(next, state.allFilters));
             }}
             endContent={(query || state.chosenFilters.length > 0) && <CtrlFMatchCounter state={state} />}
           />

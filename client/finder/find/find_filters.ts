@@ -64,6 +64,14 @@ export function filterBeingTyped(query: string): { kind: FindFilter["kind"]; nam
   return { kind: start === tag ? "tag" : "reference", name: query.slice(start + 2), rest: query.slice(0, start) };
 }
 
+/** What to look for meanwhile: signs and the beginning of a name stand in no line, and a filter would hide them all. */
+export function withoutTypedFilter(query: string, filters: readonly FindFilter[]): string {
+  const typed = filterBeingTyped(query);
+  const begun = typed?.name.toLowerCase() ?? "";
+  const isOffered = filters.some(({ kind, name }) => kind === typed?.kind && name.toLowerCase().includes(begun));
+  return typed && isOffered ? typed.rest : query;
+}
+
 function countEach(lines: readonly LineBelow[], kind: FindFilter["kind"]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { tagIds, referenceIds } of lines) {
