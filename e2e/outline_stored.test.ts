@@ -119,6 +119,18 @@ test("after a restart portals and tags are filled, and a document shows who refe
   await expect.poll(() => page.locator(".outline-text", { hasText: "about cells!" }).count()).toBe(1);
 });
 
+test("undo of a reference leads to where it stood, not into the list that it has left", async () => {
+  await page.locator(".outline-text", { hasText: "about cells!" }).click();
+  await press(page, "End", "Enter", "more [[cells");
+  await page.waitForTimeout(800);
+  await press(page, "Enter");
+  await page.waitForTimeout(700);
+  await page.getByText("cells").first().click();
+  await expect.poll(() => page.locator("[data-test=Backlinks] .outline-text").count()).toBe(2);
+  await press(page, "Control+z");
+  await expect.poll(title).toBe("lab notes");
+});
+
 test("lines side by side stay so after a restart, until one column has no line left", async () => {
   const leftOf = async (text: string) => (await page.locator(".outline-row", { hasText: text }).boundingBox())!.x;
   await clickNewDocument(page);

@@ -85,8 +85,15 @@ async function showInList(snapshot: FocusSnapshot): Promise<void> {
 async function showElsewhere({ path = [], props, rootId }: FocusSnapshot): Promise<void> {
   const zibId = path.findLast(({ type }) => type === FocusContext.HierarchyEditorTreeZib)?.key;
   for (const { controller } of outlinesOnScreen) {
-    const [node] = controller.tree.nodesOf(zibId);
-    if (node) return controller.focus.focusOn(node, props?.anchor, props?.focus);
+    const { focus, notes, sync, tree } = controller;
+    const [before] = tree.nodesOf(zibId);
+    if (!before) continue;
+    // The undone step may have taken it away from there. Lists of backlinks follow a moment later by themselves.
+    await notes.load(tree.rootId, tree.rootId);
+    sync.recheck([before.parentNode]);
+    await sync.whenDone();
+    const [node] = tree.nodesOf(zibId);
+    if (node) return focus.focusOn(node, props?.anchor, props?.focus);
   }
   const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
   const [line, root] = await Promise.all([collection.findOneAsync(zibId), collection.findOneAsync(rootId)]);
@@ -116,7 +123,7 @@ export function noteTyping(zibId: string, caret: { anchor: number; focus: number
 export function withFocusOfTyping(zibId: string, body: () => Promise<void>): Promise<void> {
   const around = typingByZibId.get(zibId);
   typingByZibId.delete(zibId);
-  return around ? writeWith(around, (run) => writeGuarantee("typing", run), body) : body();
+  return around ? writeWith(around, (run) => writeGuarantee("typing", { isUserEdit: true }, run), body) : body();
 }
 
 async function writeWith<T>({ before, after }: FocusAround, write: Write<T>, body: () => Promise<T>): Promise<T> {
