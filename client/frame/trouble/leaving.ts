@@ -2,6 +2,7 @@ import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
 import { hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
 import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { ipcClose } from "#client/runtime/desktop_host.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
@@ -9,6 +10,9 @@ import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts";
+
+/** A write that never ends would hold the window for ever. */
+const LONGEST_STORE_MS = 15_000;
 
 let mayLeave = false;
 let isStoring = false;
@@ -36,13 +40,14 @@ async function storeAndClose(): Promise<void> {
   if (mayLeave) await ipcClose();
 }
 
-/** Answers false as soon as the disk takes nothing: somebody has to make room first. */
+/** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */
 async function storeUnlessRefused(): Promise<boolean> {
   let watch: ReturnType<typeof Tracker.autorun> | undefined;
   const isRefused = new Promise<false>((refuse) => {
     watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
   });
-  return Promise.race([storeEverything("close"), isRefused]).finally(() => watch?.stop());
+  const isTooLate = sleep(LONGEST_STORE_MS).then(() => false);
+  return Promise.race([storeEverything("close"), isRefused, isTooLate]).finally(() => watch?.stop());
 }
 
 const hasUnsavedTexts = () => unsavedTexts().length > 0;
@@ -60,10 +65,16 @@ export async function mayLoseUnsavedTexts(): Promise<boolean> {
 }
 
 function askToLoseChanges(): Promise<boolean> {
-  if (!writeRefusal.get() && hasUnsavedTexts()) return mayLoseUnsavedTexts();
-  return confirmUser(translate("Your latest changes could not be saved yet, because the disk takes nothing."), {
+  const isRefused = writeRefusal.get() !== undefined;
+  if (!isRefused && hasUnsavedTexts()) return mayLoseUnsavedTexts();
+  const question = isRefused
+    ? translate("Your latest changes could not be saved yet, because the disk takes nothing.")
+    : translate("Your latest changes could not be saved yet.");
+  return confirmUser(question, {
     title: translate("Close and lose them?"),
-    hint: translate("Keep this window open and make some room: they are then saved by themselves."),
+    hint: isRefused
+      ? translate("Keep this window open and make some room: they are then saved by themselves.")
+      : translate("Keep this window open for a while: Kessaro goes on trying."),
     acceptButtonLabel: translate("Close anyway"),
     cancelButtonLabel: translate("Keep open"),
     buttonKind: "danger",

@@ -2,6 +2,9 @@ import { letterOfKey } from "./key_letter.ts";
 
 const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);
 
+/** A body may wait for a write that never ends. The keyboard must not be dead then. */
+const LONGEST_HOLD_MS = 15_000;
+
 const waiting: (() => void)[] = [];
 let holders = 0;
 let listening: AbortController | undefined;
@@ -14,11 +17,18 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
   if (typeof document === "undefined") return await body();
   holders++;
   if (!listening) listen((listening = new AbortController()).signal);
+  let isHolding = true;
+  const letGo = () => {
+    if (isHolding) holders--;
+    isHolding = false;
+    release();
+  };
+  const timer = setTimeout(letGo, LONGEST_HOLD_MS);
   try {
     return await body();
   } finally {
-    holders--;
-    release();
+    clearTimeout(timer);
+    letGo();
   }
 }
 

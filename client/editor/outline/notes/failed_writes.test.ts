@@ -117,3 +117,17 @@ test("a move that fails is told, and the lines go back to where they are stored"
     ["one", "two"],
   ]);
 });
+
+test("an edit that does not end is told of once, and keeps nothing that is written from the disk", async () => {
+  const { outline, stored, type } = await open("first\nlast");
+  const handOver = vi.spyOn(outline.notes, "keepWhatIsWritten");
+  let end = () => {};
+  void outline.writes.add("endless", () => new Promise<void>((resolve) => (end = resolve)));
+  type("first!");
+  outline.onPressedEnter();
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect([stored(), warn.mock.calls.length, handOver.mock.calls.length]).toEqual([["first!", "last"], 1, 2]);
+  end();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(stored()).toEqual(["first!", undefined, "last"]);
+});

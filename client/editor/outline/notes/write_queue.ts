@@ -1,8 +1,13 @@
 import { failures } from "#client/runtime/needs.ts";
 import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { notices } from "../../line/needs.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
 import { rememberFocusOfEdit } from "../editing/undo_focus.ts";
 import type { NotesPort } from "./notes_port.ts";
+
+/** An edit that takes so long may never end, through a fault of ours or of what it waits for. */
+const LONG_WRITE_MS = 10_000;
 
 const busyQueues = new Set<WriteQueue>();
 
@@ -69,7 +74,7 @@ export class WriteQueue {
   ): Promise<T | undefined> {
     this.waiting++;
     busyQueues.add(this);
-    const write = (run: () => Promise<T>) => this.notes.write(name, run);
+    const write = (run: () => Promise<T>) => this.notes.write(name, () => this.watch(run));
     const withFocusOfEdit = isUpkeep ? undefined : rememberFocusOfEdit();
     const turn = start.then(() => (withFocusOfEdit ? withFocusOfEdit(write, body) : write(body)));
     const recover = () => this.recover().catch((error) => failures().report(error, "recovering from a failed edit"));
@@ -85,6 +90,20 @@ export class WriteQueue {
       this.waiting--;
       if (this.waiting === 0) busyQueues.delete(this);
     }
+  }
+
+  /**
+   * The edits behind a long one go on waiting, because they build on it. But nothing that is written by now, here or in
+   * other lines, waits with them for the disk, and the user hears of the rest.
+   */
+  private async watch<T>(run: () => Promise<T>): Promise<T> {
+    let isTold = false;
+    const timer = setInterval(() => {
+      this.notes.keepWhatIsWritten();
+      if (!isTold) notices().warn(translate("Saving your latest changes takes long. Please keep this window open."));
+      isTold = true;
+    }, LONG_WRITE_MS);
+    return run().finally(() => clearInterval(timer));
   }
 
   get isIdle(): boolean {
