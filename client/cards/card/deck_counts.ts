@@ -32,8 +32,8 @@ export async function adjustDeckCounts(
     return Object.keys(changes).length > 0 ? [{ deck, changes }] : [];
   });
   if (changed.length === 0) return;
-  await writeGuarantee("updateDeckInCounts", { pauseUndoRedo: true }, async () => {
-    for (const { deck, changes } of changed) await deck.update(changes);
+  await writeGuarantee("updateDeckInCounts", async () => {
+    for (const { deck, changes } of changed) await deck.update(changes, { dontAddToUndoRedo: true });
   });
   // What was kept may have drifted: a deck must not say that it is done while cards are left.
   const done = changed.filter(({ changes }) => changes.cards_in_queue_in_deck === 0);

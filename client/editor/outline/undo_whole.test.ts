@@ -147,3 +147,43 @@ test("a closed line that opens for its new child closes again with it", async ()
   await outline.undo();
   expect(rows()).toEqual(before);
 });
+
+test("what is written while others write silently, or begin to, is taken back as a whole", async () => {
+  const { outline } = await openOutline();
+  const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");
+  const silently = () => writeGuarantee("silent", { pauseUndoRedo: true }, () => sleep(50));
+  const lines = () => outline.nodesAsList.slice(1).map(({ zibId }) => outline.notes.text(zibId).key[0]);
+  const insert = (index: number, text: string) =>
+    outline.edits.insertZib(outline.tree.root, index, "insert", { text: { key: [text] } });
+  const line = insert(0, "first");
+  await outline.writes.whenIdle();
+  void silently();
+  insert(1, "second");
+  await outline.writes.whenIdle();
+  void outline.writes.add("two", async () => {
+    await outline.notes.writeText(line.zibId, { key: ["changed"] });
+    void silently();
+    await sleep(10);
+    await outline.notes.remove([line.zibId], outline.tree.rootId);
+  });
+  await outline.sync.whenDone();
+  const seen = [lines()];
+  for (let i = 0; i < 2; i++) {
+    await outline.undo();
+    seen.push(lines());
+  }
+  expect(seen).toEqual([["second"], ["first", "second"], ["first"]]);
+});
+
+test("a joining is not made again when another window has removed the line that took in the words", async () => {
+  const { outline, getZibCollection } = await openOutline();
+  const [upper, lower] = ["upper", "lower"].map((text, i) =>
+    outline.edits.insertZib(outline.tree.root, i, "insert", { text: { key: [text] } }),
+  );
+  outline.focus.focusOn(lower, 0);
+  outline.mergeOnBackspace(-1);
+  await outline.undo();
+  await getZibCollection("userA").remove(upper.zibId, { dontAddToUndoRedo: true });
+  await outline.redo();
+  expect(outline.nodesAsList.slice(1).map(({ zibId }) => outline.notes.text(zibId).key)).toEqual([["lower"]]);
+});

@@ -3,7 +3,6 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
@@ -76,9 +75,7 @@ async function recompute(deck: ZibObject): Promise<DeckCounts | undefined> {
   const changed = Object.keys(values).filter((field) => !isStored(field));
   if (changed.length > 0) {
     const changes = Object.fromEntries(changed.map((field) => [field, values[field]]));
-    await writeGuarantee("countOfActiveAndDueCardsRecomputeAndCache", { pauseUndoRedo: true }, () =>
-      deck.update(changes),
-    );
+    await deck.update(changes, { dontAddToUndoRedo: true });
   }
   return { ...counts, masteryLevelCounts: levels };
 }

@@ -33,6 +33,7 @@ interface Step {
 
 const MAX_STEPS = 1000;
 const AT_ONCE = 50;
+const NOT_RECORDED = { dontAddToUndoRedo: true };
 
 /**
  * What the user can take back. Everything that is written from the beginning of one write guarantee until none is open
@@ -176,9 +177,9 @@ async function apply(name: string, writes: WriteToApply[]): Promise<void> {
     for (const together of inGroups(writes)) {
       await slices.pause();
       const writing = together.map(({ collection, id, changes, isWhole }) => {
-        if (!changes) return collection.remove(id);
-        if (isWhole) return collection.insert(structuredClone(changes));
-        return collection.update(id, { $set: structuredClone(changes) });
+        if (!changes) return collection.remove(id, NOT_RECORDED);
+        if (isWhole) return collection.insert(structuredClone(changes), NOT_RECORDED);
+        return collection.update(id, { $set: structuredClone(changes) }, NOT_RECORDED);
       });
       // What went on behind a failure would count as new steps.
       await Promise.allSettled(writing);

@@ -6,7 +6,7 @@ import { runJob, type SetDebugState } from "../jobs/run_job.ts";
 import { graphIndexes, madeChanges } from "./needs.ts";
 import { tabWriteSharedLock } from "./storage_locks.ts";
 import { isWorker } from "./storage_mode.ts";
-import { pauseUndoRecording } from "./undo_pause.ts";
+import { insistOnUndoRecording, pauseUndoRecording, waitForUndoRecording } from "./undo_pause.ts";
 import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
 
 export interface WriteGuaranteeOptions {
@@ -16,6 +16,8 @@ export interface WriteGuaranteeOptions {
   skipWindowSyncBlock?: boolean;
   /** The writes of the body are not recorded for undo and redo. */
   pauseUndoRedo?: boolean;
+  /** An edit of the user: it is recorded also while others pause that. */
+  isUserEdit?: boolean;
   /** Collections may release documents from memory while this write is open. */
   allowClearingDocsFromMemoryStoreDuringRun?: boolean;
 }
@@ -48,20 +50,22 @@ export async function writeGuarantee<T>(
       ? [{} as WriteGuaranteeOptions, optionsOrBody]
       : [optionsOrBody, bodyAfterOptions!];
   if (!options.skipTinyGraphLoad) await graphIndexes().waitUntilAllTinyGraphLoaded();
+  if (options.isUserEdit) await waitForUndoRecording();
   if (!options.skipWindowSyncBlock) await waitUntilDoneRunningWindowReceivers();
 
   const blocksMemoryRelease = !options.allowClearingDocsFromMemoryStoreDuringRun;
   ongoing++;
   if (blocksMemoryRelease) ongoingWithoutMemoryRelease++;
   allFinishedFlag.set(false);
-  let resumeUndo: (() => void) | undefined;
+  let endOfUndoOption: (() => void) | undefined;
   try {
     // After a database error nothing goes to the heavy worker any more: the next page gets what is still written here.
     if (!isWorker && !hasDatabaseError()) await tabWriteSharedLock.acquire({ mode: "shared" });
-    if (options.pauseUndoRedo) resumeUndo = pauseUndoRecording();
+    if (options.pauseUndoRedo) endOfUndoOption = pauseUndoRecording();
+    else if (options.isUserEdit) endOfUndoOption = insistOnUndoRecording();
     return await runJob(JobCategory.WRITING, name, { errorHandling: "propagate" }, body);
   } finally {
-    resumeUndo?.();
+    endOfUndoOption?.();
     ongoing--;
     if (blocksMemoryRelease) ongoingWithoutMemoryRelease--;
     if (ongoing === 0) void endLast(name);

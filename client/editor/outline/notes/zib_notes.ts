@@ -320,7 +320,7 @@ export class ZibNotes implements NotesPort {
 
   write<T>(name: string, body: () => Promise<T>): Promise<T> {
     recordWrite(name);
-    return writeGuarantee(name, body);
+    return writeGuarantee(name, { isUserEdit: true }, body);
   }
 
   keepWhatIsWritten(): void {
