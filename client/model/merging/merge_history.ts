@@ -1,6 +1,10 @@
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { applySetChanges } from "#client/storage/documents/nested_fields.ts";
 import { getTinyGraphAsync } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+
+const { MERGE_HISTORY } = ZibFieldKeys;
 
 export interface MergeHistory {
   zibIdsMergedIntoThis(): string[];
@@ -14,10 +18,17 @@ defineZibMethods<MergeHistory>(
   {},
   {
     zibIdsMergedIntoThis() {
-      return Object.keys(this[ZibFieldKeys.MERGE_HISTORY] ?? {});
+      return Object.keys(this[MERGE_HISTORY] ?? {});
     },
   },
 );
+
+/** The Zibs that a document, or a change of one, says were merged into it. Merges that were taken back leave empty entries. */
+export function mergedIdsIn(changes: ChangeSet): string[] {
+  if (!Object.keys(changes).some((path) => path.startsWith(MERGE_HISTORY))) return [];
+  const { [MERGE_HISTORY]: history } = applySetChanges({} as Pick<ZibDocument, typeof MERGE_HISTORY>, changes);
+  return Object.entries(history ?? {}).flatMap(([zibId, entry]) => (entry?.m ? zibId : []));
+}
 
 /** The Zib that a removed one was merged into. */
 export async function findZibThisWasMergedInto(zibId: string, knowledgeBaseId: string): Promise<string | undefined> {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { MadeChanges } from "#client/storage/documents/made_changes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -15,7 +16,7 @@ afterEach(async () => {
   await server.stop();
 });
 
-const { PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+const { KEY, MERGE_HISTORY, PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
 type Change = Partial<Pick<MadeChanges, "whole" | "changed" | "removed">>;
 
 /** The heavy worker with a document of lines, and windows that have not heard of each other. */
@@ -31,9 +32,9 @@ async function openWorker(outline: Record<string, string | null>) {
   return {
     flush,
     removal: (...ids: string[]): Change => ({ removed: ids.map((id) => structuredClone(stored[id]!)) }),
-    send: (change: Change) =>
+    send: (change: Change, clientId = "window") =>
       collection.applyMadeChanges({
-        ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId: "window", counter: 1 },
+        ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId, counter: 1 },
         ...{ whole: [], changed: [], removed: [], ...change },
       }),
     lines(id = "doc", indent = ""): string {
@@ -77,4 +78,37 @@ test("of two moves that put lines below each other the later one does not count"
   await worker.send(moveTo("x", "y"));
   await worker.send(moveTo("y", "x"));
   expect(worker.lines()).toBe("a\np\n p1\nz\ny\n x\n");
+});
+
+test("a line that was joined with one that another window removes comes back with what stood below it", async () => {
+  const merged = { [MERGE_HISTORY]: { low: { m: { d: 1 } } } };
+  // The news of the joining may come while the other window is about to remove the line.
+  for (const [isRemovedFirst, known] of [[true], [false], [false, merged]] as const) {
+    const worker = await openWorker({ doc: null, a: "doc", up: "doc", low: "doc", l1: "low", z: "doc" });
+    const removal = { removed: [{ ...worker.removal("up").removed![0]!, ...known }] };
+    const join: Change = {
+      changed: [
+        { _id: "up", set: { [KEY]: ["uplow"], [`${MERGE_HISTORY}.low.m`]: { d: 1 } } },
+        ...moveTo("l1", "up").changed!,
+      ],
+      ...worker.removal("low"),
+    };
+    if (isRemovedFirst) await worker.send(removal, "other");
+    await worker.send(join);
+    if (!isRemovedFirst) await worker.send(removal, "other");
+    await expect.poll(() => worker.lines()).toBe("a\nlow\n l1\nz\n");
+  }
+});
+
+test("a joined line stays away when the other one is removed by who has seen them joined, or has removed both", async () => {
+  const merged = { [MERGE_HISTORY]: { p1: { m: { d: 1 } } } };
+  for (const isSeen of [false, true]) {
+    const worker = await openWorker(OUTLINE);
+    const join: Change = { changed: [{ _id: "a", set: merged }], ...worker.removal("p1") };
+    const [a] = worker.removal("a").removed!;
+    await worker.send(isSeen ? join : worker.removal("p1", "a"));
+    await worker.send(isSeen ? { removed: [{ ...a!, ...merged }] } : join);
+    await sleep(200);
+    expect(worker.lines()).toBe("p\nz\nx\ny\n");
+  }
 });

@@ -3,6 +3,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -19,7 +20,8 @@ interface Edit {
 /**
  * Where the edits of all windows meet. Each window sees to it that its own make sense. Two that cross may still leave lines
  * below a removed one, or lines that stand below each other, and no outline would show them. What has come below a removed Zib
- * takes its place; of two moves that do not go together the later one does not count.
+ * takes its place; of two moves that do not go together the later one does not count. A line that was joined with a removed
+ * one comes back.
  */
 export async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
@@ -49,11 +51,53 @@ export async function settleCrossedMoves(collection: ZibStore, taken: TakenChang
     if (parentId) note(parentId, id);
   }
   const edits: Edit[] = [];
+  const joins = joinsWithRemoved(collection, taken);
   for (const [lostId, ids] of idsByLostParent) {
     const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
     if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines)));
+    for (const join of joins) if (join.intoId === lostId) join.childIds = lines.map(({ _id }) => _id);
+  }
+  for (const { zibId, childIds } of joins) {
+    const removed = await findRemoved(collection, zibId);
+    // Now all other writes are held up, and it takes one to insert something.
+    if (removed) void import("./undone_joins.ts").then((module) => module.undoJoin(collection, removed, childIds));
   }
   return edits;
+}
+
+interface LostJoin {
+  zibId: string;
+  intoId: string;
+  /** What stood below the joined line, and has lost its place with the other one. */
+  childIds: string[];
+}
+
+/** Nobody has seen what another window has done so shortly before. */
+const UNSEEN_MS = 500;
+/** The windows that have just joined these lines with others. */
+const freshJoins = new Map<string, string>();
+
+/** One window joins a line with another one, which a second window removes without having seen the joined text. */
+function joinsWithRemoved(collection: ZibStore, { clientId, changed, removed, before }: TakenChanges): LostJoin[] {
+  const joins: LostJoin[] = [];
+  const removedIds = new Set(removed.map(({ _id }) => _id));
+  for (const { _id: intoId, set } of changed) {
+    const isLost = !collection.findOneRaw(intoId);
+    for (const zibId of mergedIdsIn(set)) {
+      if (!removedIds.has(zibId) || !before.has(zibId)) continue;
+      if (isLost) joins.push({ zibId, intoId, childIds: [] });
+      freshJoins.set(zibId, clientId);
+      setTimeout(() => freshJoins.delete(zibId), UNSEEN_MS);
+    }
+  }
+  for (const asRemoved of removed) {
+    const known = new Set(mergedIdsIn(asRemoved));
+    for (const zibId of mergedIdsIn(before.get(asRemoved._id) ?? {})) {
+      const isSeen = known.has(zibId) && (freshJoins.get(zibId) ?? clientId) === clientId;
+      if (!isSeen && !removedIds.has(zibId)) joins.push({ zibId, intoId: asRemoved._id, childIds: [] });
+    }
+  }
+  return joins;
 }
 
 function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, id: string): boolean {

@@ -82,7 +82,7 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
   );
 }
 
-function withoutRemoval(document: StoredDocument): StoredDocument {
+export function withoutRemoval(document: StoredDocument): StoredDocument {
   const {
     [DELETED_AT]: _deletedAt,
     [DELETION_REASON]: _reason,

@@ -1,5 +1,6 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { mergedIdsIn } from "../merging/merge_history.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -25,9 +26,16 @@ export async function withoutWorkOfOthers(
   const moving = new Set(ofNotes.filter((write) => PARENT in (write[wanted] ?? {})).map(({ id }) => id));
   const isOthers = (child: ZibObject) =>
     !leaving.has(child._id) && !moving.has(child._id) && !child[EMBEDDED_SEARCH_ID];
+  const coming = new Set(ofNotes.filter((write) => write.isWhole && write[wanted]).map(({ id }) => id));
+  const isLost = (write: RecordedWrite) => !coming.has(write.id) && !findZib(write);
+  // Their words would go with the line that took them in, which another window has removed.
+  const joinedWithLost = new Set(ofNotes.filter(isLost).flatMap((write) => mergedIdsIn(write[wanted] ?? {})));
   const staying = new Set<string>();
   for (const [id, zib] of leaving) {
-    const stays = rewritten.has(id) || (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
+    const stays =
+      joinedWithLost.has(id) ||
+      rewritten.has(id) ||
+      (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
     // What it stands in stays too.
     for (let above = stays ? zib : undefined; above; above = leaving.get(above.parent ?? "")) {
       if (staying.has(above._id)) break;

@@ -21,8 +21,8 @@ export interface MadeChanges {
   isLate?: boolean;
 }
 
-/** The same once it is merged, with the values that the changed fields had before. */
-export interface TakenChanges extends Pick<MadeChanges, "whole" | "changed" | "removed"> {
+/** The same once it is merged, with the values that the changed fields, and all fields of removed documents, had before. */
+export interface TakenChanges extends Pick<MadeChanges, "clientId" | "whole" | "changed" | "removed"> {
   before: Map<string, ChangeSet>;
 }
 

@@ -68,13 +68,17 @@ export class CollectionExchange {
       const known = changed.filter(({ _id }) => !unknown.has(_id));
       await this.makeLinkable(whole, known);
       if (unknown.size > 0) this.unknownIds[made.clientId] = [...(this.unknownIds[made.clientId] ?? []), ...unknown];
-      const before = new Map(
+      const before = new Map<string, ChangeSet>(
         known.map(({ _id, set }) => [_id, currentValues(collection.findOneRaw(_id), Object.keys(set))]),
       );
+      for (const { _id } of removed) {
+        const stored = collection.findOneRaw(_id);
+        if (stored) before.set(_id, stored);
+      }
       for (const document of whole) this.take(this.stamped(document));
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
-      await this.settleCrossed({ whole, changed: known, removed, before });
+      await this.settleCrossed({ clientId: made.clientId, whole, changed: known, removed, before });
       this.answers[made.clientId] = made.counter;
     });
     getDatabaseCache().startDatabaseStoreTimer();
