@@ -11,7 +11,6 @@ export function ZibInformation({ zib }: { zib: ZibObject }): ReactElement {
       [translate("Created"), dateAndTime(zib.lastDocCreatedTime())],
       [translate("Last edited"), dateAndTime(zib.lastDocUpdatedTime())],
       [translate("Lines below it"), String(zib.numDescendants())],
-      [translate("Id"), zib._id],
     ],
     [zib],
     "ZibInformation",
