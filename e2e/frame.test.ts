@@ -51,9 +51,12 @@ test("panes, the way back and the tabs survive a reload", async () => {
     .locator("aside")
     .getByText("Genetics")
     .click({ modifiers: ["Shift"] });
-  await page.locator("main").getByText("Genes").waitFor();
+  await page.locator(".outline-text:focus", { hasText: "Genes" }).waitFor();
+  // Out of the text, which would take the focus back.
+  await page.keyboard.press("F6");
   const separator = page.getByRole("separator", { name: "Size of the panes" });
   await separator.press("ArrowRight");
+  await expect.poll(() => separator.getAttribute("aria-valuenow")).toBe("55");
   await reload(page);
   await page.locator("main").getByText("Genes").waitFor();
   expect(await title(page).allTextContents()).toEqual(["Cell biology", "Genetics"]);
@@ -396,4 +399,62 @@ test("Enter begins an empty document that was opened by a click, and the trash b
   await page.getByRole("button", { name: "Show" }).click();
   await page.locator(".outline-line", { hasText: "Yeast" }).waitFor();
   await page.locator("aside").getByText("Algae").waitFor();
+});
+
+test("what is typed after opening a document goes into its lines, unless the keys are needed elsewhere", async () => {
+  const page = await application.window();
+  const row = (text: string) => page.locator("aside [data-row]").getByText(text, { exact: true });
+  await writeDocument(page, "Moss", "Spores", "Stems");
+  await writeDocument(page, "Peat");
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByRole("menuitem", { name: "New folder" }).click();
+  await untilNewDocument(page);
+  await page.keyboard.type("Plants");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Fern");
+  await page.locator("main").getByText("Fern").waitFor();
+
+  const focusedText = () =>
+    page.evaluate(() => {
+      const focused = document.activeElement as HTMLElement;
+      return focused instanceof HTMLInputElement
+        ? `${focused.ariaLabel}: ${focused.value}`
+        : (focused.ariaLabel ?? focused.closest("[contenteditable]")?.textContent);
+    });
+  const cases: Record<string, [open: () => Promise<unknown>, text: string | undefined]> = {
+    "from the sidebar": [() => row("Moss").click(), "Spores!"],
+    "from all notes": [() => page.locator("main").getByText("Moss").click(), "Spores!"],
+    "beside another": [
+      () =>
+        row("Peat")
+          .click()
+          .then(() => row("Moss").click({ modifiers: ["Shift"] })),
+      "Spores!",
+    ],
+    // Neither is renamed.
+    "without lines": [() => row("Peat").click(), "!"],
+    "a folder": [
+      () =>
+        row("Plants")
+          .click()
+          .then(() => page.locator("main").getByText("Fern").waitFor()),
+      undefined,
+    ],
+    "then the search": [
+      () =>
+        row("Moss")
+          .click()
+          .then(() => page.keyboard.press("Control+p")),
+      "Find a note: !",
+    ],
+  };
+  for (const [name, [open, text]] of Object.entries(cases)) {
+    // In each tab it is opened for the first time.
+    await page.keyboard.press("Control+t");
+    await page.getByRole("heading", { name: "All notes" }).waitFor();
+    await open();
+    await page.keyboard.type("!");
+    await expect.poll(focusedText, { message: name }).toBe(text);
+    await page.keyboard.press("Backspace");
+  }
 });

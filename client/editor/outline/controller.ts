@@ -34,6 +34,10 @@ export interface OutlineDisplay extends TreeListener {
   readonly element: HTMLElement;
   /** Resolves when the first lines are there. */
   readonly opened: Promise<void>;
+  /** Resolves when they also stand where they were seen last, which may be far down. */
+  readonly placed: Promise<void>;
+  /** Those that can hold a caret, from top to bottom, but first the ones to which nothing has to scroll. */
+  linesInView(): EditorTreeNode[];
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */
   redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
   /** Brings a line into view; the caret stays where it is. */

@@ -67,6 +67,8 @@ export class MountedOutline implements OutlineDisplay {
   readonly controller: HierarchyEditorTreeController;
   /** Resolves when the first lines are there. */
   readonly opened: Promise<void>;
+  readonly placed: Promise<void>;
+  private returning: Promise<void> | undefined;
   private readonly layout: OutlineLayout;
   private readonly view: OutlineView;
   private readonly drawing: LineDrawing;
@@ -150,6 +152,7 @@ export class MountedOutline implements OutlineDisplay {
     // Both are wanted within a frame.
     requestIdleCallback(() => void Promise.all([loadPastedLines(), import("../formulas/formula_popup.tsx")]));
     this.opened = this.open();
+    this.placed = this.opened.then(() => this.returning);
     outlinesOnScreen.add(this.onScreen);
   }
 
@@ -174,7 +177,7 @@ export class MountedOutline implements OutlineDisplay {
     });
     this.element.ariaBusy = "true";
     await this.controller.open(recalled).finally(() => this.element.removeAttribute("aria-busy"));
-    if (!this.options.isPart) void this.returnToSeenPlace();
+    if (!this.options.isPart) this.returning = this.returnToSeenPlace();
   }
 
   /** Unless somebody has a better idea by now. */
@@ -184,7 +187,7 @@ export class MountedOutline implements OutlineDisplay {
     const isElsewhere = () => scroller.scrollTop > 0 || this.live !== undefined || this.listening.signal.aborted;
     if (scrollTop === 0 || isElsewhere()) return;
     if (scroller.scrollHeight < scrollTop + scroller.clientHeight) await this.controller.grower.whenDone();
-    if (!isElsewhere()) scroller.scrollTop = scrollTop;
+    if (!isElsewhere()) this.view.scrollBy(scrollTop);
   }
 
   private remember(): void {
@@ -300,6 +303,10 @@ export class MountedOutline implements OutlineDisplay {
 
   scrollTo(node: EditorTreeNode): void {
     this.view.scrollTo(node);
+  }
+
+  linesInView(): EditorTreeNode[] {
+    return this.view.linesInView();
   }
 
   nodeAt(element: EventTarget | null): EditorTreeNode | undefined {

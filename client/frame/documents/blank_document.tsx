@@ -36,15 +36,17 @@ export function BlankDocument({ paneId, outline }: BlankDocumentProps): ReactEle
   );
   useEffect(() => {
     if (!isBlank) return;
-    // Who came here by a click has the caret nowhere yet.
-    const beginByEnter = (event: KeyboardEvent) => {
+    // Who has just opened it has the caret nowhere yet.
+    const beginByKey = (event: KeyboardEvent) => {
       const isMeant = event.target === document.body && panes.focusedPaneId === paneId;
-      if (event.key !== "Enter" || event.defaultPrevented || !isMeant) return;
-      event.preventDefault();
+      const isTyped = event.key.length === 1 && !event.altKey && !event.ctrlKey && !event.metaKey;
+      if (event.defaultPrevented || !isMeant || !(isTyped || event.key === "Enter")) return;
       outline.edits.insertZibAtEnd();
+      // A letter goes into the line, which has the caret by now.
+      if (!isTyped) event.preventDefault();
     };
-    addEventListener("keydown", beginByEnter);
-    return () => removeEventListener("keydown", beginByEnter);
+    addEventListener("keydown", beginByKey);
+    return () => removeEventListener("keydown", beginByKey);
   }, [isBlank, paneId, outline]);
   if (!isBlank) return null;
   const beginWith = (command: CommandId) => () => {

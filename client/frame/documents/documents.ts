@@ -4,12 +4,12 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FolderOneIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
 import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
@@ -55,13 +55,11 @@ export async function startDocument({ inNewPane, ...options }: StartOptions = {}
 
 /** The page of the day, with the caret at its end. Asking for it makes it. */
 export async function openToday(options?: OpenInPaneOptions): Promise<void> {
-  const writeTyped = keepTypedKeys();
-  const zib = await getTodaysDocument();
-  const paneId = zib && openDocument(zib, options);
-  if (paneId) await goOnWriting(paneId, zib._id);
-  await waitOneTick();
-  // Nothing told of a caret that stood there before.
-  writeTyped();
+  await typingAhead(async () => {
+    const zib = await getTodaysDocument();
+    const paneId = zib && openDocument(zib, options);
+    if (paneId) await goOnWriting(paneId, zib._id);
+  });
 }
 
 export function isPinned(zib: ZibObject): boolean {

@@ -1,7 +1,7 @@
 import type { MountedOutline } from "#client/editor/outline/mount_outline.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { keepCaret, listenToCaret } from "../panes/pane_carets.ts";
+import { beginToWrite, isKeyboardElsewhere, keepCaret, listenToCaret, nextPress } from "../panes/pane_carets.ts";
 import { focusIdOfOutline } from "../panes/pane_focus.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -33,21 +33,25 @@ export function returnToLeftPlace(
     const path = FocusManager.getFocusedElementId() ?? [];
     if (isHere()) caret = { path: path.slice(outlinePath.length), props: FocusManager.getFocusProps() };
   });
+  const pressed = nextPress(scroller);
   // Whoever opens a document to show a line has said where to go.
-  if (place && !isPaneFocused()) void restore(place);
+  if (!isPaneFocused()) void restore(place);
 
-  async function restore(left: LeftPlace): Promise<void> {
-    await outline.opened;
+  async function restore(left: LeftPlace | undefined): Promise<void> {
+    await (left ? outline.opened : outline.placed);
     if (!scroller.isConnected || isPaneFocused()) return;
-    scroller.scrollTop = left.scrollTop;
-    // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
-    scroller.dispatchEvent(new Event("scroll"));
-    if (!left.caret) return;
-    const path = [...outlinePath, ...left.caret.path];
+    if (left) {
+      scroller.scrollTop = left.scrollTop;
+      // The browser tells it with the next frame only: until then the outline would bring the caret into view from the top.
+      scroller.dispatchEvent(new Event("scroll"));
+    }
     // Not away from another pane, nor from a field: a double click on a tab opens it and asks for its title.
-    const isNeededElsewhere = panes.focusedPaneId !== paneId || document.activeElement?.matches("input, textarea");
-    if (isNeededElsewhere) keepCaret(paneId, { zibId, path, props: left.caret.props });
-    else FocusManager.takeFocus(path, left.caret.props);
+    const isNeededElsewhere = panes.focusedPaneId !== paneId || isKeyboardElsewhere();
+    if (left?.caret) {
+      const path = [...outlinePath, ...left.caret.path];
+      if (isNeededElsewhere) keepCaret(paneId, { zibId, path, props: left.caret.props });
+      else FocusManager.takeFocus(path, left.caret.props);
+    } else if (!isNeededElsewhere && !pressed.aborted) beginToWrite(outline.controller);
   }
 
   return () => {

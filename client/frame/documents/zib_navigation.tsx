@@ -10,7 +10,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { provide } from "#libs/shared/service.ts";
-import { goToPane } from "../panes/pane_carets.ts";
+import { LONGEST_OPENING_MS, writeInOpened } from "../panes/pane_carets.ts";
 import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
 import { withoutMerged } from "../panes/pane_layout.ts";
 import { placesInPanes } from "../panes/places_in_panes.ts";
@@ -24,7 +24,6 @@ import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./docum
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
 const END_OF_TEXT = 99_999;
-const LONGEST_OPENING_MS = 3000;
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
@@ -81,7 +80,7 @@ async function showLine({ document, portalId, zib }: LineToShow, options: ShowOp
   if (!paneId) return;
   if (zib === document) {
     // Whoever opens a whole document reads it, or writes on. With the caret in the title the next words would rename it.
-    await Promise.race([goToPane(paneId), sleep(LONGEST_OPENING_MS)]);
+    await writeInOpened(paneId);
     return;
   }
   focusLine(paneId, portalId, zib._id, END_OF_TEXT);

@@ -1,6 +1,7 @@
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import { isKeyboardElsewhere } from "./pane_carets.ts";
 import { controllerOfPane, focusIdOfOutline, paneControllers } from "./pane_focus.ts";
 
 interface StoredCaret {
@@ -48,6 +49,6 @@ async function returnTo({ paneIndex, documentId, portalId, zibId, offset }: Stor
   const find = () => (zibId === documentId ? outline?.tree.root : outline?.getNodeForZibAndPortal(zibId, portalId));
   if (!find()) await outline?.grower.whenDone();
   const line = find();
-  if (line && !waiting.signal.aborted && document.activeElement === document.body) outline?.focus.focusOn(line, offset);
+  if (line && !waiting.signal.aborted && !isKeyboardElsewhere()) outline?.focus.focusOn(line, offset);
   waiting.abort();
 }

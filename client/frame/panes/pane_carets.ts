@@ -1,7 +1,9 @@
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
-import { scrollerAround } from "../screen/virtual_rows.tsx";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sideDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
@@ -11,6 +13,9 @@ export interface Caret {
   path: FocusId;
   props: FocusProps | undefined;
 }
+
+/** Nobody waits longer than this for a document. */
+export const LONGEST_OPENING_MS = 3000;
 
 /** Gone with the pane, and when it shows something else. */
 const caretsByPane = new Map<string, Caret & { zibId: string }>();
@@ -50,8 +55,18 @@ export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" |
   };
 }
 
+/** What is typed while a document comes to the screen is meant for it. */
+export async function typingAhead(opening: () => Promise<void>): Promise<void> {
+  await holdingKeys(() => Promise.race([opening(), sleep(LONGEST_OPENING_MS)]));
+}
+
+/** For a document that was just opened: the next words go into it. */
+export function writeInOpened(paneId: string | undefined): Promise<void> {
+  return typingAhead(() => goToPane(paneId, beginToWrite));
+}
+
 /** The keyboard goes into a pane: where it was last, or to the first line in view. Nothing scrolls that has not to. */
-export async function goToPane(paneId: string | undefined): Promise<void> {
+export async function goToPane(paneId: string | undefined, enter = enterFirstLine): Promise<void> {
   const zibId = paneId === SIDE_PANE ? sideDocument.getNonReactive() : panes.panes.get(paneId ?? "")?.zibId;
   if (!paneId || !zibId) return;
   panes.focus(paneId);
@@ -60,18 +75,49 @@ export async function goToPane(paneId: string | undefined): Promise<void> {
     FocusManager.takeFocus(left.path, left.props);
     return;
   }
+  const pressed = nextPress(window);
+  const focusedBefore = document.activeElement;
   const outline = await controllerOfPane(paneId, zibId);
-  await outline?.display?.opened;
+  await outline?.display?.placed;
   // A document that was open before finds its place by itself.
   await waitOneTick();
-  if (!outline?.display || FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId))) return;
-  const { top } = scrollerAround(outline.display.element).getBoundingClientRect();
-  const lines = [...outline.display.element.querySelectorAll(".outline-line")];
-  const inView = lines
-    .map((line) => ({ line, below: line.getBoundingClientRect().top - top }))
-    .filter(({ below }) => below >= 0);
-  const [first] = inView.sort((one, other) => one.below - other.below);
-  outline.focus.focusOn((first && outline.display.nodeAt(first.line)) ?? outline.tree.root);
+  const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
+  const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
+  if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+function enterFirstLine(outline: HierarchyEditorTreeController): void {
+  outline.focus.focusOn(outline.display?.linesInView()[0] ?? outline.tree.root);
+}
+
+/** Aborted by the next press of the pointer: it says by itself where to go on, or begins to select something. */
+export function nextPress(target: EventTarget): AbortSignal {
+  const pressed = new AbortController();
+  target.addEventListener("pointerdown", () => pressed.abort(), { capture: true, once: true });
+  return pressed.signal;
+}
+
+/** In a field, in what waits for an answer, or on its way through rows. Not in a pane that was left for another one. */
+export function isKeyboardElsewhere(): boolean {
+  const { activeElement } = document;
+  const isNeeded = activeElement?.closest("input, textarea, dialog, [role=dialog], [role=menu]");
+  return Boolean(isNeeded) || activeElement?.matches(":focus-visible:not([data-pane-id] *)") === true;
+}
+
+/**
+ * Into the first line. Words typed into a title would rename the document: where it is all there is, nothing has the
+ * caret, and the first key begins a line.
+ */
+export function beginToWrite(outline: HierarchyEditorTreeController): void {
+  const { display, focus, notes, texts, tree } = outline;
+  const isTitle = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isDocument === true;
+  const line = display?.linesInView().find((node) => !isTitle(node));
+  if (line) focus.focusOn(line);
+  else if (tree.root.childrenNodes.length === 0 && texts.richTextOf(tree.rootId).length === 0) focus.focusOn(tree.root);
+  else {
+    FocusManager.blurFocusedElement();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  }
 }
 
 /** Who was writing in it goes on in the pane that takes its place. */

@@ -3,7 +3,7 @@ import { keepPressed, repeatInTurn } from "#client/ui/focus/held_keys.ts";
 /** After this the keys were meant for something that does not come. */
 const GIVE_UP_MS = 10_000;
 
-let writeTyped: (() => void) | undefined;
+let isKeeping = false;
 
 function hasCaret(element: EventTarget | null): boolean {
   return element instanceof HTMLElement && element.isContentEditable;
@@ -11,15 +11,16 @@ function hasCaret(element: EventTarget | null): boolean {
 
 /**
  * Keeps what is pressed and pasted from now on until a text has the caret, and does it there: who calls for a new document
- * goes on at once, while that is still on its way to the screen. Answers what ends the waiting when the caret is there already.
+ * goes on at once, while that is still on its way to the screen.
  */
-export function keepTypedKeys(): () => void {
-  if (writeTyped) return writeTyped;
+export function keepTypedKeys(): void {
+  if (isKeeping) return;
+  isKeeping = true;
   const pressed: (() => void)[] = [];
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   const stop = () => {
-    writeTyped = undefined;
+    isKeeping = false;
     clearTimeout(timer);
     listening.abort();
   };
@@ -40,6 +41,4 @@ export function keepTypedKeys(): () => void {
     },
     options,
   );
-  writeTyped = write;
-  return write;
 }

@@ -1,15 +1,17 @@
 import type { MouseEvent } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { openDocument, openInNewTab } from "../documents/documents.ts";
-import { goToPane } from "../panes/pane_carets.ts";
+import { writeInOpened } from "../panes/pane_carets.ts";
+import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 
-/** For a click on a row of a list of documents, with any button. Who chose it by a key goes on in its text. */
+/** For a click on a row of a list of documents, with any button. Who chose it goes on in its text. */
 export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, metaKey, shiftKey }: MouseEvent): void {
   if (!zib || button > 1) return;
   if (button === 1 || ctrlKey || metaKey) openInNewTab(zib);
   else if (!tryOpenZibOverride(zib)) {
     const paneId = openDocument(zib, { inNewPane: shiftKey });
-    if (detail === 0) void goToPane(paneId);
+    // Beside practice it is only looked at: the keys go on answering.
+    if (detail === 0 || paneId !== SIDE_PANE) void writeInOpened(paneId);
   }
 }

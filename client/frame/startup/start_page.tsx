@@ -15,6 +15,7 @@ import { loadEditor } from "../documents/lazy_document_view.tsx";
 import { followMergedZibs } from "../documents/zib_navigation.tsx";
 import { readDeviceLanguage } from "../language/language_choice.ts";
 import { keepCaretOverReloads } from "../panes/caret_over_reloads.ts";
+import { writeInOpened } from "../panes/pane_carets.ts";
 import { MountedScreen, mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required/check_redirects.ts";
@@ -25,7 +26,7 @@ import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
 import { keepSessionFacts } from "../screen/session_facts.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
-import { restoreTabs } from "../tabs/window_tabs.ts";
+import { panes, restoreTabs } from "../tabs/window_tabs.ts";
 import { areDatabasesThere, LostNotes } from "../trouble/lost_notes.tsx";
 import { forgetEarlyKeys, pressEarlyKeys } from "./early_keys.ts";
 import { firstLinesAreThere, firstScreenIsReady } from "./first_screen.ts";
@@ -86,6 +87,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   keepQuietWhileTyping();
   followDueCards();
   await editor;
+  void writeInOpened(panes.focusedPaneId);
   keepCaretOverReloads(pressEarlyKeys());
   startApp();
 }

@@ -4,7 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { useFocusGivenBack } from "#client/ui/popups/layer_focus.ts";
-import { goToPane } from "../panes/pane_carets.ts";
+import { writeInOpened } from "../panes/pane_carets.ts";
 import type { Tab } from "./tab_store.ts";
 import { panes, tabs } from "./window_tabs.ts";
 
@@ -40,7 +40,7 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
           event.preventDefault();
           flushSync(onDone);
           // The document was opened by the double click on its tab, and has waited with the caret.
-          if (document.activeElement === document.body) void goToPane(panes.focusedPaneId);
+          if (document.activeElement === document.body) void writeInOpened(panes.focusedPaneId);
         }}
       />
       {title && (

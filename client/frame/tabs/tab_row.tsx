@@ -19,10 +19,11 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { writeInOpened } from "../panes/pane_carets.ts";
 import { lookOfTab } from "./tab_look.ts";
 import { TabRenameField } from "./tab_rename_field.tsx";
 import type { Tab } from "./tab_store.ts";
-import { isUnawareOfTabs, openNewTab, tabs } from "./window_tabs.ts";
+import { isUnawareOfTabs, openNewTab, panes, tabs } from "./window_tabs.ts";
 
 export function TabRow(): ReactElement {
   const shown = useReactive(() => ({ list: tabs.tabs, currentId: tabs.currentId }), [], "tabs");
@@ -211,7 +212,11 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         title={shownTitle}
         className={`flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm ps-2.5 font-medium focus-visible:-outline-offset-2 ${canClose ? "pe-7" : "pe-2.5"}`}
         onPointerDown={(event) => event.button === 0 && onPress(event)}
-        onClick={() => tabs.switchToTab(tab.id)}
+        onClick={({ detail }) => {
+          tabs.switchToTab(tab.id);
+          // Who chose it by a key goes on in its text.
+          if (detail === 0) void writeInOpened(panes.focusedPaneId);
+        }}
         onDoubleClick={onRename}
         onKeyDown={(event) => onTabKey(event, tab, onRename)}
         onAuxClick={(event) => event.button === 1 && tabs.closeTab(tab.id)}

@@ -138,7 +138,10 @@ function pressAgain(event: KeyboardEvent): void {
   } else if (isCombination) {
     const command = commandByLetter[letterOfKey(event)];
     if (command && !altKey) document.execCommand(command);
-  } else if (key.length === 1) edit(target, "insertText", "insertText", key);
+  } else if (key.length === 1) {
+    // The key may have made the line that it is typed into.
+    edit(document.activeElement ?? target, "insertText", "insertText", key);
+  }
 }
 
 function edit(target: Element, inputType: string, command: string, data?: string): void {

@@ -136,6 +136,20 @@ export class OutlineView {
     return this.viewTop > 0;
   }
 
+  /** Those that can hold a caret, from top to bottom, but first the ones to which nothing has to scroll. */
+  linesInView(): EditorTreeNode[] {
+    this.measureView();
+    const inView = this.mountedNodes.filter((node) => {
+      const { top, height } = this.placeOf(node);
+      return (
+        node.nodeType === EditorNodeType.ZIB && top + height > this.viewTop && top < this.viewTop + this.viewHeight
+      );
+    });
+    const isClear = (node: EditorTreeNode) => this.placeOf(node).top >= this.viewTop + ROOM_ABOVE + coveredAbove(node);
+    inView.sort((one, other) => Number(isClear(other)) - Number(isClear(one)) || one.row - other.row);
+    return inView;
+  }
+
   placeOnScreen(node: EditorTreeNode): { top: number; height: number; textLeft: number } {
     const text = this.lineByNode.get(node)?.text.getBoundingClientRect();
     const outline = this.element.getBoundingClientRect();
@@ -224,8 +238,7 @@ export class OutlineView {
   private scrollToPlace(node: EditorTreeNode, { top, height }: { top: number; height: number }, toMiddle: boolean) {
     const isOutside = top < this.viewTop || top + height > this.viewTop + this.viewHeight;
     const room = toMiddle && isOutside ? this.viewHeight / 2 : ROOM_ABOVE;
-    const covered = STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
-    const above = top - room - covered - this.viewTop;
+    const above = top - room - coveredAbove(node) - this.viewTop;
     const below =
       top + height + Math.max(room, Math.min(ROOM_BELOW, this.viewHeight / 6)) - this.viewTop - this.viewHeight;
     // The caret can be anywhere in a line that is higher than the view.
@@ -412,4 +425,9 @@ function placeChildren(parent: HTMLElement, children: readonly HTMLElement[], fi
     next = rest.nextSibling;
     rest.remove();
   }
+}
+
+/** What the line stands in covers so much at the top of the view. */
+function coveredAbove(node: EditorTreeNode): number {
+  return STICKY_LINE_HEIGHT * Math.min(node.depth - 1, MOST_STICKY_LINES);
 }
