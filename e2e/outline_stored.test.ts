@@ -272,10 +272,16 @@ test("the beginning of a long document takes edits while the rest is read, and a
   // The database answers nothing more once the first lines are there.
   await page.evaluate(() => {
     const { fetch } = globalThis;
+    const { send } = WebSocket.prototype;
     const answering = new Promise((answer) => Object.assign(globalThis, { answer }));
-    globalThis.fetch = async (...request) => {
-      if (document.querySelector(".outline-line")) await answering;
-      return fetch(...request);
+    const isMeant = (text: unknown) => String(text).includes("runQueries") && document.querySelector(".outline-line");
+    globalThis.fetch = async (address, options) => {
+      if (isMeant(options?.body)) await answering;
+      return fetch(address, options);
+    };
+    WebSocket.prototype.send = async function (data) {
+      if (isMeant(data)) await answering;
+      send.call(this, data);
     };
   });
   await page.locator("aside").getByText("long read").click();
