@@ -18,6 +18,7 @@ import type {
 } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { clientId, ownLockName } from "../locks/client_id.ts";
+import { isWorker } from "../locks/storage_mode.ts";
 import { QuerySocket } from "./query_socket.ts";
 import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_state.ts";
 
@@ -70,7 +71,8 @@ export class SqliteServerBackend {
   private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
     const command: IExecQueriesCommand = { type: "runQueries", dbName: this.dbName, queries, transactionOpts };
     const mayRepeat = !transactionOpts && isReading(queries);
-    const read = mayRepeat ? await readThroughSocket(command) : undefined;
+    // The heavy worker has time. Reading faster, it would take the server from the windows, where somebody waits.
+    const read = mayRepeat && !isWorker ? await readThroughSocket(command) : undefined;
     if (read) return rowsOf(read);
     const reply = isTooLong(queries)
       ? await this.runInPieces(queries.values, transactionOpts)

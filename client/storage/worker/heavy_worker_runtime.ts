@@ -37,6 +37,20 @@ function storeInBackground(): void {
   storeWindowBatches("windowBatches").catch(() => {});
 }
 
+/** Those that are not taken in yet. */
+let waitingBatches = 0;
+/** A window that writes thousands of notes one by one would keep the others from drawing: they hear of many at once. */
+const LONGEST_UNTOLD_MS = 20;
+const untold = new Set<ClientCollection>();
+let toldAt = 0;
+
+function tellWindows(): void {
+  if (untold.size === 0) return;
+  broadcastMergedChanges(untold);
+  untold.clear();
+  toldAt = Date.now();
+}
+
 /** What windows can ask of the heavy worker before it serves. */
 const preparingCommands = {
   async initialize(_window: LinkerRef, facts: WorkerFacts, sqliteServer: SqliteServerStateRecord | undefined) {
@@ -61,6 +75,7 @@ const servingCommands = {
   /** Answers as soon as the changes are on their way into the collections: the window then gives its write lock back. */
   async sendUpdatesAfterWriteGuarantee(_window: LinkerRef, name: string, madeChanges: MadeChanges[]) {
     const batch = windowBatches.begin();
+    waitingBatches++;
     const found = Promise.all(madeChanges.map((made) => findCollection(made.knowledgeBaseId, made.collectionName)));
     const takeIn = async () => {
       // Its window hears that it was refused. Those of the others must not wait for it.
@@ -68,11 +83,17 @@ const servingCommands = {
       await runJob(JobCategory.WINDOW_SYNCING, `receivedMadeChanges.${name}`, () =>
         Promise.all(collections.map((collection, index) => collection.applyMadeChanges(madeChanges[index]))),
       );
-      broadcastMergedChanges(collections);
+      for (const collection of collections) untold.add(collection);
+      if (waitingBatches === 1 || Date.now() - toldAt > LONGEST_UNTOLD_MS) tellWindows();
       windowBatches.markProcessed(batch);
       flushTimer.startIfNotRunning();
     };
-    runWindowReceiver(() => receiving.withLock(takeIn)).catch(() => {});
+    runWindowReceiver(() => receiving.withLock(takeIn))
+      .catch(() => {})
+      .finally(() => {
+        waitingBatches--;
+        if (waitingBatches === 0) tellWindows();
+      });
     await found;
     return batch;
   },
@@ -104,7 +125,10 @@ const servingCommands = {
   finishConsumerJobs: (_window: LinkerRef) => finishConsumerJobs(),
   runConsumersOf: (_window: LinkerRef, owner: KnowledgeBaseId) => runConsumersOf(owner),
 
-  announceWorkerWrites: (_window: LinkerRef, keys: string[]) => announceWorkerWrites(keys),
+  announceWorkerWrites(_window: LinkerRef, keys: string[]) {
+    tellWindows();
+    return announceWorkerWrites(keys);
+  },
 };
 
 /** What windows can ask of the heavy worker. Modules that live there too bring further commands. */
