@@ -12,6 +12,8 @@ import { countFrames, type KeyClock, startKeyClock } from "./key_clock.ts";
 const MOST_NOTES = 100_000;
 /** With fewer, the slowest five of a hundred keys are a matter of luck. */
 const ROUNDS = 8;
+/** These keys are answered fastest, so that luck weighs most. */
+const ROUNDS_OF_TYPING = 16;
 const KEYS_IN_A_ROUND = 30;
 /** The browser is at rest again only about 50 ms after a frame. Keys before that wait for the screen's beat, whatever the page does. */
 const KEY_PAUSE_MS = 60;
@@ -124,7 +126,8 @@ async function compareEditing(document: LongDocument, ours: Editor, theirs: Edit
 
 async function compareKeys(name: string, action: Action, ours: Editor, theirs: Editor): Promise<Result[]> {
   const rounds: [Round, Round][] = [];
-  for (let i = 0; i < ROUNDS; i++) rounds.push([await pressKeys(ours, action), await pressKeys(theirs, action)]);
+  const count = action === "typing" ? ROUNDS_OF_TYPING : ROUNDS;
+  for (let i = 0; i < count; i++) rounds.push([await pressKeys(ours, action), await pressKeys(theirs, action)]);
   const [our, their] = [0, 1].map((index) => {
     const own = rounds.map((round) => round[index]!);
     return {
