@@ -21,6 +21,8 @@ const KEY_PAUSE_MS = 60;
 const FRAME_MS = 1000 / 60;
 /** Until what follows after the paint is done. */
 const REST_MS = 1000;
+/** A window that comes to the front draws itself anew. The first key would wait for that. */
+const WINDOW_SWITCH_MS = 300;
 const LONGEST_TASK_MS = 50;
 const SENTENCE = "water moves through the wall ";
 const WHEEL_STEPS = 150;
@@ -157,6 +159,7 @@ interface Round extends KeyClock {
 
 async function pressKeys({ page, metrics, keys }: Editor, action: Action): Promise<Round> {
   await page.bringToFront();
+  await page.waitForTimeout(WINDOW_SWITCH_MS);
   await clearClock(page);
   const before = await scriptTime(metrics);
   for (let i = 0; i < KEYS_IN_A_ROUND; i++) {
