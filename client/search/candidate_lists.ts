@@ -41,6 +41,27 @@ export function candidateLists(allWords: readonly string[]): string[] {
   ];
 }
 
+/** Titles, of which those are meant that begin with `beginning`. */
+export interface ListOfNames {
+  list: string;
+  beginning: string;
+}
+
+/**
+ * The names that begin with the words, or with the last of them below notes that say the first. None for words that the
+ * database compares otherwise than the ranking.
+ */
+export function listsOfNames(words: readonly string[]): ListOfNames[] {
+  if (words.length > MAX_WORDS || !words.every((word) => /^[a-z0-9]+$/.test(word))) return [];
+  return words.flatMap((_, depth) => {
+    const [above, title] = [words.slice(0, depth), words.slice(depth)];
+    const lists = titlesBelow(above, title);
+    // A little better: the title says the first words too.
+    if (depth > 0) lists.push(and(lists[0], ...above.map(here)));
+    return lists.map((list) => ({ list, beginning: title.join(" ") }));
+  });
+}
+
 /** None for one word, however often it was typed: the engine refuses a query without words. */
 export function listsWithOneWordLess(allWords: readonly string[]): string[] {
   const words = chooseWords(allWords);

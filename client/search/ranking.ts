@@ -31,12 +31,12 @@ export interface SearchMatchInfo {
 const RECENCY_HALF_LIFE = 180 * 24 * 3_600_000;
 
 /** How well an entry answers the query, as a sum of named costs: the smallest comes first. */
-export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
+export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery, ownWords = findOwnWords(entry, query.words)) {
   const matchInfo = findMatches(entry, query);
   const { keyHasSearchText, keyHasSearchTextOrReference, valueHasSearchText, searchAliasHasSearchText } = matchInfo;
   const hasAllWords = query.words.length === matchInfo.tokensInSearchText;
   const numAbove = countWordsAbove(entry, query.words);
-  const place = placeCosts(entry, query.words, numAbove, hasAllWords, findOwnWords(entry, query.words));
+  const place = placeCosts(entry, query.words, numAbove, hasAllWords, ownWords);
   const recency = decayedRecencyCount(entry.REC_FREQ_COUNTER, entry.REC_FREQ_TIME, query.now);
   // One literal: this runs for a thousand entries at every key.
   const costBreakdown = {
@@ -63,11 +63,11 @@ export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery) {
 /** Whatever stands above the entry, its cost is not below this. `entry` has no texts of ancestors. */
 export function lowestSearchCost(entry: ZibSearchInfo, query: RankedQuery): number {
   const { words, phrases } = query;
-  const { cost, costBreakdown, matchInfo } = rankSearchMatch(entry, query);
+  const ownWords = findOwnWords(entry, words);
+  const { cost, costBreakdown, matchInfo } = rankSearchMatch(entry, query, ownWords);
   const numMissing = words.length + phrases.length - matchInfo.tokensInSearchText;
   const sumOf = (place: PlaceCosts) =>
     place.hasPrefixBonus + place.exactKeyMatchBonus + place.exactWordMatchBonus + place.hierarchicalBonus;
-  const ownWords = findOwnWords(entry, words);
   let bestPlace = 0;
   for (let numAbove = 0; numAbove <= words.length; numAbove++) {
     bestPlace = Math.min(bestPlace, sumOf(placeCosts(entry, words, numAbove, true, ownWords)));
@@ -214,21 +214,25 @@ function countWordsAbove(entry: ZibSearchInfo, words: readonly string[]): number
 
 /** n words in a row that the key has in a row count (n - 1)³; of runs that overlap, the best choice. */
 function wordOrderScore(words: readonly string[], key: string): number {
-  if (words.length < 2) return 0;
-  const keyWords = splitSearchWords(key);
-  const begins = (keyIndex: number, wordIndex: number) =>
-    keyIndex < keyWords.length && wordIndex < words.length && keyWords[keyIndex].startsWith(words[wordIndex].slice(1));
-  const best = new Array<number>(words.length + 2).fill(0);
-  for (let word = words.length - 1; word >= 0; word--) {
+  const best = new Array<number>(words.length + 1).fill(0);
+  for (let word = words.length - 2; word >= 0; word--) {
     best[word] = best[word + 1];
-    for (let key = 0; key < keyWords.length; key++) {
-      if (!begins(key, word)) continue;
-      let further = 0;
-      while (begins(key + further + 1, word + further + 1)) further++;
+    for (let place = key.indexOf(words[word]); place >= 0; place = key.indexOf(words[word], place + 1)) {
+      const further = countFollowing(words, word, key, place);
       if (further > 0) best[word] = Math.max(best[word], further ** 3 + best[word + further + 1]);
     }
   }
   return best[0];
+}
+
+/** How many words follow the one at `place` in the key as they do in the query. */
+function countFollowing(words: readonly string[], first: number, key: string, place: number): number {
+  let next = first + 1;
+  for (let end = key.indexOf(" ", place + 1); end >= 0; end = key.indexOf(" ", end + 1)) {
+    if (next === words.length || !key.startsWith(words[next], end)) break;
+    next++;
+  }
+  return next - first - 1;
 }
 
 /** Up to 10, reached after four days. */

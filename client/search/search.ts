@@ -50,7 +50,7 @@ export interface SearchOptions {
 const FIRST_LIMIT = 120;
 const LAST_LIMIT = 20_000;
 /** And as many as there are to be results. */
-const RANKED_FIRST = 40;
+const RANKED_FIRST = 20;
 /** Without words, filters that few notes pass would have the whole knowledge base read. */
 const LAST_LIMIT_WITHOUT_WORDS = 3000;
 
@@ -103,6 +103,8 @@ interface Found {
   /** The number of its note. */
   note: number;
   cost: number;
+  /** Its name begins with the query. */
+  isNamed: boolean;
 }
 
 class SearchRun {
@@ -133,29 +135,35 @@ class SearchRun {
     if (this.words.length > 0) {
       const handedDown = context === undefined ? [] : await this.engine.wordsBelow(context);
       const scope = isMeant && { isMeant, handedDown };
-      await this.collect((limit) => this.engine.candidates(this.words, limit, scope), context, true);
+      const read = (limit: number, enoughNames?: number) =>
+        this.engine.candidates(this.words, limit, scope, enoughNames);
+      await this.collect(read, context, true);
     }
     if ((linked || includeAllZib) && this.found.size < this.numResults) {
       const below = context === undefined ? undefined : descendantsInOrder(this.graph.graph, context);
       const numbers = linked ? [...linked].filter((note) => isMeant?.(note) ?? true) : below;
       await this.collect((limit) => this.engine.bestRows(limit, numbers), context, false);
     }
-    const best = [...this.found.values()].sort(byCost).slice(0, this.numResults);
-    const hits = best.map((found) => this.toHit(found));
+    const hits = this.best().map((found) => this.toHit(found));
     return this.options.addNewZibPlaceholder ? this.withOfferToMakeIt(hits) : hits;
   }
 
   /** Asks for more as long as filters leave too few. */
   private async collect(
-    read: (limit: number) => Promise<Candidates>,
+    read: (limit: number, enoughNames?: number) => Promise<Candidates>,
     context: number | undefined,
     mustMatch: boolean,
   ): Promise<void> {
     const lastLimit = Math.max(mustMatch ? LAST_LIMIT : LAST_LIMIT_WITHOUT_WORDS, this.numResults);
-    for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; limit = Math.min(limit * 5, lastLimit)) {
-      const { hits, isCut } = await read(limit);
+    let enoughNames: number | undefined = this.query.phrases.length > 0 ? undefined : this.numResults;
+    for (let limit = Math.max(FIRST_LIMIT, this.numResults); ; ) {
+      const { hits, isCut, areNames } = await read(limit, enoughNames);
       await this.rank(hits, context, mustMatch);
-      if (!isCut || this.found.size >= this.numResults || limit >= lastLimit) return;
+      const isFull = this.found.size >= this.numResults;
+      if (areNames ? isFull && this.best().every(({ isNamed }) => isNamed) : isFull || !isCut || limit >= lastLimit)
+        return;
+      if (!areNames) limit = Math.min(limit * 5, lastLimit);
+      enoughNames = undefined;
     }
   }
 
@@ -173,9 +181,12 @@ class SearchRun {
     }
   }
 
+  private best(): Found[] {
+    return [...this.found.values()].sort(byCost).slice(0, this.numResults);
+  }
+
   private costOfLastResult(): number {
-    const costs = [...this.found.values()].map(({ cost }) => cost).sort((one, other) => one - other);
-    return costs[this.numResults - 1] ?? Number.POSITIVE_INFINITY;
+    return this.best()[this.numResults - 1]?.cost ?? Number.POSITIVE_INFINITY;
   }
 
   private rankIn(
@@ -193,7 +204,7 @@ class SearchRun {
     for (const row of rows) {
       const entry = reader.read(row);
       if (!this.passes(entry)) continue;
-      const { cost, matchInfo } = rankSearchMatch(entry, query);
+      const { cost, costBreakdown, matchInfo } = rankSearchMatch(entry, query);
       const isMatch =
         matchInfo.keyHasSearchTextOrReference ||
         matchInfo.valueHasSearchText ||
@@ -203,7 +214,12 @@ class SearchRun {
       const shownRow = reader.shownFor(row);
       const shown = shownRow === row ? entry : reader.read(shownRow);
       if (shown !== entry && (shownRow.x === context || !this.passes(shown))) continue;
-      this.keep({ entry: shown, note: noteOfRow(shownRow.x), cost: this.words.length > 0 ? cost : 0 });
+      this.keep({
+        entry: shown,
+        note: noteOfRow(shownRow.x),
+        cost: this.words.length > 0 ? cost : 0,
+        isNamed: costBreakdown.hasPrefixBonus < 0,
+      });
     }
   }
 

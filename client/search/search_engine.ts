@@ -6,7 +6,7 @@ import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { openSQLiteDatabaseLock } from "#client/storage/locks/storage_locks.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
-import { candidateLists, listsWithOneWordLess, withinList, wordsHandedDown } from "./candidate_lists.ts";
+import { candidateLists, listsOfNames, listsWithOneWordLess, withinList, wordsHandedDown } from "./candidate_lists.ts";
 import { ROW_BITS, rowOfWords, searchMigrations } from "./search_tables.ts";
 import { rowColumns, rowOfValues, SearchInfoReader, type StoredRow } from "./stored_rows.ts";
 
@@ -15,6 +15,8 @@ export interface Candidates {
   hits: StoredRow[];
   /** A higher limit would find more. */
   isCut: boolean;
+  /** These are names that begin with the words. There were enough of them, and nothing else was looked for. */
+  areNames?: boolean;
 }
 
 /** Only some notes are looked among. */
@@ -29,9 +31,11 @@ export interface Scope {
 const FEW = 40;
 /** Numbers alone are cheap: this many are looked at where the index cannot tell the meant notes from others. */
 const MANY = 5000;
-const BEST_WORDS =
-  "SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ?)";
+const bestWords = (limit = "?") =>
+  `SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ${limit})`;
+// All rows come as one text: making an object of each takes the server longer than finding them.
 const columns = rowColumns.map((name) => `r.${name}`).join(", ");
+const found = `json_group_array(json_array(${columns})) AS found, total_changes() AS written`;
 
 /** Rows above what was found lately: from one key to the next they are mostly the same. */
 const MOST_KNOWN = 3000;
@@ -45,9 +49,12 @@ export class SearchEngine {
   constructor(readonly db: SqlClient) {}
 
   /** For each way in which rows can answer the words, the `limit` best rows. */
-  async candidates(words: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
-    const found = await this.findByLists(candidateLists(words), limit, scope);
-    const shorterLists = found.hits.length < FEW ? listsWithOneWordLess(words) : [];
+  async candidates(words: readonly string[], limit: number, scope?: Scope, enoughNames = 0): Promise<Candidates> {
+    const found =
+      enoughNames > 0 && !scope
+        ? await this.findNamesFirst(words, limit, enoughNames)
+        : await this.findByLists(candidateLists(words), limit, scope);
+    const shorterLists = found.hits.length < FEW && !found.areNames ? listsWithOneWordLess(words) : [];
     if (shorterLists.length === 0) return found;
     const more = await this.findByLists(shorterLists, limit, scope);
     const known = new Set(found.hits.map(({ x }) => x));
@@ -107,9 +114,28 @@ export class SearchEngine {
     return { hits, isCut: hits.length >= limit };
   }
 
+  /** Names that begin with the words come before everything else. Where there are enough, the rest of the index is left unread. */
+  private async findNamesFirst(words: readonly string[], limit: number, enough: number): Promise<Candidates> {
+    const names = listsOfNames(words);
+    const lists = candidateLists(words);
+    if (names.length === 0) return this.findByLists(lists, limit);
+    const begun = `SELECT x FROM (${bestWords()}) JOIN search_row ON x = id & ${ROW_BITS} WHERE key LIKE ?`;
+    const others = bestWords("(SELECT most FROM others)");
+    const reply = await this.query({
+      text: `SELECT * FROM (
+        WITH begun(x) AS MATERIALIZED (${names.map(() => begun).join(" UNION ")}),
+          others(most) AS MATERIALIZED (SELECT iif(count(*) < ?, ?, 0) FROM begun)
+        SELECT ${found}, (SELECT most FROM others) AS most FROM search_row r
+          WHERE x IN (SELECT x FROM begun UNION SELECT id & ${ROW_BITS} FROM (${lists.map(() => others).join(" UNION ")})))`,
+      values: [...names.flatMap(({ list, beginning }) => [list, limit, `${beginning}%`]), enough, limit, ...lists],
+    });
+    const hits = this.toRows(reply);
+    return { hits, isCut: hits.length >= limit, areNames: reply[0].most === 0 };
+  }
+
   private async findByLists(lists: readonly string[], limit: number, scope?: Scope): Promise<Candidates> {
     const rowIds = (count: number) => ({
-      text: lists.map(() => BEST_WORDS).join(" UNION "),
+      text: lists.map(() => bestWords()).join(" UNION "),
       values: lists.flatMap((match) => [withinList(match, scope?.handedDown ?? []), count]),
     });
     if (!scope) {
@@ -127,18 +153,16 @@ export class SearchEngine {
 
   /** `numbers`: a statement that answers row numbers. */
   private async readRows(numbers: string, values: SqlValue[]): Promise<StoredRow[]> {
-    // It begins with SELECT so that it is sent again when the server was restarted. All rows come as one text: making an
-    // object of each takes the server longer than finding them.
-    const [{ found, written }] = await this.query({
-      text: `SELECT json_group_array(json_array(${columns})) AS found, total_changes() AS written
-        FROM search_row r WHERE x IN (${numbers})`,
-      values,
-    });
+    return this.toRows(await this.query({ text: `SELECT ${found} FROM search_row r WHERE x IN (${numbers})`, values }));
+  }
+
+  private toRows([{ found, written }]: SqlRow[]): StoredRow[] {
     if (written !== this.knownAt) this.known.clear();
     this.knownAt = written as number;
     return (JSON.parse(found as string) as SqlValue[][]).map(rowOfValues);
   }
 
+  /** Statements begin with SELECT so that they are sent again when the server was restarted. */
   private async query(query: IQuery): Promise<SqlRow[]> {
     return (await this.db.run({ type: "usual", values: [query] }))[0];
   }

@@ -21,7 +21,8 @@ export function findMatches(text: string, query: string): Match[] {
   let compared = "";
   let at = 0;
   for (const sign of text) {
-    const signs = plain(sign);
+    // Taking signs apart costs much, and most texts have none that could be.
+    const signs = sign < "\u0080" ? sign.toLowerCase() : plain(sign);
     for (let i = 0; i < signs.length; i++) starts.push(at);
     compared += signs;
     at += sign.length;

@@ -41,9 +41,12 @@ export function excerpt(text: string, query: string): string {
 }
 
 function beginningsOfWords(text: string, query: string): Match[] {
-  return query
-    .split(/[\s"“”„]+/)
-    .flatMap((word) => findMatches(text, word))
-    .filter(({ from }) => !/[\p{Script=Latin}\p{N}]$/u.test(text.slice(0, from)))
-    .sort((one, other) => one.from - other.from);
+  return (
+    query
+      .split(/[\s"“”„]+/)
+      .flatMap((word) => findMatches(text, word))
+      // Two units hold any character.
+      .filter(({ from }) => !/[\p{Script=Latin}\p{N}]$/u.test(text.slice(Math.max(from - 2, 0), from)))
+      .sort((one, other) => one.from - other.from)
+  );
 }
