@@ -160,9 +160,12 @@ class SearchRun {
       const { hits, isCut, areNames } = await read(limit, enoughNames);
       await this.rank(hits, context, mustMatch);
       const isFull = this.found.size >= this.numResults;
-      if (areNames ? isFull && this.best().every(({ isNamed }) => isNamed) : isFull || !isCut || limit >= lastLimit)
-        return;
-      if (!areNames) limit = Math.min(limit * 5, lastLimit);
+      if (areNames) {
+        if (isFull && this.best().every(({ isNamed }) => isNamed)) return;
+      } else {
+        if (isFull || !isCut || limit >= lastLimit) return;
+        limit = Math.min(limit * 5, lastLimit);
+      }
       enoughNames = undefined;
     }
   }
