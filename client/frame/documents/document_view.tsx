@@ -12,6 +12,7 @@ import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "
 import { focusIdOfOutline, focusIdOfPane, goToLastLine, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
 import { findZib, isWide, openInNewTab } from "./documents.ts";
+import { EarlierDays } from "./earlier_days.tsx";
 import { DocumentHeader } from "./header/document_header.tsx";
 import { useDocumentTitle } from "./header/document_title.ts";
 import { returnToLeftPlace } from "./left_places.ts";
@@ -88,6 +89,17 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
             key={zibId}
             zibId={zibId}
             focusId={focusIdOfPane(paneId)}
+            scroller={scroller}
+            readOnly={readOnly}
+            openZib={(id, event) => void zoomInto(id, event)}
+            onEmptied={() => goToLastLine(paneControllers.getNonReactive(paneId)!)}
+          />
+        )}
+        {!hideReferences && (
+          <EarlierDays
+            key={`days of ${zibId}`}
+            zibId={zibId}
+            paneId={paneId}
             scroller={scroller}
             readOnly={readOnly}
             openZib={(id, event) => void zoomInto(id, event)}
