@@ -50,6 +50,8 @@ test("among commands of one name, the earlier the query stands in the code the b
 });
 
 test("what nobody would call like that is not found", () => {
+  // It is the name of a page: whoever looks for that must not delete a line.
+  expect(getCommandsThatMatchFilter(commands, "trash")).toEqual([]);
   expect(getCommandsThatMatchFilter(commands, "xyz")).toEqual([]);
   expect(getCommandsThatMatchFilter(commands, "heading xyz")).toEqual([]);
 });

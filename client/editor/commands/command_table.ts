@@ -532,7 +532,7 @@ const commands = {
   }),
   deleteBullet: command("Delete Bullet", HierarchyMove, "del", onRows, {
     keycode: "DeleteZib",
-    keywords: "remove trash",
+    keywords: "remove",
   }),
   removeFromPortal: command("Remove From Portal", HierarchyMove, "rfp", all(onRows, inPortal), {
     keycode: "HideZib",
