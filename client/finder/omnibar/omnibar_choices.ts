@@ -58,10 +58,11 @@ async function moveNotes(
   );
 }
 
-/** What the user chose stays, the note from which they came becomes part of it. */
-async function mergeNote({ zibIds = [] }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
+/** What the user chose stays, the note from which they came becomes part of it. Its name is one of those of the other. */
+async function mergeNote({ zibIds = [], portalId }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
   const merged = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
-  await (await zibOf(entry))?.mergeAll(merged);
+  const survivor = await zibOf(entry);
+  for (const zib of merged) await survivor?.mergeAndSetAlias(zib, { portalId });
 }
 
 function forEachNote(

@@ -73,11 +73,16 @@ test("of all differing values the user chooses one", async () => {
 });
 
 test("with an alias, references read as before and a portal takes the place", async () => {
-  const zib = await openOutline(OUTLINE, { r: { key: [to("b")] } });
-  const portal = await zib("a").mergeAndSetAlias(zib("b"), { portalId: "doc" });
-  expect(zib("r").getKeyAsString()).toBe("b");
+  const zib = await openOutline(OUTLINE, {
+    b: { [ZibFieldKeys.ALIASES]: [{ aliasId: "x", alias: "second name" }] },
+    r: { key: [to("b"), ", ", { ...to("b"), aliasId: "x" }] },
+  });
+  const portal = await zib("other").mergeAndSetAlias(zib("b"), { portalId: "doc" });
+  expect(zib("r").getKeyAsString()).toBe("b, second name");
   expect(zib("doc").childrenZibLazy()).toEqual([zib("a"), portal, zib("c")]);
-  expect(idsOf(portal!.descendantsInViewSorted())).toEqual(["a", "b1", "b2"]);
+  expect(idsOf(portal!.descendantsInViewSorted())).toEqual(["other", "b1", "b2"]);
+  expect(await zib("a").mergeAndSetAlias(zib("c"), { portalId: "doc" })).toBeUndefined();
+  expect(zib("doc").childrenZibLazy()).toEqual([zib("a"), portal]);
 });
 
 test("a line whose children cannot go along stays with them", async () => {

@@ -25,7 +25,8 @@ export interface Merging {
   merge(other: ZibObject, options?: MergeOptions): Promise<boolean>;
   /**
    * The text of the other one becomes an alias, which references to it go on showing. Answers the portal to the survivor
-   * that takes its place, and shows the children that the outline `portalId` showed.
+   * that takes its place, and shows the children that the outline `portalId` showed. A document leaves none, and neither
+   * does a line beside the survivor.
    */
   mergeAndSetAlias(other: ZibObject, options?: MergeOptions & { portalId?: string }): Promise<ZibObject | undefined>;
   /** Portals to the one concept that is left take the place of each. */
@@ -37,7 +38,7 @@ declare module "../zib/zib_object.ts" {
 }
 
 const { ALIASES, KEY, MERGE_HISTORY, VALUE } = ZibFieldKeys;
-const { MultiLineCard } = BuiltInPowerupCode;
+const { Document, MultiLineCard } = BuiltInPowerupCode;
 
 defineZibMethods<Merging>(
   {},
@@ -67,7 +68,8 @@ defineZibMethods<Merging>(
       return writeGuarantee(`mergeAndSetAlias.${this._id}`, async () => {
         const alias = await this.getOrCreateAliasWithText(other.key ?? []);
         const shown = portalId ? await other.portalContext(portalId).visibleChildrenZibAsync() : [];
-        const place = other.parent === this._id ? undefined : await other.parentZibAsync();
+        const isLine = !other.hasPowerup(Document) && other.parent !== this._id && other.parent !== this.parent;
+        const place = isLine ? await other.parentZibAsync() : undefined;
         const portal = await place?.makeVisibleInDocumentOrCreatePortal(other._id, this, 1, { forceAddPortal: true });
         await runMerge(plan, { aliasId: alias?.aliasId, keepsPlace: !!portal });
         if (portal && shown.length > 0) await showOnly(shown, this, portal);

@@ -84,7 +84,10 @@ export function remapZibReferencesAndInlineLinks(
   return richText.map((item) => (isRichTextZibReferenceItem(item) || isRichTextTextItem(item) ? map(item) : item));
 }
 
-/** References to the old Zib, and links to it, lead to the new one. An alias then shows in place of the new Zib's key. */
+/**
+ * References to the old Zib, and links to it, lead to the new one, which has taken over the aliases: those that show one go
+ * on doing so. `aliasId` is for the others, in place of the new Zib's key.
+ */
 export function replaceZibWithOtherZib(
   richText: RichText,
   oldId: string,
@@ -93,8 +96,7 @@ export function replaceZibWithOtherZib(
 ): RichText {
   return remapZibReferencesAndInlineLinks(richText, (element) => {
     if (isRichTextZibReferenceItem(element) && element._id === oldId) {
-      const { aliasId: _, ...reference } = element;
-      return { ...reference, _id: newId, ...(aliasId && { aliasId }) };
+      return { ...element, _id: newId, ...(aliasId && !element.aliasId && { aliasId }) };
     }
     const links = element[RichTextMark.INLINE_LINK] === oldId;
     return links ? { ...element, [RichTextMark.INLINE_LINK]: newId } : element;
