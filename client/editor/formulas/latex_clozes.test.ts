@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nextLatexClozeId, renderLatexClozes } from "./latex_clozes.ts";
+import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 
 test.each([
   ["no card", "a{{c1::x}}b", {}, "a\\blue{x}b", ["c1"]],
@@ -43,3 +43,10 @@ test.each([
 ])("after %j the next cloze (joining: %s) is %s", (used, joins, next) => {
   expect(nextLatexClozeId(used, joins)).toBe(next);
 });
+
+test.each(["x^2", "x^2$$", "$$x^2$$", " $x^2$ ", "\\(x^2\\)", "\\[\nx^2\n\\]"])(
+  "“%s” is a formula without its signs",
+  (typed) => {
+    expect(readSource(typed).text).toBe("x^2");
+  },
+);

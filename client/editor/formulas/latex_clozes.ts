@@ -6,9 +6,12 @@ export function formulaElement(source: string, block = false): LatexElement {
   return { i: RichTextElementKind.LATEX, text, ...(block && { block }), ...(latexClozes && { latexClozes }) };
 }
 
-/** What was typed into a formula, which people may close as they have begun it. */
+const withSigns = /^(?:\$\$?([^$]+)\$?\$?|\\\((.*)\\\)|\\\[(.*)\\\])$/s;
+
+/** What was typed into a formula, which people may close as they have begun it. A pasted one brings its signs along. */
 export function readSource(typed: string): Pick<LatexElement, "text" | "latexClozes"> {
-  const text = typed.replace(/\$\$$/, "");
+  const [, ...sources] = withSigns.exec(typed.trim()) ?? [];
+  const text = sources.find((source) => source !== undefined)?.trim() ?? typed.replace(/\$\$$/, "");
   const clozeIds = [...new Set(latexClozeIdsIn(text))];
   return { text, latexClozes: clozeIds.length > 0 ? clozeIds : undefined };
 }
