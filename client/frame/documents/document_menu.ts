@@ -22,8 +22,16 @@ import { panes } from "../tabs/window_tabs.ts";
 import { practiseDocument } from "./document_practice.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
 
-/** What can be done with a document from outside. */
-export function documentMenu(zib: ZibObject): MenuEntry[] {
+interface Pinning {
+  isPinned: boolean;
+  toggle(): Promise<void>;
+}
+
+/** What can be done with a document from outside. It is pinned in the sidebar, if nothing else is said. */
+export function documentMenu(
+  zib: ZibObject,
+  pinning: Pinning = { isPinned: isPinned(zib), toggle: () => togglePinned(zib) },
+): MenuEntry[] {
   const practice: MenuEntry = {
     label: translate("Practise all cards"),
     artwork: LayersIcon,
@@ -44,10 +52,10 @@ export function documentMenu(zib: ZibObject): MenuEntry[] {
     ...(editingSettings.enableFlashcardFeatures.getNonReactive() ? [practice] : []),
     "divider",
     {
-      label: isPinned(zib) ? translate("Unpin") : translate("Pin"),
-      artwork: isPinned(zib) ? PinOffIcon : PinIcon,
+      label: pinning.isPinned ? translate("Unpin") : translate("Pin"),
+      artwork: pinning.isPinned ? PinOffIcon : PinIcon,
       hideInSlashMenu: true,
-      action: () => void togglePinned(zib),
+      action: () => void pinning.toggle(),
     },
     "divider",
     { label: translate("Delete"), artwork: TrashIcon, isDangerous: true, action: () => void deleteDocument(zib) },

@@ -15,6 +15,7 @@ import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
+import { router } from "../routes/page_router.ts";
 import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
 import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { openRow } from "../sidebar/open_row.ts";
@@ -82,6 +83,15 @@ function Counts({ notes }: { notes: NoteSummary[] }): ReactElement {
         <span>
           {others === 1 ? translate("1 other note") : translate("{{count, number}} other notes", { count: others })}
         </span>
+      )}
+      {others > 0 && (
+        <button
+          type="button"
+          className="rounded-xs underline-offset-2 transition-colors hover:zq-clr-content-primary hover:underline"
+          onClick={() => router.go("Tags")}
+        >
+          {translate("Tags")}
+        </button>
       )}
     </>
   );

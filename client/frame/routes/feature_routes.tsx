@@ -7,6 +7,7 @@ const SearchPage = lazyComponent<object>(async () => (await import("#client/find
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
 );
+const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
 const Trash = lazyComponent<object>(async () => (await import("#client/frame/trash/trash_page.tsx")).Trash);
 
 /** The screens of features. Their code loads when they are first shown. */
@@ -30,6 +31,17 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <ReloadSearchCache />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "Tags",
+    path: "/tags",
+    title: "Tags",
+    action: () =>
+      showScreen(
+        <Suspense>
+          <Tags />
         </Suspense>,
       ),
   })

@@ -1,5 +1,12 @@
 import { translate } from "#client/runtime/translate.ts";
-import { LayersIcon, NotesIcon, SidebarSearchIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import {
+  LayersIcon,
+  NotesIcon,
+  SidebarSearchIcon,
+  TagIcon,
+  TextDocumentIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { router } from "./page_router.ts";
 
@@ -8,6 +15,7 @@ const iconsByRoute: Record<string, Icon> = {
   Flashcards: LayersIcon,
   Notes: NotesIcon,
   Search: SidebarSearchIcon,
+  Tags: TagIcon,
   Trash: TrashIcon,
 };
 

@@ -15,6 +15,7 @@ import {
   PlusIcon,
   RefreshIcon,
   SparklesOneIcon,
+  TagIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
@@ -52,6 +53,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       shortcut: "Mod+Shift+N",
       action: () => sendToHost("openNewAppWindow"),
     },
+    { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     {
       label: translate("Theme"),

@@ -41,6 +41,7 @@ function getSiteMapCommands(): SlashCommand[] {
   const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
   const pages = [
     { route: "Search", name: translate("Search Page"), keywords: "find all results" },
+    { route: "Tags", name: translate("Tags"), keywords: "all labels pinned new create" },
     { route: "Trash", name: translate("Trash"), keywords: "deleted removed restore recover" },
     ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),
   ];

@@ -1,28 +1,34 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { createZib } from "../zib/new_zib.ts";
-import { getTinyGraph } from "../zib/zib_lookup.ts";
+import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 const { UsedAsTag } = BuiltInPowerupCode;
 const { Pinned } = PowerupSlotCodes.UsedAsTag;
 
-/** The user's tags, those with the most instances first. The tags of simple tables are none of them. Reactive. */
-export function allTags(
-  { search = "", onlyPinned = false } = {},
+/**
+ * The tags among these notes: the pinned ones, then those with the most instances. The tags of simple tables are none of
+ * the user's. Reactive.
+ */
+export function sortedTags(
+  numberIds: readonly number[],
+  search = "",
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
 ): ZibObject[] {
   const wanted = search.trim().toLowerCase();
-  const tags: ZibObject[] = getTinyGraph(knowledgeBaseId).getZibTaggedWithPowerupAsyncReactive(UsedAsTag);
+  const tags = getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsyncReactive([...numberIds]);
   return tags
-    .filter((tag) => !tag.isSimpleTableTag() && (!onlyPinned || isTagPinned(tag)))
+    .filter((tag) => !tag.isSimpleTableTag())
     .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), count: tag.numTypeChildrenZib() }))
     .filter(({ name }) => name.includes(wanted))
-    .sort((a, b) => b.count - a.count || a.name.localeCompare(b.name))
+    .sort(
+      (a, b) =>
+        Number(isTagPinned(b.tag)) - Number(isTagPinned(a.tag)) || b.count - a.count || a.name.localeCompare(b.name),
+    )
     .map(({ tag }) => tag);
 }
 
@@ -32,14 +38,14 @@ export const isTagPinned = (tag: ZibObject): boolean => tag.getPowerupProperty(U
 export const setIsTagPinned = (tag: ZibObject, isPinned: boolean): Promise<void> =>
   tag.setPowerupPropertyAsEnum(UsedAsTag, Pinned, isPinned ? "Yes" : "No");
 
-/** Nothing for an empty name. */
+/** The note of that name becomes the tag, if there is one. Nothing for an empty name. */
 export async function createTag(
   name: string,
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
 ): Promise<ZibObject | undefined> {
   if (!name.trim()) return undefined;
   return writeGuarantee("createTag", async () => {
-    const tag = await createZib(knowledgeBaseId, { [ZibFieldKeys.KEY]: [name.trim()] });
+    const tag = await asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId);
     await tag.addPowerupByCode(UsedAsTag);
     void recordUsage(Trackables.createTag);
     return tag;

@@ -1,11 +1,15 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import { localStore } from "#client/storage/jobs/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
-import { allTags, createTag, setIsTagPinned } from "./all_tags.ts";
+import { createTag, setIsTagPinned, sortedTags } from "./all_tags.ts";
 
-beforeAll(() => registerBuiltInPowerups([]));
+beforeAll(() => {
+  registerBuiltInPowerups([]);
+  provide(localStore, { openKnowledgeBases: () => [], flushToDatabaseStore: async () => {} });
+});
 
 test("a tag that is taken off stays on record, so that other devices hear of it", async () => {
   const zib = await openOutline("a\ntag");
@@ -35,18 +39,16 @@ test("a full tag takes no more instances, unless it is applied for a powerup", a
   restore();
 });
 
-test("the list of tags begins with the most used, and is searched by name", async () => {
-  const zib = await openOutline("a\nb");
+test("the list of tags begins with the pinned and the most used ones, also those that were never made on purpose", async () => {
+  const zib = await openOutline("a\nb\ncommon\nunused");
   const { owner } = zib("a");
-  const [rare, common, none] = await Promise.all(["Rare", "Common", " "].map((name) => createTag(name, owner)));
-  await common!.addTypeChildren([zib("a"), zib("b")]);
+  await zib("common").addTypeChildren([zib("a"), zib("b")]);
+  const rare = await createTag("Rare", owner);
   await rare!.addTypeChildren([zib("a")]);
-  await setIsTagPinned(rare!, true);
-  const names = (options = {}) => allTags(options, owner).map((tag) => tag.getTagNameAsString());
-  expect([none, names(), names({ search: "OMM" }), names({ onlyPinned: true })]).toEqual([
-    undefined,
-    ["Common", "Rare"],
-    ["Common"],
-    ["Rare"],
-  ]);
+  const pinned = await createTag("Pinned", owner);
+  await setIsTagPinned(pinned!, true);
+  expect(await createTag(" ", owner)).toBeUndefined();
+  const names = (search = "") =>
+    sortedTags(rare!.getTinyGraph().getTagNumberIds(), search, owner).map((tag) => tag.getTagNameAsString());
+  expect([names(), names("OMM")]).toEqual([["Pinned", "common", "Rare"], ["common"]]);
 });

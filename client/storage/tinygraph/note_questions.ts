@@ -19,7 +19,7 @@ import type { GraphViewerRequest, GraphViewerSim } from "./queries/graph_simulat
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
 import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
-import { searchPortalsListing, slotsOfTag, templateInstances, templatesOfTag } from "./queries/tags.ts";
+import { searchPortalsListing, slotsOfTag, tagsOfUser, templateInstances, templatesOfTag } from "./queries/tags.ts";
 import {
   countDescendants,
   countOutlineChildren,
@@ -205,6 +205,10 @@ export class NoteQuestions extends GraphUpdates {
 
   getNumTypeChildren(tag: number): number {
     return this.tagChildrenNumberIds(tag).length;
+  }
+
+  getTagNumberIds(): number[] {
+    return tagsOfUser(this.graph);
   }
 
   /** Also the properties of properties. */

@@ -11,6 +11,7 @@ import {
   isExplicitFolder,
   isLearningSource,
   isPortal,
+  isPowerup,
   isTable,
   isUsedAsTag,
 } from "./kind_tests.ts";
@@ -161,9 +162,6 @@ export function allNotes(graph: Graph): number[] {
   }
   return notes;
 }
-
-/** The application makes them, some with notes below: the days stand under that of the daily document. */
-const isPowerup: KindTest = (kind) => kind.representsPowerup !== "";
 
 /** What a list of documents holds: also what lies at the top without being one. */
 export function documentsAndTopLevel(graph: Graph): number[] {

@@ -15,6 +15,9 @@ export const isSlot: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.Sl
 export const isTemplate: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.TagTemplate);
 export const isUsedAsTag: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.UsedAsTag);
 
+/** The application makes them, some with notes below: the days stand under that of the daily document. */
+export const isPowerup: KindTest = (kind) => kind.representsPowerup !== "";
+
 export const isPortal: KindTest = (kind) => kind.type === ZibType.PORTAL;
 export const isSearchPortal: KindTest = (kind) => isPortal(kind) && kind.portalType === PortalType.SEARCH_PORTAL;
 export const isTable: KindTest = (kind) => isPortal(kind) && kind.viewType === SearchPortalViewType.TABLE;

@@ -1,7 +1,19 @@
 import type { Graph } from "../core/graph.ts";
 import { LinkType } from "../graph_codes.ts";
-import { isEmbeddedSearch, isSearchPortal, isSlot, isTemplate } from "./kind_tests.ts";
+import { isEmbeddedSearch, isPowerup, isSearchPortal, isSlot, isTemplate, isUsedAsTag } from "./kind_tests.ts";
 import { descendantsInOrder, slotOfPropertyChild } from "./tree.ts";
+
+/** What something is tagged with, and what was made to be a tag. */
+export function tagsOfUser(graph: Graph): number[] {
+  const [meantAsTag, powerups] = [graph.kinds.select(isUsedAsTag), graph.kinds.select(isPowerup)];
+  const tags: number[] = [];
+  for (let zib = 1; zib <= graph.zibs.last; zib++) {
+    const kind = graph.kindOf[zib]!;
+    if (!graph.zibs.isPresent(zib) || powerups[kind] === 1) continue;
+    if (meantAsTag[kind] === 1 || graph.linkedZibs(zib, LinkType.TAGGED_WITH_THIS).length > 0) tags.push(zib);
+  }
+  return tags;
+}
 
 export function templatesOfTag(graph: Graph, tag: number): number[] {
   return graph.forest.orderedChildren(tag).filter((child) => isTemplate(graph.kind(child)));

@@ -1,0 +1,121 @@
+import { type ReactElement, useState } from "react";
+import { askForText } from "#client/editor/line/text_question.tsx";
+import { createTag, isTagPinned, setIsTagPinned, sortedTags } from "#client/model/tags/all_tags.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { PinIcon, PlusIcon, SidebarSearchIcon, TagIcon } from "#client/ui/icons/icons.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import { documentMenu } from "../documents/document_menu.ts";
+import { openDocument } from "../documents/documents.ts";
+import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
+import { writeInOpened } from "../panes/pane_carets.ts";
+import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
+import { VirtualRows } from "../screen/virtual_rows.tsx";
+import { openRow } from "../sidebar/open_row.ts";
+
+const ROW_HEIGHT = 44;
+const { APPLIED_POWERUPS, TYPE_PARENT_DICT } = ZibFieldKeys;
+
+const tagNumberIds: GraphQuestion<number[]> = {
+  delayMs: 300,
+  ask: (graph) => graph.getTagNumberIds(),
+  isConcernedBy: ({ paths }) =>
+    !paths || paths.some((path) => path.startsWith(TYPE_PARENT_DICT) || path.startsWith(APPLIED_POWERUPS)),
+};
+
+/** All tags: the pinned ones, then the most used. Each leads to its page, which lists what has it. */
+export function Tags(): ReactElement {
+  const numberIds = useGraphAnswer(tagNumberIds);
+  const [search, setSearch] = useState("");
+  const tags = useReactive(() => sortedTags(numberIds ?? [], search), [numberIds, search], "tags");
+  if (!numberIds) return <div />;
+  if (numberIds.length === 0) {
+    return (
+      <EmptyState icon={TagIcon} title={translate("No tags yet")} className="pt-32" action={<NewTagButton />}>
+        {translate("Type ## in a line to tag it. Everything with the same tag is listed together.")}
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="h-full overflow-y-auto [scrollbar-gutter:stable] px-6 pt-11 max-md:pt-5">
+      <div className="mx-auto max-w-[720px] pb-10">
+        <div className="mb-6 flex flex-wrap items-center gap-3">
+          <h1 className="flex-1 font-[650] text-3xl">{translate("Tags")}</h1>
+          <TextField
+            className="w-60 min-w-0"
+            icon={SidebarSearchIcon}
+            aria-label={translate("Search tag")}
+            placeholder={translate("Search tag")}
+            value={search}
+            onChange={setSearch}
+          />
+          <NewTagButton />
+        </div>
+        {tags.length === 0 && <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
+        <div
+          className={tags.length > 0 ? "overflow-hidden rounded-md border" : ""}
+          onKeyDown={(event) => {
+            moveBetweenRows(event);
+            moveInLongList(event);
+          }}
+        >
+          <VirtualRows
+            count={tags.length}
+            rowHeight={ROW_HEIGHT}
+            renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
+          />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Tag({ tag, isFirst }: { tag: ZibObject; isFirst: boolean }): ReactElement {
+  const { name, count, isPinned } = useReactive(
+    () => ({ name: tag.getTagNameAsString(), count: tag.numTypeChildrenZib(), isPinned: isTagPinned(tag) }),
+    [tag],
+    "tag",
+  );
+  const pinning = { isPinned, toggle: () => setIsTagPinned(tag, !isPinned) };
+  return (
+    <button
+      type="button"
+      data-row
+      className={`flex w-full items-center gap-2.5 px-3.5 text-start text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
+      style={{ height: ROW_HEIGHT }}
+      onClick={(event) => openRow(tag, event)}
+      onAuxClick={(event) => openRow(tag, event)}
+      onContextMenu={(event) => showContextMenu(event, documentMenu(tag, pinning))}
+    >
+      <TagIcon size={16} />
+      <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
+      {isPinned && <PinIcon size={14} className="zq-clr-content-tertiary" />}
+      <span className="min-w-[70px] shrink-0 text-end text-sm zq-clr-content-tertiary">
+        {count === 1 ? translate("1 note") : translate("{{count, number}} notes", { count })}
+      </span>
+    </button>
+  );
+}
+
+function NewTagButton(): ReactElement {
+  const ask = async (anchor: DOMRect) => {
+    const name = await askForText({ anchor, label: translate("Name your tag"), icon: TagIcon });
+    const tag = await createTag(name ?? "");
+    if (tag) void writeInOpened(openDocument(tag));
+  };
+  return (
+    <Button
+      kind="primary"
+      startEnhancer={PlusIcon}
+      onClick={({ currentTarget }) => void ask(currentTarget.getBoundingClientRect())}
+    >
+      {translate("Create tag")}
+    </Button>
+  );
+}
