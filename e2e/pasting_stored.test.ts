@@ -69,6 +69,19 @@ test("what is pasted before a new document is on screen goes into its title", as
   await expect.poll(lines).toEqual(["next"]);
 });
 
+test("the heading of an article names a new document, and lines come in place of selected words, each in one step", async () => {
+  const title = () => page.locator(".outline-title").textContent();
+  await paste(page, { "text/html": "<h1>Cells</h1><p>one or two</p>", "text/plain": "Cells\none or two" });
+  await expect.poll(async () => [await title(), ...(await lines())]).toEqual(["Cells", "one or two"]);
+  await press(page, "Control+Shift+ArrowLeft");
+  await paste(page, { "text/plain": "a\nb" });
+  await expect.poll(lines).toEqual(["one or ", "a", "b"]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["one or two"]);
+  await press(page, "Control+z");
+  await expect.poll(async () => [(await title())?.replace(/\W/g, ""), ...(await lines())]).toEqual([""]);
+});
+
 test("images are files of the knowledge base: a few go into the line, more become lines in their order", async () => {
   await press(page, "images", "Enter", "two: ");
   await copyImages(30, 31);

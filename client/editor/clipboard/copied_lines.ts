@@ -73,11 +73,19 @@ export function linesToHtml(lines: readonly CopiedLine[]): string {
   const items = lines.map((line, i) => {
     const list = listOf(line);
     const below = line.children.length > 0 ? linesToHtml(line.children) : "";
-    const item = `<li>${todoSignOf(line)}${RichTextStore.toHTML(shownText(line))}${below}</li>`;
+    const item = `<li>${lineToHtml(line)}${below}</li>`;
     const [begin, end] = [listOf(lines[i - 1]) !== list, listOf(lines[i + 1]) !== list];
     return `${begin ? `<${list}>` : ""}${item}${end ? `</${list}>` : ""}`;
   });
   return items.join("");
+}
+
+function lineToHtml(line: CopiedLine): string {
+  const { headingLevel, isDivider, isQuote } = line.kind ?? {};
+  if (isDivider) return "<hr>";
+  const text = todoSignOf(line) + RichTextStore.toHTML(shownText(line));
+  const element = headingLevel ? `h${headingLevel}` : isQuote ? "blockquote" : undefined;
+  return element ? `<${element}>${text}</${element}>` : text;
 }
 
 /** Read back by a paste, and understood by people everywhere. */
@@ -119,6 +127,8 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   isCardItem: "boolean",
   hasChoices: "boolean",
   isChoice: "boolean",
+  isRightChoice: "boolean",
+  callout: "string",
 };
 
 function readKind({ tags, ...kind }: Record<string, unknown>): LineKind {

@@ -18,6 +18,9 @@ export interface LineKind {
   /** The lines below are options, of which the user chooses. */
   hasChoices?: boolean;
   isChoice?: boolean;
+  isRightChoice?: boolean;
+  /** The sign of a callout, or nothing for one without. */
+  callout?: string;
   tags?: readonly NamedTag[];
   powerupCodes?: readonly string[];
   footnotes?: readonly Footnote[];

@@ -20,6 +20,7 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
   const { textToLineTree } = await import("./markdown/text_lines.ts");
   const document = await createZib(knowledgeBaseId, { key: ["doc"] });
   const known = await createChildZib(document, { key: ["Known"] });
+  const aliasId = await known.addAlias("Famous");
   await waitForSearchToFlush(knowledgeBaseId);
   const outline = new HierarchyEditorTreeController({
     notes: getZibNotes(knowledgeBaseId),
@@ -28,7 +29,7 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
   });
   await outline.open();
 
-  const text = "- [x] a #[[Exam]]\n- [[known]] and [[New]]\nCell :: unit\nQ >>A)\n  yes\n  no";
+  const text = "- [x] a #[[Exam]]\n- [[known]], [[famous]] and [[New]]\nCell :: unit\nQ >>A)\n  yes\n  no";
   outline.edits.insertLines(outline.tree.root, 1, await textToLineTree(text));
   await outline.writes.whenIdle();
   const [done, references, card, question, yes] = outline.nodesAsList
@@ -38,7 +39,13 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     "Finished",
     ["Exam"],
   ]);
-  expect(references.key).toEqual([{ i: "q", _id: known._id }, " and ", { i: "q", _id: expect.any(String) }]);
+  expect(references.key).toEqual([
+    { i: "q", _id: known._id },
+    ", ",
+    { i: "q", _id: known._id, aliasId },
+    " and ",
+    { i: "q", _id: expect.any(String) },
+  ]);
   expect([card.type, card.value]).toEqual([1, ["unit"]]);
   expect([question.value, question.getIsMultiChoiceCard(), yes.getIsMultiChoiceCardItem()]).toEqual([
     undefined,

@@ -3,16 +3,17 @@ import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { keepImageData } from "../images/stored_images.ts";
 import type { LineText } from "../line/needs.ts";
 import type { Footnote, LineKind } from "./line_kind.ts";
 import { readMarkdown } from "./markdown/markdown.ts";
-import { getOrCreateLinkZib, getOrCreateZibByText, type Naming, tagOf } from "./named_notes.ts";
+import { aliasNamed, getOrCreateLinkZib, getOrCreateZibByText, type Naming, tagOf } from "./named_notes.ts";
 import { isNamedText, isUnsettledText } from "./unsettled_text.ts";
 
 export { findNamedNotes } from "./named_notes.ts";
 
-const { Code, Divider, List, MultiLineCard } = BuiltInPowerupCode;
+const { Callout, Code, Divider, List, MultiLineCard } = BuiltInPowerupCode;
 
 /** The tag of footnotes. */
 export const FOOTNOTE = "Footnote";
@@ -40,7 +41,8 @@ async function settleItem(item: RichTextItem, naming: Naming): Promise<RichTextI
       ? await getOrCreateLinkZib(refersTo, naming.knowledgeBaseId)
       : await getOrCreateZibByText(refersTo, () => settleText(readMarkdown(refersTo), naming), naming);
   if (becomes) return { ...marks, text, [RichTextMark.INLINE_LINK]: zib._id };
-  return { ...marks, i: RichTextElementKind.ZIB, _id: zib._id };
+  const aliasId = aliasNamed(refersTo, zib);
+  return { ...marks, i: RichTextElementKind.ZIB, _id: zib._id, ...(aliasId && { aliasId }) };
 }
 
 /** Makes of a new line what it was where it comes from. */
@@ -60,6 +62,11 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   if (kind.hasChoices) await zib.setIsMultiChoiceCard(true);
   if (kind.isCardItem) await zib.addPowerupByCode(MultiLineCard);
   if (kind.isChoice) await zib.setIsMultipleChoiceCorrectAnswerCardItem(false);
+  if (kind.isRightChoice) await zib.update({ [ZibFieldKeys.MULTIPLE_CHOICE_CORRECT_ANSWER]: true });
+  if (kind.callout !== undefined) {
+    await zib.setIsCallout(true);
+    if (kind.callout) await zib.setPowerupProperty(Callout, PowerupSlotCodes.Callout.BulletIcon, [kind.callout]);
+  }
   for (const tag of kind.tags ?? []) await zib.addTypeParent(await tagOf(tag, naming));
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);
   await addFootnotes(zib, kind.footnotes ?? [], naming);

@@ -1,3 +1,4 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { singletonKey } from "#client/model/zib/derived_fields.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibsBySingletonKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
@@ -51,6 +52,14 @@ export async function getOrCreateZibByText(
   if (isStub) await named.addTypeParent(await asyncGetOrCreateZibWithKey(["Stub"], undefined, knowledgeBaseId));
   foundByName.set(compared(name), named);
   return named;
+}
+
+/** Which of its further names the text has used, so that the text reads as it was written. */
+export function aliasNamed(name: string, zib: ZibObject): string | undefined {
+  const wanted = compared(name);
+  if (compared(zib.getKeyAsString()) === wanted) return undefined;
+  const textOf = (alias: string | RichText) => (typeof alias === "string" ? alias : richTextToString(alias));
+  return zib.getAliases().find(({ alias }) => compared(textOf(alias)) === wanted)?.aliasId;
 }
 
 /** Of several notes with one name, the one whose common ancestor with the text's own note stands highest. */

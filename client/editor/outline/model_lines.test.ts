@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -257,4 +257,27 @@ test("of cut lines those that were deleted since come back as copies, and the ot
   outline.clipboard.paste(cut);
   await expect.poll(shown).toBe("c\na\n  a1\nb|");
   expect(outline.focus.focusedZibId).toBe("b");
+});
+
+test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {
+  await zib("a").setIsMultiChoiceCard(true);
+  await zib("a1").setIsCardItem(true);
+  await zib("a1").setIsMultipleChoiceCorrectAnswerCardItem(true);
+  await zib("b").setPowerupProperty(BuiltInPowerupCode.Callout, PowerupSlotCodes.Callout.BulletIcon, ["!"]);
+  const copy = copied(["a", "b"]);
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\na\n  a1\nb|");
+  const [question, option, callout] = outline.nodesAsList
+    .slice(-3)
+    .map(({ zibId }) => outline.notes.look(zibId, "doc"));
+  expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
+});
+
+test("words that were copied with a reference keep it when they are pasted on selected lines", async () => {
+  const richText = ["see ", { i: "q" as const, _id: "a" }];
+  outline.focus.selectRange(["b"], "doc");
+  outline.clipboard.paste({ text: "see a", html: "see a", entries: {}, files: [], richText });
+  await expect.poll(shown).toBe("a\n  a1\nb\nsee |\nc");
+  expect(outline.texts.richTextOf(outline.focus.focusedZibId!)).toEqual(richText);
 });

@@ -7,7 +7,7 @@ import type { LineKind } from "../line_kind.ts";
 import { lineOf, pieceOf, takeAnswersFromBelow, trimmed } from "../markdown/line_syntax.ts";
 import { markedText } from "../markdown/reading.ts";
 import { type MarkOptions, marksOfElement } from "./html_marks.ts";
-import { codeOf, formulaOf, imageOf, isHidden, isTableOfData, listItemOf } from "./html_parts.ts";
+import { codeOf, formulaOf, headingLevelOf, imageOf, isHidden, isTableOfData, listItemOf } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
 export interface HtmlOptions extends MarkOptions {
@@ -125,8 +125,8 @@ class HtmlReader {
 
   private surroundingsOf(element: HTMLElement, name: string, outer: Surroundings): Surroundings {
     const inner = { ...outer };
-    const heading = /^H([1-6])$/.exec(name);
-    if (heading) inner.kind = { ...outer.kind, headingLevel: Number(heading[1]) };
+    const headingLevel = headingLevelOf(element, name);
+    if (headingLevel) inner.kind = { ...outer.kind, headingLevel };
     else inner.marks = marksOfElement(element, name, outer.marks, this.options);
     // A heading is bold by itself.
     if (inner.kind.headingLevel) inner.marks = without(inner.marks, RichTextMark.BOLD);

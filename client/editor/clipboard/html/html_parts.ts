@@ -18,6 +18,12 @@ function isListSign(element: Element): boolean {
   return /mso-list:\s*Ignore/i.test(element.getAttribute("style") ?? "");
 }
 
+/** Word processors have a style of its own for the title. */
+export function headingLevelOf(element: HTMLElement, name: string): number | undefined {
+  const level = /^H([1-6])$/.exec(name)?.[1];
+  return level ? Number(level) : element.className === "MsoTitle" ? 1 : undefined;
+}
+
 export interface ListItem {
   /** Counted from 1, where the item says it itself and its place in the page does not. */
   depth?: number;

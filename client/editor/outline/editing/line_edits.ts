@@ -88,12 +88,18 @@ export class LineEdits {
    * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
    * come in place of. The caret goes to the end of the last one, and what is typed meanwhile goes there too.
    */
-  insertLines(parent: EditorTreeNode, index: number, lines: readonly CopiedLine[], replaced?: EditorTreeNode): void {
+  insertLines(
+    parent: EditorTreeNode,
+    index: number,
+    lines: readonly CopiedLine[],
+    { replaced, alongWith }: { replaced?: EditorTreeNode; alongWith?: () => Promise<unknown> } = {},
+  ): void {
     const { focus, notes, tree, writes } = this.parts;
     const insertion = new ManyLines(this.parts, parent, index, lines);
     const names = namesIn(lines);
     const find = names.length > 0 ? () => notes.findNamed(names) : undefined;
     const write = async () => {
+      await alongWith?.();
       await insertion.write();
       if (replaced) await notes.remove([replaced.zibId], replaced.portalId);
     };

@@ -70,6 +70,8 @@ export interface LineLook {
   todo?: "open" | "done";
   isListItem?: boolean;
   isCardItem?: boolean;
+  /** The lines below are options, of which the user chooses. */
+  hasOptions?: boolean;
   /** Of an option of a multiple-choice card. */
   isRightOption?: boolean;
   /** Its answer stands in the lines below it. */

@@ -21,10 +21,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     hiddenChildren: hiddenChildrenIn(zib).length || undefined,
     hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
     hidesBullets: zib.hideBulletsInDoc(),
-    isRightOption: isRightOption(zib),
     isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
-    isCallout: zib.hasPowerup(Callout),
-    calloutIcon: calloutIconOf(zib),
     isForLater: zib.isInEditLater(),
     laterMessage: laterMessageOf(zib),
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
@@ -50,6 +47,10 @@ export function formatOfZib(zib: ZibObject): Partial<LineLook> {
     todo: todoOf(zib),
     isListItem: zib.isNumbered(),
     isCardItem: zib.hasPowerup(MultiLineCard),
+    hasOptions: zib.hasPowerup(MultipleChoice),
+    isRightOption: isRightOption(zib),
+    isCallout: zib.hasPowerup(Callout),
+    calloutIcon: calloutIconOf(zib),
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
     isDivider: zib.hasPowerup(Divider),
@@ -65,6 +66,7 @@ export function lookOfKind(kind: LineKind): Partial<LineLook> {
   const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, codeLanguage } = kind;
   const look: Partial<LineLook> = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem };
   const { type, direction } = cardDelimiters.get(kind.cardDelimiter ?? "") ?? {};
+  if (kind.callout !== undefined) Object.assign(look, { isCallout: true, calloutIcon: kind.callout || undefined });
   return { ...look, isCode: codeLanguage !== undefined, isConcept: type === ZibType.CONCEPT, cardDirection: direction };
 }
 
@@ -73,10 +75,13 @@ export function kindOfLook(look: Partial<LineLook>): LineKind | undefined {
   const { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, isCode, cardDirection, tags } =
     look;
   const kind: LineKind = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, tags };
+  kind.hasChoices = look.hasOptions;
+  kind.isRightChoice = look.isRightOption;
+  if (look.isCallout) kind.callout = look.calloutIcon ?? "";
   if (isCode) kind.codeLanguage = look.codeLanguage ?? "";
   if (cardDirection && cardDirection !== "none")
     kind.cardDelimiter = look.isConcept ? "::" : look.isDescriptor ? ";;" : delimiterOf[cardDirection];
-  return Object.values(kind).some(Boolean) || isCode ? kind : undefined;
+  return Object.values(kind).some(Boolean) || isCode || look.isCallout ? kind : undefined;
 }
 
 const delimiterOf = { forward: ">>", backward: "<<", both: "<>" } as const;

@@ -4,9 +4,10 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
-import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { hasUnsettledParts, namesIn } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
+import { lineTextOf } from "../../line/line_text.ts";
 import { copiedImages, notices } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
@@ -66,8 +67,10 @@ export class LineClipboard {
     if (!copied) {
       // Something else has been copied since, in another program.
       cutLines.clearCutData();
-      if (this.parts.focus.editor && (paste.richText || isPlainWords(paste))) return false;
-      void this.pasteFromElsewhere(paste, target);
+      const { editor } = this.parts.focus;
+      if (editor && (paste.richText || isPlainWords(paste))) return false;
+      if (paste.richText) this.insertAt(target, [{ ...lineTextOf(paste.richText), children: [] }]);
+      else void this.pasteFromElsewhere(paste, target);
       return true;
     }
     const { cutId, lines, origin } = copied;
@@ -80,13 +83,22 @@ export class LineClipboard {
     return true;
   }
 
-  /** Below the line, or in its place when it is empty. */
+  /** Below the line, or in its place when it is empty. The heading of an article names a document without a name. */
   insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
-    const { edits, tree } = this.parts;
+    const { edits, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
+    const [first, ...others] = lines;
+    const below = [...first.children, ...others];
+    // The lines may have come over selected words, which undo brings back with the same step.
+    const alongWith = () => texts.flush(target.zibId);
+    if (target === tree.root && below.length > 0 && texts.isEmpty(target.zibId) && isName(first)) {
+      texts.edit(target.zibId, first.key);
+      edits.insertLines(target, 0, below, { alongWith });
+      return;
+    }
     const { parent, index } = this.placeAfter(target);
     const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
-    edits.insertLines(parent, index, lines, replaced);
+    edits.insertLines(parent, index, lines, { replaced, alongWith });
   }
 
   private get target(): EditorTreeNode | undefined {
@@ -216,6 +228,11 @@ let pastedLines: PastedLines | undefined;
 export async function loadPastedLines(): Promise<PastedLines> {
   pastedLines ??= await import("./paste_into_line.ts");
   return pastedLines;
+}
+
+function isName({ key, value, kind }: CopiedLine): boolean {
+  const { headingLevel, ...others } = kind ?? {};
+  return headingLevel !== undefined && !value && !Object.values(others).some(Boolean) && !hasUnsettledParts({ key });
 }
 
 /** One line of words, which the line editor puts at the caret itself. */

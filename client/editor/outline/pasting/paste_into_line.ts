@@ -61,9 +61,8 @@ function insertLines(
   const { key, value } = texts.textOf(target.zibId);
   if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
     texts.edit(target.zibId, key);
-    texts.endTyping();
     const answers = lines.map((each) => ({ ...each, kind: { ...each.kind, isCardItem: true } }));
-    edits.insertLines(target, 0, answers);
+    edits.insertLines(target, 0, answers, { alongWith: () => texts.flush(target.zibId) });
     return;
   }
   // They go on with the list or the answer that the empty line has begun.
