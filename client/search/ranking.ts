@@ -1,4 +1,5 @@
 import { ZibType } from "#client/records/stored_codes.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import type { ZibSearchInfo } from "./search_info.ts";
 import { normalizeSearchQuery, splitSearchWords } from "./search_words.ts";
 
@@ -28,7 +29,7 @@ export interface SearchMatchInfo {
   tokensInSearchText: number;
 }
 
-const RECENCY_HALF_LIFE = 180 * 24 * 3_600_000;
+const RECENCY_HALF_LIFE = 180 * ONE_DAY_MS;
 
 /** How well an entry answers the query, as a sum of named costs: the smallest comes first. */
 export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery, ownWords = findOwnWords(entry, query.words)) {

@@ -126,7 +126,7 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
         {folder && titleOf(folder)}
       </span>
       <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[280px]:hidden">
-        {editedWhen(note.updated_at + END_OF_MINUTE_MS)}
+        {editedWhen(note.updated_at_estimate + END_OF_MINUTE_MS)}
       </span>
     </button>
   );
@@ -138,7 +138,7 @@ function isListed({ is_document, is_top_level }: NoteSummary): boolean {
 
 /** Times are known to the minute; of notes with the same one the newer comes first. */
 function byLastEdit(one: NoteSummary, other: NoteSummary): number {
-  return other.updated_at - one.updated_at || other.number_id - one.number_id;
+  return other.updated_at_estimate - one.updated_at_estimate || other.number_id - one.number_id;
 }
 
 /** On a new device: the notes are on their way. */

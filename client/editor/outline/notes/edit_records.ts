@@ -2,13 +2,13 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { createNestedSetting, createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getStoredUsageDataItem, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 
 const MOST_RECENT_DOCUMENTS = 100;
-const DAY_MS = 86_400_000;
 
 /** Ids, the newest first. */
 export const recentlyEditedDocuments = createSetting<readonly string[]>({
@@ -32,7 +32,7 @@ export async function recordEditedDocument(document: ZibObject): Promise<void> {
   const countOne = (counts?: Record<string, number>) => ({ ...counts, [_id]: (counts?.[_id] ?? 0) + 1 });
   await document.update({ [ZibFieldKeys.DOC_UPDATED]: now }, { dontAddToUndoRedo: true });
   await recentlyEditedDocuments.set(putFirst, NOT_FOR_UNDO);
-  await frequentlyEditedDocumentsNested.setNested(String(Math.floor(now / DAY_MS)), countOne, NOT_FOR_UNDO);
+  await frequentlyEditedDocumentsNested.setNested(String(Math.floor(now / ONE_DAY_MS)), countOne, NOT_FOR_UNDO);
 }
 
 /** Writes of outlines that tips and tutorials count, by their names. */
