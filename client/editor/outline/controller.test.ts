@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -171,4 +171,12 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     await done;
     expect(await stored()).toBe("one\n  a\nb\n  b1\n  c\n  d\ntwo");
   });
+});
+
+test("an outline that has opened shows its first lines, also when the machine stood still meanwhile", async () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  await open("made-up notes", "a\n  b");
+  clock.mockRestore();
+  expect(shown()).toBe("a\n  b");
 });

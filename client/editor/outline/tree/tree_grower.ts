@@ -82,7 +82,11 @@ export class TreeGrower {
     const end = performance.now() + time;
     clearTimeout(this.timer);
     this.tree.patch(() => {
-      while (this.growing.length > 0 && performance.now() < end) this.addRun(end);
+      while (this.growing.length > 0) {
+        // The time may be over before the first run, when the machine is busy: lines come all the same.
+        this.addRun(end);
+        if (performance.now() >= end) break;
+      }
     });
     if (this.growing.length > 0) this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);
     else if (this.isDone) this.tellDone();
