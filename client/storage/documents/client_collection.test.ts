@@ -2,13 +2,20 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import { openStorage } from "./test_storage.ts";
+import { openStorage as openStorageWithTimer } from "./test_storage.ts";
 
 let server: TestServer;
 beforeAll(async () => {
   server = await TestServer.start();
 });
 afterAll(() => server.stop());
+
+/** Stored is what a test flushes: on a busy machine the timer would come between its steps. */
+async function openStorage(from: TestServer) {
+  const storage = await openStorageWithTimer(from);
+  vi.spyOn(storage.getDatabaseCache(), "startDatabaseStoreTimer").mockReturnValue();
+  return storage;
+}
 
 async function rows(table: string): Promise<Record<string, StoredDocument>> {
   const stored = await server.query("kessaro-userA", `SELECT * FROM ${table}`);
