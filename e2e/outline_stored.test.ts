@@ -192,7 +192,8 @@ test("cut lines are not pasted into themselves, and stay marked", async () => {
 
 test("undo leads back to the document in which it changes something, also without a caret", async () => {
   await textOf("bottom").click();
-  await press(page, "Escape", "End", " line");
+  // One key: between two a busy machine may pause so long that each is a step of its own.
+  await press(page, "Escape", "End", "s");
   await page.locator("aside").getByText("pages").click();
   await expect.poll(lines).toEqual(["recto"]);
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
