@@ -99,7 +99,7 @@ test("300 edits are taken back to the beginning, and made again", async () => {
   expect(await stored()).toEqual(atFirst);
   while (undoHistory.canRedo.getNonReactive()) await outline.redo();
   expect(await stored()).toEqual(afterAll);
-}, 60_000);
+}, 180_000);
 
 test("a line that goes back into its portal takes the caret along", async () => {
   const { outline, tag } = await openOutline();

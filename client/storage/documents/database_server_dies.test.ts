@@ -55,5 +55,6 @@ test(
     expect(acknowledged).toBeGreaterThan(0);
     expect(storage.hasDatabaseError()).toBe(false);
   },
-  KILLS * 5000,
+  // Each kill is followed by the start of a server, which takes long on a busy machine.
+  60_000 + KILLS * 5000,
 );

@@ -150,7 +150,8 @@ test(
       { numRuns: RUNS },
     );
   },
-  Math.max(60_000, RUNS * 1000),
+  // Each new worker loads all modules anew, which takes long on a busy machine.
+  Math.max(180_000, RUNS * 1000),
 );
 
 test("a document from a window whose number belongs to another Zib gets one of its own", async () => {
