@@ -25,6 +25,14 @@ export function historySinceLastForget(history: History): RepetitionInteraction[
   return trailingRunWithoutScores(history, [RepetitionScore.AGAIN]);
 }
 
+/**
+ * For an answer that is given now. Entries of later times were made before the clock was set back: in order of their dates,
+ * the new answer would stand before them and count for nothing.
+ */
+export function historyBefore(answerTime: number, history: History): RepetitionInteraction[] {
+  return history.map((entry) => (entry.date > answerTime ? { ...entry, date: answerTime - 1 } : entry));
+}
+
 /** A card is new until it was answered successfully once, and again after a reset. */
 export function isNewHistory(history: History): boolean {
   return !historySinceLastReset(history).some((entry) => isPassingScore(entry.score));

@@ -1,6 +1,7 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
+import { historyBefore } from "#client/records/card_rules.ts";
 import { isGradeScore, isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -56,8 +57,8 @@ export async function updateCardRepetitionStatus(
       const context = await contextOfCard(card);
       const practiceScopeKey = getPracticeScopeKeyForCard(context);
       pending?.moveTo(practiceScopeKey);
-      const history = replaces ? historyWithout(card, replaces) : card.history;
       const interaction = interactionFor(card, answer);
+      const history = historyBefore(interaction.date, replaces ? historyWithout(card, replaces) : card.history);
       const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
       const status = await statusAfter(card, [...history, interaction], context, {
         fuzz: answer.fuzz,

@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RepetitionInteraction, SubCardScore } from "#client/records/card_fields.ts";
+import { historyBefore } from "#client/records/card_rules.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -62,6 +63,6 @@ function nextSpacingDateInteractionInfo(
     scheduler: context.scheduler,
     args: context.nextSpacingDateArgs,
     fallbackTime: zib[U_LAST_UPDATE_TIME],
-    history: [...(replaced ? history.slice(0, -1) : history), answer],
+    history: [...historyBefore(answer.date, replaced ? history.slice(0, -1) : history), answer],
   };
 }
