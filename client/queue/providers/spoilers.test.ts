@@ -11,6 +11,7 @@ test.each<[string, object, string, string, number, boolean]>([
   ["one direction by the other", {}, "b", "note.f", 1, true],
   ["not by itself", {}, "f", "note.f", 1, false],
   ["not after a while", {}, "b", "note.f", 31, false],
+  ["not by what was seen before the clock was set back", {}, "b", "note.f", -1440, false],
   ["a cloze by another", {}, "1", "note.2", 1, true],
   ["not where all clozes are hidden", hidesAll, "1", "note.2", 1, false],
   ["there by the whole line", hidesAll, "1", "note.f", 1, true],

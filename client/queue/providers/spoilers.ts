@@ -84,7 +84,8 @@ export function isOcclusionCard(zib: CardItem["q"], cardType: CardType): boolean
   return isArea || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
 }
 
-const isRecent = ({ timestamp }: SeenCard) => currentTimeMs() - timestamp < RECENT_MS;
+/** Another device's clock may go ahead by minutes, and ours may have been set back by days. */
+const isRecent = ({ timestamp }: SeenCard) => Math.abs(currentTimeMs() - timestamp) < RECENT_MS;
 
 function isMatch(pattern: SpoilerPattern, seen: SeenCard["cardIdentifierTuple"]): boolean {
   if (pattern.zibId !== seen.zibId) return false;
