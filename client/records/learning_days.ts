@@ -16,9 +16,10 @@ export function startOfLearningDay(date: number | Date, startHour: number): Date
 
 /** The last millisecond of the learning day. */
 export function endOfLearningDay(date: number | Date, startHour: number): Date {
-  const end = startOfLearningDay(date, startHour);
-  end.setHours(23 + startHour, 59, 59, 999);
-  return end;
+  const next = startOfLearningDay(date, startHour);
+  // Not the last millisecond itself: where the clocks go forward, it may stand in the hour that is left out.
+  next.setHours(24 + startHour);
+  return new Date(next.getTime() - 1);
 }
 
 /**
