@@ -1,10 +1,13 @@
+import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { addDays, daysBetween, startOfDay } from "./calendar_days.ts";
+import { addDays, daysBetween } from "./calendar_days.ts";
 import { monthDayOf, nextOccurrence } from "./recurrence.ts";
 import { setTaskDueDate, setTaskRecurrence, setTaskStartDate, taskOfZib } from "./tasks.ts";
 
@@ -32,7 +35,8 @@ export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string): P
     const { dueDate, startDate, recurrence, recurrenceRule: rule } = taskOfZib(zib);
     const base = dueDate?.date ?? startDate?.date;
     if (!base || !rule || rule.count === 1) return;
-    const today = startOfDay(new Date(currentTimeMs()));
+    // After midnight it is still the evening before: who finishes the day's to-do then must not miss the next one.
+    const today = startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
     const isOverdue = base < today;
     const next = nextOccurrence(rule, base, isOverdue ? today : base);
     if (!next) return;

@@ -13,10 +13,14 @@ const inDays = (days: number) => addDays(startOfDay(new Date()), days);
 beforeEach(() => {
   registerBuiltInPowerups([]);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(Date, "now").mockReturnValue(inDays(0).setHours(12));
   // There are no settings here in which uses could be counted.
   vi.spyOn(console, "error").mockImplementation(() => {});
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 // 2026-03-10 is a Tuesday.
 test.each<[Recurrence, string, string, string, string | undefined]>([
@@ -80,6 +84,14 @@ test("a finished to-do that repeats opens again on its next days, however often 
   await vi.waitFor(() => expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]));
   await afterASecond();
   expect(stateOf(zib)).toEqual(["Unfinished", inDays(-1), inDays(1), 2]);
+});
+
+test("one that is finished after midnight does not leave out the day that follows", async () => {
+  vi.spyOn(Date, "now").mockReturnValue(inDays(0).setHours(1));
+  const zib = await recurringTodo();
+  await zib.setTodoStatus("Finished");
+  await afterASecond();
+  await vi.waitFor(() => expect(taskOfZib(zib).dueDate?.date).toEqual(inDays(0)));
 });
 
 test.each([
