@@ -22,6 +22,7 @@ import { createChildZib } from "../zib/new_zib.ts";
 import { findZibsBySingletonKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { reactOnNewDay } from "./day_clock.ts";
 
 /**
  * The page of a calendar day. All of them stand below the Zib of their powerup, the newest first. Two windows or devices
@@ -40,8 +41,9 @@ export function isTodaysDocument(zib: ZibObject): boolean {
   return dayOfDailyDocument(zib) === toDayText(today());
 }
 
-/** Today lasts until the hour at which the user's days begin. */
+/** Today lasts until the hour at which the user's days begin. Who shows it is told then. */
 function today(): Date {
+  reactOnNewDay();
   return startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
 }
 
