@@ -18,6 +18,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.useRealTimers();
+  vi.unstubAllEnvs();
   await closeModels();
   await server.stop();
 });
@@ -160,6 +161,34 @@ test("whoever has done all that is due has done enough for the streak", async ()
   };
   // Nobody has practised; one card is still to be asked; the last one has just been given away.
   expect([await streakAfter(0, 3), await streakAfter(1, 1), await streakAfter(1, 1)]).toEqual([0, 0, 1]);
+});
+
+test("after the clock was set back by a day, a forgotten card still comes back soon", async () => {
+  const now = Date.now();
+  vi.useFakeTimers({ now: now + DAY, toFake: ["Date"] });
+  const cards = await openCards();
+  await deckOf(cards, 1);
+  const [item] = await cards.dueCards();
+  await cards.answerCard(item!, { score: GOOD });
+  vi.setSystemTime(now);
+  expect((await cards.previewAnswers(item!)).AGAIN.interval).toBe("10 min");
+  await cards.answerCard(item!, { score: AGAIN });
+  expect((item!.card.nextTime - now) / MINUTE).toBe(10);
+});
+
+test("a flight over the date line leaves out a day, and the streak goes on", async () => {
+  vi.stubEnv("TZ", "Pacific/Honolulu");
+  vi.useFakeTimers({ now: new Date("2026-03-15T18:00:00"), toFake: ["Date"] });
+  const cards = await openCards();
+  const { checkFreeStreakDay } = await import("./streaks/free_day.ts");
+  const { getCurrentStreakDays, recordStreakCreditForToday } = await import("./streaks/streak_credit.ts");
+  await deckOf(cards, 1);
+  await recordStreakCreditForToday("userA");
+  vi.stubEnv("TZ", "Pacific/Auckland");
+  vi.setSystemTime(new Date("2026-03-17T09:00:00"));
+  expect(getCurrentStreakDays("userA")).toBe(0);
+  await checkFreeStreakDay("userA");
+  expect(getCurrentStreakDays("userA")).toBe(2);
 });
 
 test("today's cards come by turns: an exam that wants more, the decks that are studied, then the others", async () => {

@@ -3,7 +3,7 @@ import { createNestedSetting, createSetting } from "#client/settings/setting_def
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 
-const { Sync, SyncKB } = SettingSyncType;
+const { LocalKB, Sync, SyncKB } = SettingSyncType;
 
 /** What the user and the application keep about goals, for each day and device where it says "Nested" or "ByDevice". */
 export const goalSettings = {
@@ -19,6 +19,8 @@ export const goalSettings = {
   scoreCountsPerDay: coreUserSettings.scoreCountsPerDay,
   /** True for each day that counts for the streak. */
   dailyDontBreakTheChainNested: UserDataStore.dailyDontBreakTheChainNested,
+  /** When the last of those days was earned here, in milliseconds. Other devices may be in another time zone. */
+  lastStreakCreditTime: createSetting<number>({ key: "lastStreakCreditTime", syncType: LocalKB, defaultValue: 0 }),
   /** By day and exam deck. */
   examGoalSatisfiedNested: createNestedSetting<ExamGoalMark>({
     key: "examGoalSatisfiedNested",

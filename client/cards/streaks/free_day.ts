@@ -11,8 +11,13 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getActionsInQueueCounter } from "../goals/daily_goal.ts";
-import { getDateBucket } from "../learning_days.ts";
-import { getCurrentStreakDays, isStreakCreditedOn, recordStreakCreditForToday } from "./streak_credit.ts";
+import { getDateBucket, getEndOfDay } from "../learning_days.ts";
+import {
+  creditDayLeftOutByTravel,
+  getCurrentStreakDays,
+  isStreakCreditedOn,
+  recordStreakCreditForToday,
+} from "./streak_credit.ts";
 
 /**
  * A day without due cards must not end a streak. Nor may one keep a streak from beginning on which everything due was
@@ -25,6 +30,7 @@ export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE,
   for (const collection of [getZibCollection(owner), Cards(owner)]) {
     await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   }
+  await creditDayLeftOutByTravel(owner);
   const graph = await getTinyGraphAsync(owner);
   const hasPractised = Tracker.nonreactive(() => getActionsInQueueCounter(owner).getForToday() > 0);
   const isFree = Tracker.nonreactive(
@@ -38,8 +44,13 @@ export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE,
   await recordStreakCreditForToday(owner);
   // Whoever has just answered all cards has earned the day, and sees that at the end of the queue.
   if (hasPractised) return;
-  const text = "You have no cards due today, so we're automatically giving you credit for today's streak!";
-  toasts().success(translate(text));
+  // Who practises in the evening has nothing to do in the morning, but not for the whole day.
+  const dueLater = graph.todaysCardsCount(Tracker.nonreactive(getEndOfDay), Number.POSITIVE_INFINITY);
+  toasts().success(
+    dueLater > 0
+      ? translate("No cards are due yet, and today already counts for your streak.")
+      : translate("You have no cards due today, so we're automatically giving you credit for today's streak!"),
+  );
 }
 
 const CHECK_DELAY_MS = 1000;

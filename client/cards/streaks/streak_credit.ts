@@ -1,3 +1,4 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -18,20 +19,14 @@ export function getStreakChainInfo(owner: string = CURRENT_KNOWLEDGE_BASE): Stre
   };
 }
 
-/** The freezes that are left, and the longest streak. */
+/** The running streak and the longest one, and the freezes that are left. */
 export function getCurrentStreakState(owner: string = CURRENT_KNOWLEDGE_BASE): StreakState {
   return streakDaysOf(owner).streakUntil(getDateBucket());
 }
 
 /** The length of the running streak. */
 export function getCurrentStreakDays(owner: string = CURRENT_KNOWLEDGE_BASE): number {
-  const days = streakDaysOf(owner);
-  const today = getDateBucket();
-  const tomorrow = new Date(today);
-  tomorrow.setDate(tomorrow.getDate() + 1);
-  // A device further east may have begun the next day already.
-  const end = days.isStreakDay(tomorrow.toDateString()) ? tomorrow.toDateString() : today;
-  return days.streakUntil(end).streakDays;
+  return getCurrentStreakState(owner).streakDays;
 }
 
 export function isStreakCreditedOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
@@ -61,7 +56,22 @@ export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_
 }
 
 export async function recordStreakCreditForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
-  await goalSettings.dailyDontBreakTheChainNested.setNested(getDateBucket(), true, { owner, ...NOT_FOR_UNDO });
+  await recordStreakCredit(getDateBucket(), owner);
+  await goalSettings.lastStreakCreditTime.set(currentTimeMs(), { owner, ...NOT_FOR_UNDO });
+}
+
+/**
+ * Whoever flies over the date line may leave on a Sunday and land on a Tuesday. By the calendar of the new place, Sunday's
+ * practice was on Monday: that day counts too.
+ */
+export async function creditDayLeftOutByTravel(owner: string): Promise<void> {
+  const time = goalSettings.lastStreakCreditTime.getNonReactive({ owner });
+  const day = Tracker.nonreactive(() => getDateBucket(time));
+  if (time > 0 && !Tracker.nonreactive(() => isStreakCreditedOn(day, owner))) await recordStreakCredit(day, owner);
+}
+
+async function recordStreakCredit(dateBucket: string, owner: string): Promise<void> {
+  await goalSettings.dailyDontBreakTheChainNested.setNested(dateBucket, true, { owner, ...NOT_FOR_UNDO });
 }
 
 function streakDaysOf(owner: string): StreakDays {

@@ -30,6 +30,14 @@ test.each([
   expect(streakOf(days)).toMatchObject({ streakDays, remaining });
 });
 
+test("the next day counts already, and today is still open: nothing is broken", () => {
+  const creditedDays = Object.fromEntries([2, 1, -1].map((daysAgo) => [day(daysAgo), { v: true }]));
+  expect(new StreakDays({ creditedDays }, 30).streakUntil(today)).toMatchObject({
+    streakDays: 3,
+    longestStreakDays: 3,
+  });
+});
+
 test("where the clocks go forward at midnight, the days after it still count up to today", () => {
   vi.stubEnv("TZ", "America/Santiago");
   onTestFinished(() => void vi.unstubAllEnvs());

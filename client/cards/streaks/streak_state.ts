@@ -103,11 +103,17 @@ export class StreakDays {
     return (goalCountingCount > 0 || hasSatisfiedExam) && reachesDailyGoal(goalCountingCount);
   }
 
-  /** Up to and including `today`, which breaks no run while it does not count yet. */
+  /**
+   * Up to and including `today`, which breaks no run while it does not count yet. The next day belongs to the run if it
+   * counts already: for a device further east, or before the clock was set back.
+   */
   streakUntil(today: string): StreakState {
     const state: StreakState = { remaining: 0, frozenDays: new Set(), streakDays: 0, longestStreakDays: 0 };
+    const tomorrow = new Date(today);
+    tomorrow.setDate(tomorrow.getDate() + 1);
+    const last = this.isStreakDay(tomorrow.toDateString()) ? tomorrow : new Date(today);
     // Not midnight: where the clocks skip that hour, the walk goes on an hour later.
-    const end = new Date(today).setHours(12);
+    const end = last.setHours(12);
     for (const day = this.firstDayOfWalk(today); day.getTime() <= end; day.setDate(day.getDate() + 1)) {
       const dateBucket = day.toDateString();
       if (this.isStreakDay(dateBucket)) {
