@@ -104,6 +104,19 @@ test("no text is joined with what is more than a text", async () => {
   expect(await shown()).toBe("a\n  a1|\nb\nc");
 });
 
+test("a text that a heading or a finished to-do is joined with stays what it is", async () => {
+  registerBuiltInPowerups([]);
+  await zib("c").setFontSize(2);
+  await zib("b").setIsTodo(true);
+  await zib("c").setIsTodo(true);
+  await zib("c").toggleTodoStatus();
+  outline.focusOnChild("doc", "c", 0);
+  outline.mergeOnBackspace(-1);
+  await outline.writes.whenIdle();
+  const { headingLevel, todo } = outline.notes.look("b", "doc");
+  expect([outline.texts.richTextOf("b"), headingLevel, todo]).toEqual([["b", "c"], undefined, "open"]);
+});
+
 test("a filter shows lines with what they stand in, and leaves what is stored", async () => {
   provideOutline();
   await zib("a").portalContext("doc").setIsCollapsed(true);

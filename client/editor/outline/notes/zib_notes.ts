@@ -52,7 +52,8 @@ interface Draft extends DraftOptions {
   settle(result: Promise<void>): void;
 }
 
-const { Columns, SingleColumn } = BuiltInPowerupCode;
+const { Callout, Code, Columns, Header, Highlight, List, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, PARENT, PORTAL_TYPE } = ZibFieldKeys;
 
 const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<void>>> = {
@@ -451,9 +452,12 @@ export class ZibNotes implements NotesPort {
     if (items.length === 0 && !portal.hasChildren()) await portal.remove(RemoveReason.EMPTY_PORTAL);
   }
 
+  /** The line that stays also stays what it is: text does not become a heading, and an open to-do is not done. */
   async merge(zibId: string, intoId: string): Promise<void> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
-    if (zib && into) await into.mergeAll([zib], { askAboutValues: false });
+    if (!zib || !into) return;
+    for (const code of formatPowerups) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
+    await into.mergeAll([zib], { askAboutValues: false });
   }
 
   async takeSection(zibId: string): Promise<void> {
