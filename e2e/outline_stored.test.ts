@@ -220,6 +220,10 @@ test("a line that a portal shows from elsewhere is not deleted without a questio
   await expect.poll(() => page.locator(".outline-text:focus").count()).toBe(1);
   await page.locator("aside").getByText("cells").click();
   await textOf("three").waitFor();
+  await page.locator("[data-test=Backlinks] .outline-text", { hasText: "about cells" }).click();
+  await press(page, "Shift+ArrowDown", "Delete");
+  await page.getByText("Also stands in “lab notes”.").waitFor();
+  await press(page, "Escape");
 });
 
 test("a search below a closed line opens the way to what is chosen, and hides nothing", async () => {

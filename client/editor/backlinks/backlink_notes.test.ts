@@ -13,6 +13,7 @@ test("a line that was put below another one or before it is back in its place wh
   const focusId = [{ type: FocusContext.ZibHierarchyEditorTree }];
   const outline = new HierarchyEditorTreeController({ notes: backlinks.port, rootId: backlinks.rootId, focusId });
   await outline.open();
+  await outline.grower.whenDone();
   const depths = () => outline.nodesAsList.slice(2).map(({ zibId, depth }) => [zibId, depth]);
   await outline.moves.indent(outline.tree.nodesOf("two"));
   expect(depths()).toEqual([
@@ -27,6 +28,20 @@ test("a line that was put below another one or before it is back in its place wh
   await outline.moves.shiftZibsRelative(outline.tree.nodesOf("two"), -1);
   await notes.move(["two"], { portalId: "home" }, { portalId: "home", parentId: "home", afterId: "one" });
   await expect.poll(() => depths()[0]).toEqual(["one", 2]);
+  outline.dispose();
+  backlinks.dispose();
+});
+
+test("what only groups the lines cannot be deleted", async () => {
+  const zib = await openOutline("doc\nhome\n  see doc");
+  await zib("see doc").updateZibProperties({ key: [{ i: "q", _id: "doc" }] });
+  const backlinks = new BacklinkNotes(getZibNotes(zib("doc").owner), "doc");
+  const focusId = [{ type: FocusContext.ZibHierarchyEditorTree }];
+  const outline = new HierarchyEditorTreeController({ notes: backlinks.port, rootId: backlinks.rootId, focusId });
+  await outline.open();
+  await outline.grower.whenDone();
+  await outline.removeZibs(outline.tree.root.childrenNodes);
+  expect(idsOf(zib("home").childrenZibLazy())).toEqual([outline.nodesAsList[2]?.zibId]);
   outline.dispose();
   backlinks.dispose();
 });

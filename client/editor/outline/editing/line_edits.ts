@@ -259,7 +259,8 @@ export class LineEdits {
   removeLines(nodes: readonly EditorTreeNode[], { keepFocus, reason, onlyHere }: RemoveOptions = {}): void {
     const { focus, notes, sync, texts, tree, writes } = this.parts;
     const [first] = nodes;
-    if (!first?.parentNode) return;
+    // The portals around backlinks are stored nowhere: they would come back.
+    if (!first?.parentNode || !notes.exists(first.parentNode.zibId)) return;
     texts.endTyping();
     const above = focus.nextLine(first, -1);
     const { parentNode, portalId } = first;

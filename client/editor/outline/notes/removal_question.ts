@@ -63,8 +63,9 @@ export async function questionBeforeRemoval(
   if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
   const impact = await zibThatBlockDelete(zibs, rootId);
   const isInPortal = (await getZibCollection(zibs[0].owner).findOneAsync(portalId))?.type === ZibType.PORTAL;
-  // A portal only shows them. They would be missed at home.
-  if (isInPortal) impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
+  // A portal or a list of backlinks only shows them. They would be missed at home.
+  if (isInPortal || portalId !== rootId)
+    impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
   const reasons = describe(impact);
   if (reasons.length === 0) return below < LARGE_REMOVAL ? undefined : askByNumber;
   return () =>
