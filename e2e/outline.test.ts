@@ -56,6 +56,13 @@ test.each<[name: string, outline: string, clicked: string, keys: string[], after
     ["End", "ArrowDown", "ArrowDown", "!"],
     "abcdef\nx\nabcdef!|2",
   ],
+  [
+    "the arrow up leads into the last row of a long text, and the one down out of it",
+    `doc\n  ${"word ".repeat(60)}end\n  x`,
+    "x",
+    ["Home", "ArrowUp", "ArrowDown", "!"],
+    `${"word ".repeat(60)}end\n!|x`,
+  ],
   ["the arrow up leads to the title and back", "doc\n  a", "a", ["ArrowUp", "End", "Enter", "new"], "new|\na"],
   [
     "Shift with arrows selects lines",
@@ -193,6 +200,22 @@ test("the view follows the caret by pages, to the ends, and with a line that is 
   await expect.poll(caret).toEqual({ line: expect.toSatisfy((line) => line < 299), isInView: true });
 });
 
+test("in a line higher than the view, the caret is in sight and goes on by pages", async () => {
+  await show(`doc\n  before\n  ${"word ".repeat(2500)}end\n  after`);
+  const caret = () =>
+    page.evaluate(() => {
+      const { top } = getSelection()!.getRangeAt(0).getBoundingClientRect();
+      return [document.activeElement!.textContent.slice(0, 4), top > 0 && top < innerHeight];
+    });
+  await line("after").locator(".outline-text").click();
+  for (const keys of [["Home", "ArrowUp"], ["PageUp"], ["PageDown"], ["Control+Home", "ArrowDown"], ["PageDown"]]) {
+    await press(...keys);
+    // The view has a second look in the next frame.
+    await page.waitForTimeout(50);
+    expect([keys, await caret()]).toEqual([keys, ["word", true]]);
+  }
+});
+
 test("the view follows a line that is moved out behind many, and stays with selected lines", async () => {
   await show(`long\n  top\n${Array.from({ length: 100 }, (_, i) => `    a${i}`).join("\n")}`);
   const isInView = (selector: string) =>
@@ -275,6 +298,16 @@ test("cut lines that were deleted before the paste come back as copies", async (
   await expect.poll(stored).toBe("a");
   await press("Control+v");
   await expect.poll(stored).toBe("a\nb\n  b1");
+});
+
+test("a portal that is the last of the pasted lines is selected, and takes no words into its heading", async () => {
+  await show("doc\n  a\n  b\n  p = a");
+  await line("b").locator(".outline-text").click();
+  await press("Shift+ArrowDown", "Shift+ArrowDown", "Control+x", "ArrowUp", "ArrowUp", "Control+v", "lost");
+  const heading = page.locator(".outline-line.is-selected .outline-portal-origin");
+  await expect.poll(() => heading.allTextContents()).toEqual(["doc"]);
+  await press("Enter", "kept");
+  await expect.poll(stored).toMatch(/\nkept$/);
 });
 
 test("a copied line, pasted onto selected ones, becomes their tag", async () => {

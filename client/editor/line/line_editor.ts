@@ -9,7 +9,7 @@ import { handleBeforeInput } from "./input/typing.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
 import { enterHintAt } from "./items/hints.ts";
 import { isTextItem } from "./items/items.ts";
-import { LinearEditor } from "./items/linear_editor.ts";
+import { LinearEditor, type VisualLine } from "./items/linear_editor.ts";
 import { dropEmptyMarks } from "./items/marks.ts";
 import { keepKnownItems, normalizeText } from "./items/normalize_text.ts";
 import { endOfText } from "./items/points.ts";
@@ -28,6 +28,9 @@ import { LineView } from "./view/line_view.ts";
 export function mountLineEditor(element: HTMLElement, inputs: LineEditorInputs): LineEditor {
   return new LineEditor(element, inputs);
 }
+
+/** One of the rows into which a text is wrapped on the screen: at an edge, or at a height there. */
+export type TextRow = "first" | "last" | number;
 
 export class LineEditor {
   readonly core: LinearEditor;
@@ -94,11 +97,23 @@ export class LineEditor {
   }
 
   /** For the caret that comes from the line above or below: it keeps its place from left to right. */
-  focusVisualLine(edge: "first" | "last", left: number): void {
-    const line = edge === "first" ? 1 : this.view.lineWrapDetailsForEditor().length;
-    const point = this.view.getNearestHorizontalPointOnEditor(line, left) ?? endOfText(this.core);
+  focusVisualLine(row: TextRow, left: number): void {
+    const edge = row === "first" ? { path: 0, offset: 0 } : endOfText(this.core);
+    const point = this.view.getNearestHorizontalPointOnEditor(this.indexOfRow(row) + 1, left) ?? edge;
     this.core.selection = new LinearEditorSelection(point);
     this.focus();
+  }
+
+  /** Where the row is on the screen. */
+  placeOfRow(row: TextRow): VisualLine | undefined {
+    return this.view.lineWrapDetailsForEditor()[this.indexOfRow(row)];
+  }
+
+  private indexOfRow(row: TextRow): number {
+    if (row === "first") return 0;
+    const rows = this.view.lineWrapDetailsForEditor();
+    const index = row === "last" ? -1 : rows.findIndex(({ bottom }) => row < bottom);
+    return index < 0 ? rows.length - 1 : index;
   }
 
   isInFocus(): boolean {

@@ -4,7 +4,8 @@ import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
 import { emptyLineHint } from "../line/input/typed_signs.ts";
-import type { LineEditor } from "../line/line_editor.ts";
+import type { VisualLine } from "../line/items/linear_editor.ts";
+import type { LineEditor, TextRow } from "../line/line_editor.ts";
 import { renderLine } from "../line/view/draw_line.ts";
 import { clickBadge } from "./badges/badge_clicks.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
@@ -25,7 +26,7 @@ import { loadPastedLines } from "./pasting/line_clipboard.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
 import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
-import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
 import { ListPositions } from "./tree/list_positions.ts";
 import type { RowSplice } from "./tree/outline_tree.ts";
 import { CollapseToggle } from "./view/collapse_toggle.ts";
@@ -132,7 +133,7 @@ export class MountedOutline implements OutlineDisplay {
     this.onScreen = { controller: this.controller, view: this.view, signal: this.listening.signal };
     this.caretMoves = new CaretMoves(this.onScreen, {
       hasTitle: options.titleElement !== undefined,
-      goLive: (node, placeCaret) => this.focusAndPlaceCaret(node, placeCaret),
+      goLive: (node, row, left) => this.focusInColumn(node, row, left),
     });
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.duplicateBadge = new DuplicateBadge(this.view, notes);
@@ -277,9 +278,14 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private followFocus(): void {
-    const { focus } = this.controller;
+    const { focus, selection } = this.controller;
     const selected = focus.selectedNodes;
     const node = selected.length > 0 ? undefined : focus.node;
+    if (node && node.nodeType !== EditorNodeType.ZIB) {
+      // A portal has no text of its own: what is typed into its heading would be seen nowhere.
+      selection.select([node]);
+      return;
+    }
     const before = this.live;
     if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
     this.focusRow = focus.node?.row ?? this.focusRow;
@@ -302,7 +308,12 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   scrollTo(node: EditorTreeNode): void {
-    this.view.scrollTo(node);
+    this.view.scrollTo(node, { part: () => this.caretIn(node) });
+  }
+
+  private caretIn(node: EditorTreeNode): DOMRect | undefined {
+    const isThere = this.live?.node === node;
+    return isThere ? this.live?.editor.view.getAccurateNativeSelectionBoundingRect("focus") : undefined;
   }
 
   linesInView(): EditorTreeNode[] {
@@ -337,13 +348,17 @@ export class MountedOutline implements OutlineDisplay {
   private showCaret(line: LiveLine): void {
     const { placeCaret } = this;
     this.placeCaret = undefined;
+    // Long code scrolls in its own place.
+    const isCode = this.controller.notes.isCode(line.node.zibId);
     if (placeCaret) {
       placeCaret(line.editor);
+      if (isCode) line.editor.scrollIfFocusPointCovered();
       return;
     }
     const { anchor = END_OF_LINE, focus = anchor } = this.controller.focus.props ?? {};
     // The browser lays the page out for the focus. Scrolling first would make it do so twice.
     line.editor.focus({ anchor, focus });
+    if (isCode) line.editor.scrollIfFocusPointCovered();
     this.bringIntoView(line.node);
     if (document.activeElement !== line.editor.element) this.showCaretBehindDialog(line);
   }
@@ -357,13 +372,13 @@ export class MountedOutline implements OutlineDisplay {
     });
   }
 
-  private bringIntoView(node: EditorTreeNode): void {
+  private bringIntoView(node: EditorTreeNode, part: () => VisualLine | undefined = () => this.caretIn(node)): void {
     if (node.depth === 0) {
       this.options.titleElement?.scrollIntoView({ block: "nearest" });
       return;
     }
     const isJump = takeLineToShow(node);
-    this.view.scrollTo(node, isJump);
+    this.view.scrollTo(node, { toMiddle: isJump, part });
     if (isJump) lightUp(this.view.lineOf(node)!.element);
   }
 
@@ -373,11 +388,11 @@ export class MountedOutline implements OutlineDisplay {
     if (before.length > 0 || selected.length > 0) this.view.showSelected(selected);
   }
 
-  private focusAndPlaceCaret(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void {
+  private focusInColumn(node: EditorTreeNode, row: TextRow, left: number): void {
     this.placeCaret = (editor) => {
       // A column can only be found in what is in view.
-      this.bringIntoView(node);
-      placeCaret(editor);
+      this.bringIntoView(node, () => editor.placeOfRow(row));
+      editor.focusVisualLine(row, left);
     };
     this.controller.focus.focusOn(node);
   }

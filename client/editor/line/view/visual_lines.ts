@@ -7,7 +7,9 @@ export function measureVisualLines(line: HTMLElement): VisualLine[] {
   const range = document.createRange();
   range.selectNodeContents(line);
   const lines: VisualLine[] = [];
-  for (const { top, bottom, height } of range.getClientRects()) {
+  // The browser goes over the rows twice: for the elements, and for the texts in them.
+  const parts = [...range.getClientRects()].sort((a, b) => a.top - b.top);
+  for (const { top, bottom, height } of parts) {
     const last = lines.at(-1);
     // Parts of one line differ in height, but share their ground.
     if (!last || top + height * 0.4 > last.bottom) lines.push({ top, bottom });

@@ -1,5 +1,5 @@
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import type { LineEditor } from "../../line/line_editor.ts";
+import type { TextRow } from "../../line/line_editor.ts";
 import { END_OF_LINE } from "../editing/outline_focus.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
@@ -9,8 +9,8 @@ const PAGE_OVERLAP = 80;
 
 interface CaretMoveOptions {
   hasTitle: boolean;
-  /** Makes a line live, and leaves it to the function to set the caret. */
-  goLive(node: EditorTreeNode, placeCaret: (editor: LineEditor) => void): void;
+  /** Makes a line live, with the caret in a row of its text, where that is nearest to `left`. */
+  goLive(node: EditorTreeNode, row: TextRow, left: number): void;
 }
 
 /** Leads the caret from one line into another. Each function answers whether it has gone anywhere. */
@@ -36,15 +36,18 @@ export class CaretMoves {
     return next !== undefined;
   }
 
-  /** The view goes along, so that the caret keeps its place in it. */
-  moveByPage(from: EditorTreeNode, direction: 1 | -1, left: number): boolean {
+  /** The view goes along, so that the caret keeps its place in it. It may be the same line that goes on there. */
+  moveByPage(from: EditorTreeNode, direction: 1 | -1, caret: DOMRect): boolean {
     const { view } = this.outline;
     const distance = direction * Math.max(PAGE_OVERLAP, view.scroller.clientHeight - PAGE_OVERLAP);
-    const { top, height } = view.placeOnScreen(from);
-    const near = view.nodeNear(left, top + Math.min(height, PAGE_OVERLAP) / 2 + distance);
+    const height = (caret.top + caret.bottom) / 2;
+    const near = view.nodeNear(caret.left, height + distance);
     const next = near && near.nodeType !== EditorNodeType.ZIB ? this.nextLine(near, direction) : near;
+    const before = view.scroller.scrollTop;
     view.scrollBy(distance);
-    if (next && Math.sign(next.row - from.row) === direction) this.goInColumn(from, next, "first", left);
+    const scrolled = view.scroller.scrollTop - before;
+    if (next && Math.sign(next.row - from.row) !== -direction)
+      this.goInColumn(from, next, height + distance - scrolled, caret.left);
     return true;
   }
 
@@ -64,11 +67,11 @@ export class CaretMoves {
     return next?.depth === 0 && !this.options.hasTitle ? undefined : next;
   }
 
-  private goInColumn(from: EditorTreeNode, to: EditorTreeNode, row: "first" | "last", left: number): void {
+  private goInColumn(from: EditorTreeNode, to: EditorTreeNode, row: TextRow, left: number): void {
     const offset = () => this.outline.controller.focus.editor?.core.selectionOffsets()?.focus;
     const isSameRun = this.column?.node === from && this.column.offset === offset();
     const column = isSameRun ? this.column!.left : left;
-    this.options.goLive(to, (editor) => editor.focusVisualLine(row, column));
+    this.options.goLive(to, row, column);
     this.column = { left: column, node: to, offset: offset() };
   }
 }

@@ -160,8 +160,9 @@ export class LiveLine {
     if (altKey || shiftKey) return false;
     if (ctrlKey || metaKey) return (key === "Home" || key === "End") && caretMoves.moveToEdge(key === "End" ? 1 : -1);
     if (key !== "PageUp" && key !== "PageDown") return false;
-    const left = this.editor.view.getAccurateNativeSelectionBoundingRect("focus")?.left ?? 0;
-    return caretMoves.moveByPage(this.node, key === "PageDown" ? 1 : -1, left);
+    const { element, view } = this.editor;
+    const caret = view.getAccurateNativeSelectionBoundingRect("focus") ?? element.getBoundingClientRect();
+    return caretMoves.moveByPage(this.node, key === "PageDown" ? 1 : -1, caret);
   }
 
   private noteCaret(): void {

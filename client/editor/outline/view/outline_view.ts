@@ -14,6 +14,12 @@ const ROOM_ABOVE = 28;
 /** Toolbars float there, and nobody likes to write at the very edge. */
 const ROOM_BELOW = 84;
 
+interface ScrollOptions {
+  toMiddle?: boolean;
+  /** Where on the screen the part of the line is that matters, for one that is higher than the view. */
+  part?(): { top: number; bottom: number } | undefined;
+}
+
 interface OutlineViewParts {
   /** Holds the rows and nothing else. */
   element: HTMLElement;
@@ -222,8 +228,8 @@ export class OutlineView {
   }
 
   /** With a little room around it, or in the middle of the view if it was outside. */
-  scrollTo(node: EditorTreeNode, toMiddle = false): void {
-    this.scrollToPlace(node, this.placeOf(node), toMiddle);
+  scrollTo(node: EditorTreeNode, options: ScrollOptions = {}): void {
+    this.scrollToPlace(node, this.placeOf(node), options);
     // That was by estimated heights, and the browser may shift the view for what has come or gone above it.
     cancelAnimationFrame(this.secondLook);
     this.secondLook = requestAnimationFrame(() => {
@@ -231,11 +237,15 @@ export class OutlineView {
       this.measureView();
       const box = this.lineOf(node)?.element.getBoundingClientRect();
       const place = box && { top: box.top - this.element.getBoundingClientRect().top, height: box.height };
-      this.scrollToPlace(node, place ?? this.placeOf(node), toMiddle);
+      this.scrollToPlace(node, place ?? this.placeOf(node), options);
     });
   }
 
-  private scrollToPlace(node: EditorTreeNode, { top, height }: { top: number; height: number }, toMiddle: boolean) {
+  private scrollToPlace(node: EditorTreeNode, line: { top: number; height: number }, options: ScrollOptions) {
+    const { toMiddle, part } = options;
+    const seen = line.height > this.viewHeight - ROOM_ABOVE - ROOM_BELOW ? part?.() : undefined;
+    const top = seen ? seen.top - this.element.getBoundingClientRect().top : line.top;
+    const height = seen ? seen.bottom - seen.top : line.height;
     const isOutside = top < this.viewTop || top + height > this.viewTop + this.viewHeight;
     const room = toMiddle && isOutside ? this.viewHeight / 2 : ROOM_ABOVE;
     const above = top - room - coveredAbove(node) - this.viewTop;
