@@ -8,11 +8,13 @@ import { runJob } from "../../jobs/run_job.ts";
 import { registerOnNextWriteGuaranteeEndsCallback, writeGuarantee } from "../../locks/write_guarantee.ts";
 import { storageRole } from "../../needs.ts";
 import type { GraphSnapshot, TinyGraph } from "../tiny_graph.ts";
-import { setTinyGraphMetadataValue } from "./metadata.ts";
+import { getTinyGraphMetadata, setTinyGraphMetadataValues } from "./metadata.ts";
 import { canStoreSnapshots } from "./snapshot_store.ts";
 import { storeSnapshot } from "./stored_snapshots.ts";
 
 const FLUSH_INTERVAL_MS = 60_000;
+/** Some snapshots are never stored, for want of room. */
+const KEPT_TIMES = 50;
 
 /** Stores the graph a minute after it first needs it, in the thread that owns the local store. Answers the end of that. */
 export function startPeriodicFlush(graph: TinyGraph): () => void {
@@ -60,7 +62,12 @@ async function store(graph: TinyGraph, flushTime: number, snapshot: GraphSnapsho
   // What an import has written may yet be undone.
   if (hasDatabaseError() || getOrCreateDatabaseForOwner(graph.knowledgeBaseId).isImporting) return;
   await getDatabaseCache().flushToDatabaseStore("tiny_graph_cache.flushTinyGraph");
-  await setTinyGraphMetadataValue(graph.knowledgeBaseId, "lastFlushedTime", String(flushTime));
+  const times: Parameters<typeof setTinyGraphMetadataValues>[1] = { lastFlushedTime: String(flushTime) };
+  if (snapshot) {
+    const { snapshotTimes } = await getTinyGraphMetadata(graph.knowledgeBaseId);
+    times.snapshotTimes = [...(snapshotTimes?.split(",") ?? []), flushTime].slice(-KEPT_TIMES).join();
+  }
+  await setTinyGraphMetadataValues(graph.knowledgeBaseId, times);
   if (snapshot && !hasDatabaseError()) await storeSnapshot(graph, snapshot);
 }
 

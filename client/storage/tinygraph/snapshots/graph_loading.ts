@@ -65,7 +65,10 @@ async function load(graph: TinyGraph, collections: ClientCollection[]): Promise<
 
   let mustBuild = metadata.migrated !== "true";
   if (!mustBuild) {
-    const snapshot = await restoreSnapshot(graph, Number(metadata.lastFlushedTime ?? 0));
+    const snapshot = await restoreSnapshot(graph, {
+      flushTime: Number(metadata.lastFlushedTime ?? 0),
+      snapshotTimes: metadata.snapshotTimes?.split(",").map(Number),
+    });
     if (snapshot && storageRole().ownsLocalStore) void rotateBackups(graph, snapshot).catch(captureException);
   }
   if (storageRole().ownsLocalStore) {

@@ -12,19 +12,23 @@ export type MetadataKey =
   | "highestLoadedVersion"
   /** All changes before this time, in milliseconds, are in the last snapshot or in the documents. */
   | "lastFlushedTime"
+  /** The flush times of the latest snapshots. One with another time was made from another copy of the database. */
+  | "snapshotTimes"
   /** Number ids up to here may be in use by windows without standing in any document. */
   | `reservedNumberIds-${string}`
   /** "true" when the last start waited in vain for its snapshot. */
   | "snapshotHung";
 
 type Row = { key: string; value: string };
-type LoadMetadata = Partial<Record<"storageID" | "migrated" | "highestLoadedVersion" | "lastFlushedTime", string>>;
+type LoadMetadata = Partial<
+  Record<"storageID" | "migrated" | "highestLoadedVersion" | "lastFlushedTime" | "snapshotTimes", string>
+>;
 
 export async function getTinyGraphMetadata(owner: KnowledgeBaseId): Promise<LoadMetadata> {
   const rows = await execQuery<Row>(
     owner,
     sql`SELECT key, value FROM tiny_graph_metadata
-        WHERE key IN ('storageID', 'migrated', 'highestLoadedVersion', 'lastFlushedTime')`,
+        WHERE key IN ('storageID', 'migrated', 'highestLoadedVersion', 'lastFlushedTime', 'snapshotTimes')`,
   );
   return Object.fromEntries(rows.map((row) => [row.key, row.value]));
 }

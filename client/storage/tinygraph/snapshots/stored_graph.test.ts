@@ -1,4 +1,6 @@
 import "fake-indexeddb/auto";
+import { copyFileSync, renameSync } from "node:fs";
+import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../../documents/test_storage.ts";
@@ -82,6 +84,40 @@ test("after a restart the graph is what it was, whatever has become of its snaps
     "SELECT x FROM quanta UNION ALL SELECT x FROM missing_ids_quanta",
   );
   expect(new Set(numbers.map((row) => row.x)).size).toBe(numbers.length);
+});
+
+test("a database that went on elsewhere is not read with a snapshot of what it has never had", async () => {
+  const snapshots = new BrowserStore<{ key: string; blob: Blob; version: number }>("tinygraph", "blobs", 1);
+  const file = path.join(server.homeFolder, "kessaro", "kessaro-userA", "kessaro.db");
+  const first = await start();
+  await first.insertZib("top", {});
+  vi.setSystemTime(Date.now() + HOUR);
+  await first.flushGraph();
+  await server.fetch("/db-close?dbName=kessaro-userA");
+  copyFileSync(file, `${file}.carried`);
+
+  // Here it goes on too, and longer than over there, but that is given up.
+  vi.setSystemTime(Date.now() + 2 * HOUR);
+  for (const id of ["given up", "given up too"]) await first.insertZib(id, { parent: "top" });
+  await first.flushGraph();
+  first.kill();
+  const key = `${first.graph.storageID}_blocks_v2`;
+  const givenUp = (await snapshots.get(key))!;
+
+  await server.fetch("/db-close?dbName=kessaro-userA");
+  renameSync(`${file}.carried`, file);
+  await snapshots.clear();
+  vi.setSystemTime(Date.now() - HOUR);
+  const elsewhere = await start();
+  await elsewhere.insertZib("written elsewhere", { parent: "top" });
+  vi.setSystemTime(Date.now() + 2 * HOUR);
+  await elsewhere.insertZib("at last", {});
+  await elsewhere.flushGraph();
+  elsewhere.kill();
+  await snapshots.put(givenUp);
+
+  const { graph, numberOf } = await start();
+  expect(await graph.getUnsortedChildrenAsync(await numberOf("top"))).toEqual(["written elsewhere"]);
 });
 
 test("documents from before there was a graph get numbers and links at the first start", async () => {

@@ -33,28 +33,38 @@ export async function storeSnapshot(graph: TinyGraph, snapshot: GraphSnapshot): 
 }
 
 /**
- * Puts the last snapshot into the graph and answers its bytes. A snapshot that is newer than the documents belongs to a
- * database that lost some: an earlier one has to serve. Without any the graph stays empty and everything is read.
+ * Puts the last snapshot into the graph and answers its bytes. The database may be a backup, or have come from another
+ * computer: a snapshot that it does not know tells of documents that it never had, and an earlier one has to serve. Without
+ * any the graph stays empty and everything is read.
  */
-export async function restoreSnapshot(graph: TinyGraph, databaseFlushTime: number): Promise<Blob | undefined> {
-  const isAhead = (stored: Stored) => databaseFlushTime > 0 && stored.flushTime > databaseFlushTime;
-  const current = (await takeReadAhead(graph, databaseFlushTime)) ?? (await readGeneration(graph, generations[0]!));
+export async function restoreSnapshot(graph: TinyGraph, database: KnownSnapshots): Promise<Blob | undefined> {
+  const isForeign = ({ flushTime }: Stored) =>
+    (database.flushTime > 0 && flushTime > database.flushTime) ||
+    (database.snapshotTimes !== undefined && !database.snapshotTimes.includes(flushTime));
+  const current = (await takeReadAhead(graph, database.flushTime)) ?? (await readGeneration(graph, generations[0]!));
   if (!current) return undefined;
   localStorageIfAny()?.setItem(LAST_KEY, keyOf(graph, ""));
-  if (!isAhead(current)) {
+  if (!isForeign(current)) {
     graph.restore(current.graph, current.flushTime);
     return current.blob;
   }
   captureException(new Error("[TinyGraph] The wasm graph had a newer flush time than the SQL DB"));
-  for (const generation of generations.slice(2)) {
+  for (const generation of generations.slice(1)) {
     const backup = await readGeneration(graph, generation);
-    if (!backup || isAhead(backup)) continue;
+    if (!backup || isForeign(backup)) continue;
     addInMemoryLog("tinygraph", "Loaded from a backup", { generation, flushTime: backup.flushTime });
     graph.restore(backup.graph, backup.flushTime);
     return undefined;
   }
-  addInMemoryLog("tinygraph", "No backup can be used: reading all documents", { databaseFlushTime });
+  addInMemoryLog("tinygraph", "No backup can be used: reading all documents", { ...database });
   return undefined;
+}
+
+/** What the database tells of the snapshots that were made from it. */
+interface KnownSnapshots {
+  flushTime: number;
+  /** Absent in one that only earlier versions have used. */
+  snapshotTimes?: number[];
 }
 
 /** Of the snapshot that a window on this device has read last. */
