@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -165,4 +167,23 @@ test("a transaction gets to its end however many requests wait behind it", async
     return Promise.race([Promise.all([ending, ...waiting]).then(() => "ended"), after(15_000)]);
   });
   expect(outcome).toBe("ended");
+});
+
+test("notes that another copy of the application has open are waited for", async () => {
+  const home = mkdtempSync(path.join(os.tmpdir(), "kessaro-shared-home-"));
+  const env = { KESSARO_HOME: home };
+  const copies = [await Application.start({ env }), await Application.start({ env })];
+  try {
+    const [first, second] = [await copies[0].window(), await copies[1].window()];
+    await second.getByText("Your notes are open in another copy of Kessaro").waitFor();
+    await clickNewDocument(first);
+    await press(first, "shared");
+    await first.waitForTimeout(1500);
+    await first.evaluate(() => waitUntilChangesAreStored("test"));
+    await copies[0].kill();
+    await second.locator("aside [data-row]", { hasText: "shared" }).waitFor();
+  } finally {
+    for (const copy of copies) await copy.stop();
+    rmSync(home, { recursive: true });
+  }
 });

@@ -177,6 +177,11 @@ export const FOLDER_MISSING = "The folder of this knowledge base is missing: ";
 /** The same when only its database is gone, or is an empty file. */
 export const FILE_MISSING = "The file of this knowledge base is missing or empty: ";
 
+/** Fails every query while another copy of the application has the notes open. */
+export const NOTES_IN_USE = "The notes are open in another copy of Kessaro";
+/** Begins what users are told of a backup that could not be made. */
+export const BACKUP_FAILED = "Database backup error: ";
+
 /**
  * Whoever makes a knowledge base on this computer leaves an empty file of this name in its folder. The server makes the
  * database of it, so that it never takes a lost database for a new one.

@@ -66,14 +66,15 @@ test("a backup that fails leaves no copy that takes the room of the notes", asyn
 test("plain backups of all knowledge bases are packed, but never over a good archive", async () => {
   const others = path.join(root, "kessaro-b", "backups");
   mkdirSync(path.join(others, "a folder of the user"), { recursive: true });
-  for (const name of ["old.db", "torn.db", "torn.db.zip"]) writeFileSync(path.join(others, name), name);
+  const [old, torn] = ["Kessaro_Backup_2024-03-03.db", "Kessaro_Backup_2024-03-04.db"];
+  for (const name of [old, torn, `${torn}.zip`, "before exams.db"]) writeFileSync(path.join(others, name), name);
   const connection = new Database(path.join(folder, "kessaro.db"));
   connection.exec("CREATE TABLE t(a)");
   await backUpDatabase(connection, folder, root, {});
   connection.close();
 
-  expect(readdirSync(others).sort()).toEqual(["a folder of the user", "old.db.zip", "torn.db.zip"]);
-  expect(String((await readZip(path.join(others, "old.db.zip"))).content)).toBe("old.db");
+  expect(readdirSync(others).sort()).toEqual([`${old}.zip`, `${torn}.zip`, "a folder of the user", "before exams.db"]);
+  expect(String((await readZip(path.join(others, `${old}.zip`))).content)).toBe(old);
 });
 
 const addBackups = (names: string[]) => {
@@ -87,11 +88,9 @@ test.each<[string, string[], string[]]>([
   ["weekly ones count apart", ["02-11", "02-18", "02-25", "03-03", "03-04"], ["02-11"]],
 ])("retention: %s", async (_case, days, removed) => {
   const nameOf = (day: string) => `Kessaro_Backup_2024-${day}.db.zip`;
-  addBackups([...days.map(nameOf), "notes.txt", nameOf("02-31")]);
+  addBackups([...days.map(nameOf), "before exams.db", "before exams.zip"]);
   mkdirSync(path.join(backups, "a folder of the user"));
-  expect((await getBackupsToDelete(backups, 2, 3)).sort()).toEqual(
-    [...removed.map(nameOf), nameOf("02-31"), "notes.txt"].sort(),
-  );
+  expect(await getBackupsToDelete(backups, 2, 3)).toEqual(removed.map(nameOf));
 });
 
 test("a folder that is too large loses its oldest backups, but never the last one", async () => {

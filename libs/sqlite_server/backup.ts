@@ -8,8 +8,8 @@ import type { BackupMetadata, Database } from "better-sqlite3";
 import { ZipFile } from "yazl";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { BackupRequest } from "#libs/shared/sqlite_wire.ts";
-import { deleteOlderBackups, unlinkWithRetry } from "./backup_retention.ts";
-import { checkDatabaseFile, flushToDisk } from "./database_file.ts";
+import { deleteOlderBackups, listBackups, unlinkWithRetry } from "./backup_retention.ts";
+import { checkDatabaseFile, flushToDisk, markAsUnopened } from "./database_file.ts";
 import { reportBackupStage } from "./parent_process.ts";
 
 const DEFAULT_DAYS_TO_KEEP = 4;
@@ -72,6 +72,7 @@ async function copyDatabase(connection: Database, target: string): Promise<void>
     pages = (await connection.backup(target, { progress: flushAlong(target) })).totalPages;
   }
   await checkDatabaseFile(target);
+  markAsUnopened(target);
 }
 
 const PAGES_AT_ONCE = 100;
@@ -104,13 +105,13 @@ export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
     const backupsFolder = path.join(rootFolder, databaseName, "backups");
     if (!existsSync(backupsFolder)) continue;
     reportBackupStage("read-legacy-folder");
-    for (const entry of await readdir(backupsFolder, { withFileTypes: true })) {
-      if (!entry.isFile() || entry.name.endsWith(".zip")) continue;
-      const file = path.join(backupsFolder, entry.name);
+    for (const name of await listBackups(backupsFolder)) {
+      if (name.endsWith(".zip")) continue;
+      const file = path.join(backupsFolder, name);
       console.log("Converting backup to zip format:", file);
       await sleep(100);
       reportBackupStage("archive-legacy-backup");
-      if (!existsSync(`${file}.zip`)) await zipFile(file, entry.name, `${file}.zip`);
+      if (!existsSync(`${file}.zip`)) await zipFile(file, name, `${file}.zip`);
       reportBackupStage("remove-legacy-backup");
       await unlinkWithRetry(file);
       console.log("Deleted original backup file:", file);

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 const MAX_REMOVALS_FOR_SIZE = 100;
 const DAY_IN_MS = 86_400_000;
 
-/** Thins out a folder of backups: some days, some weeks, and no more than `maxSize` bytes. Other files in the folder are removed too. */
+/** Thins out a folder of backups: some days, some weeks, and no more than `maxSize` bytes. What somebody else has put there stays. */
 export async function deleteOlderBackups(
   folder: string,
   daysToKeep: number,
@@ -17,9 +17,8 @@ export async function deleteOlderBackups(
     await unlinkWithRetry(path.join(folder, name));
   }
   for (let removals = 0; removals < MAX_REMOVALS_FOR_SIZE; removals++) {
-    if ((await getDirectorySize(folder)) <= maxSize) return;
-    const backups = (await listFiles(folder)).filter((name) => /^Kessaro_Backup_\d{4}-\d\d-\d\d\.db\.zip$/.test(name));
-    if (backups.length <= 1) return;
+    const backups = await listBackups(folder);
+    if (backups.length <= 1 || (await sizeOf(folder, backups)) <= maxSize) return;
     const [oldest] = backups.sort();
     console.log("Deleting oldest backup due to size limit:", path.join(folder, oldest));
     await unlinkWithRetry(path.join(folder, oldest));
@@ -30,27 +29,20 @@ export async function deleteOlderBackups(
  * The first backup of a week is its weekly one, all others are daily. Of each kind the newest are kept. Weeks begin on Sunday.
  */
 export async function getBackupsToDelete(folder: string, daysToKeep: number, weeksToKeep: number): Promise<string[]> {
-  const names = await listFiles(folder);
-  const days = [...new Set(names.map(readBackupDay))].filter((day) => day !== undefined).sort((a, b) => b - a);
+  const names = await listBackups(folder);
+  const days = [...new Set(names.map(dayOf))].sort((a, b) => b - a);
   const firstDayByWeek = new Map(days.map((day) => [weekOf(day), day]));
   const isWeekly = (day: number) => firstDayByWeek.get(weekOf(day)) === day;
   const kept = new Set([
     ...days.filter((day) => !isWeekly(day)).slice(0, daysToKeep),
     ...days.filter(isWeekly).slice(0, weeksToKeep),
   ]);
-  return names.filter((name) => {
-    const day = readBackupDay(name);
-    return day === undefined || !kept.has(day);
-  });
+  return names.filter((name) => !kept.has(dayOf(name)));
 }
 
 /** The day that a backup was made on, counted from 1 January 1970. */
-function readBackupDay(name: string): number | undefined {
-  const date = /Kessaro_Backup_(\d{4}-\d\d-\d\d)\.db/.exec(name)?.[1];
-  if (!date) return undefined;
-  const time = Date.parse(date);
-  const isRealDay = !Number.isNaN(time) && new Date(time).toISOString().startsWith(date);
-  return isRealDay ? time / DAY_IN_MS : undefined;
+function dayOf(name: string): number {
+  return Date.parse(BACKUP_NAME.exec(name)![1]) / DAY_IN_MS;
 }
 
 /** Day 0 was a Thursday. */
@@ -58,14 +50,17 @@ function weekOf(day: number): number {
   return Math.floor((day + 4) / 7);
 }
 
-async function getDirectorySize(folder: string): Promise<number> {
-  const sizes = (await listFiles(folder)).map(async (name) => (await stat(path.join(folder, name))).size);
+async function sizeOf(folder: string, names: string[]): Promise<number> {
+  const sizes = names.map(async (name) => (await stat(path.join(folder, name))).size);
   return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
 }
 
-async function listFiles(folder: string): Promise<string[]> {
+/** Earlier versions left some unzipped. */
+const BACKUP_NAME = /^Kessaro_Backup_(\d{4}-\d\d-\d\d)\.db(?:\.zip)?$/;
+
+export async function listBackups(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
-  return entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
+  return entries.filter((entry) => entry.isFile() && BACKUP_NAME.test(entry.name)).map((entry) => entry.name);
 }
 
 /** On Windows another program may hold the file for a moment. */

@@ -1,8 +1,26 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
 import { SQLiteDatabaseDirectory } from "./database_directory.ts";
+import { markAsUnopened } from "./database_file.ts";
+
+const sendErrorToRenderer = vi.hoisted(() => vi.fn());
+vi.mock("./parent_process.ts", () => ({ sendErrorToRenderer }));
 
 let root: string;
 let databases: SQLiteDatabaseDirectory;
@@ -49,6 +67,8 @@ test.each([
 ])("no folder for %j", (name, message) => {
   expect(() => databases.getDbFilePath(name)).toThrow(message);
 });
+
+const readNotes = (name: string) => databases.getDb(name).prepare("SELECT text FROM notes").pluck().all();
 
 /** As the page makes a knowledge base. */
 function makeKnowledgeBase(): string {
@@ -106,6 +126,71 @@ test.each([
   databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('b')");
   databases.closeDb("kessaro-a");
   expect(databases.getDb("kessaro-a").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a", "b"]);
+});
+
+test("a file that is put in the place of an open database is kept beside it, and the user is told", () => {
+  const connection = databases.getDb("kessaro-a");
+  connection.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  const other = path.join(root, "other.db");
+  new Database(other).exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('other')").close();
+  renameSync(other, connection.name);
+  expect(readNotes("kessaro-a")).toEqual(["a"]);
+  const [aside] = readdirSync(path.dirname(connection.name)).filter((name) => name.startsWith("kessaro until"));
+  const kept = path.join(path.dirname(connection.name), aside);
+  expect(new Database(kept).prepare("SELECT text FROM notes").pluck().all()).toEqual(["other"]);
+  expect(sendErrorToRenderer).toHaveBeenCalledWith(expect.stringContaining(kept));
+});
+
+test("what a crash has left in the log stays with its database, and is not played into a backup in its place", async () => {
+  const connection = databases.getDb("kessaro-a");
+  connection.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('old')");
+  connection.pragma("wal_checkpoint(TRUNCATE)");
+  const backup = path.join(root, "backup.db");
+  await connection.backup(backup);
+  markAsUnopened(backup);
+  connection.exec("CREATE TABLE more (text); INSERT INTO notes VALUES ('last minute')");
+  const crashed = ["kessaro-copied", "kessaro-restored"].map((name) => {
+    const folder = path.join(root, name);
+    mkdirSync(folder);
+    for (const rest of ["", "-wal"]) copyFileSync(connection.name + rest, path.join(folder, `kessaro.db${rest}`));
+    return folder;
+  });
+  copyFileSync(backup, path.join(crashed[1], "kessaro.db"));
+
+  expect(readNotes("kessaro-copied")).toEqual(["old", "last minute"]);
+  expect(readNotes("kessaro-restored")).toEqual(["old"]);
+  expect(readdirSync(crashed[1])).toContainEqual(expect.stringMatching(/^kessaro until .+\.db-wal$/));
+
+  // From now on it has a log of its own.
+  databases.getDb("kessaro-restored").exec("INSERT INTO notes VALUES ('new')");
+  const again = path.join(root, "kessaro-again");
+  mkdirSync(again);
+  for (const rest of ["", "-wal"])
+    copyFileSync(path.join(crashed[1], `kessaro.db${rest}`), `${again}/kessaro.db${rest}`);
+  expect(readNotes("kessaro-again")).toEqual(["old", "new"]);
+});
+
+test("a folder of databases is for one server at a time", () => {
+  databases.getDb("kessaro-a");
+  const other = new SQLiteDatabaseDirectory(root);
+  expect(() => other.getDb("kessaro-a")).toThrow(NOTES_IN_USE);
+  databases.closeAll();
+  expect(other.getDb("kessaro-a").open).toBe(true);
+  other.closeAll();
+});
+
+test.skipIf(process.platform !== "linux")("an open database goes on when its drive has gone and come back", () => {
+  databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  // What was opened before gives nothing any more.
+  for (const handle of readdirSync("/proc/self/fd")) {
+    if (!existsSync(`/proc/self/fd/${handle}`)) continue;
+    const file = readlinkSync(`/proc/self/fd/${handle}`);
+    if (!file.startsWith(path.join(root, "kessaro-a")) || file.endsWith("-shm")) continue;
+    closeSync(Number(handle));
+    expect(openSync("/dev/null", "r")).toBe(Number(handle));
+  }
+  databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('b')");
+  expect(readNotes("kessaro-a")).toEqual(["a", "b"]);
 });
 
 test("an open knowledge base whose folder is moved is not made anew, and goes on once it is back", () => {

@@ -5,8 +5,11 @@ import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FILE_MISSING, FOLDER_MISSING, NEW_DATABASE_FILE, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
+import { isUnopened, nameAside, putLogAside } from "./database_file.ts";
+import { FolderClaim } from "./folder_claim.ts";
 import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
+import { sendErrorToRenderer } from "./parent_process.ts";
 
 const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
@@ -23,12 +26,15 @@ export class SQLiteDatabaseDirectory {
   private readonly openDatabases = new Map<string, OpenDatabase>();
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
+  private readonly claim: FolderClaim;
   private hasFoundRoot = false;
   /** For good. */
   isClosed = false;
 
   /** `rootFolder` holds one folder for each database. */
-  constructor(readonly rootFolder: string) {}
+  constructor(readonly rootFolder: string) {
+    this.claim = new FolderClaim(rootFolder);
+  }
 
   getDb(name: string): Database.Database {
     return this.open(name).connection;
@@ -82,6 +88,7 @@ export class SQLiteDatabaseDirectory {
         console.error("Failed to close db", name, error);
       }
     }
+    this.claim.release();
   }
 
   /** Closes the database and refuses to open it until `run` has ended. */
@@ -111,14 +118,17 @@ export class SQLiteDatabaseDirectory {
   private open(name: string): OpenDatabase {
     const database = this.openDatabases.get(name);
     if (database) {
-      if (database.file.isInItsPlace() || database.connection.inTransaction) return database;
-      this.leaveLostFile(name, database);
+      const isInItsPlace = database.file.isInItsPlace();
+      if ((isInItsPlace && database.file.answers()) || database.connection.inTransaction) return database;
+      if (isInItsPlace) this.closeDb(name);
+      else this.leaveLostFile(name, database);
     }
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
     const folder = this.getDatabasePath(name);
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) requireNotes(folder);
     else this.makeFolder(folder);
+    this.claim.take();
     const connection = openSQLiteForDatabase(path.join(folder, SQLITE_DB_NAME));
     const file = new HeldFile(connection.name);
     const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)) };
@@ -152,6 +162,7 @@ export class SQLiteDatabaseDirectory {
       writeFileSync(copy, connection.serialize(), { flush: true });
       this.closeDb(name);
       for (const rest of ["-wal", "-shm"]) rmSync(connection.name + rest, { force: true });
+      if (existsSync(connection.name)) putAside(connection.name);
       renameSync(copy, connection.name);
     } else this.closeDb(name);
   }
@@ -184,8 +195,18 @@ function requireNotes(folder: string): void {
   if (!isThere) throw new Error(`${FILE_MISSING}"${file}"`);
 }
 
+/** Somebody has put another file in the place of an open database: a backup, perhaps, or notes from another computer. */
+function putAside(file: string): void {
+  const target = nameAside(file);
+  renameSync(file, target);
+  sendErrorToRenderer(
+    `Another file was put in the place of your notes while Kessaro was open. It is here now: ${target}. To use it, close Kessaro first.`,
+  );
+}
+
 function openSQLiteForDatabase(file: string): Database.Database {
   if (!existsSync(file)) makeDatabase(file);
+  else if (isUnopened(file)) putLogAside(file);
   const connection = new Database(file);
   try {
     loadChineseTokenizer(connection);
@@ -208,7 +229,7 @@ function makeDatabase(file: string): void {
   } finally {
     connection.close();
   }
-  for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
+  putLogAside(file);
   renameSync(unfinished, file);
 }
 

@@ -1,3 +1,4 @@
+import { closeSync, existsSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { open } from "node:fs/promises";
 import Database from "better-sqlite3";
 
@@ -26,5 +27,47 @@ export async function flushToDisk(file: string): Promise<void> {
     await handle.sync();
   } finally {
     await handle.close();
+  }
+}
+
+/**
+ * Makes a copy known as one that the server has never opened: it is in the engine's mode without a log of its own (the "-wal"
+ * file), which the server's databases leave when they are opened for the first time.
+ */
+export function markAsUnopened(file: string): void {
+  const database = new Database(file, { fileMustExist: true });
+  try {
+    database.pragma("journal_mode = DELETE");
+  } finally {
+    database.close();
+  }
+}
+
+/**
+ * After a crash the log holds what was written last. Beside a copy that somebody has put in the database's place, it is that of the
+ * former file, and the engine would play it into the copy.
+ */
+export function putLogAside(file: string): void {
+  if (!existsSync(`${file}-wal`)) return;
+  const target = `${nameAside(file)}-wal`;
+  console.warn("The log does not belong to the database and is put aside:", target);
+  renameSync(`${file}-wal`, target);
+  rmSync(`${file}-shm`, { force: true });
+}
+
+/** For what has to leave a database's place, but may hold somebody's notes. */
+export function nameAside(file: string): string {
+  const time = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
+  return file.replace(/\.db$/, ` until ${time}.db`);
+}
+
+/** Two bytes of the file's head tell the mode. They are 2 on the disk before there is a log, and until that is folded in. */
+export function isUnopened(file: string): boolean {
+  const head = Buffer.alloc(20);
+  const handle = openSync(file, "r");
+  try {
+    return readSync(handle, head, 0, 20, 0) === 20 && head[18] === 1 && head[19] === 1;
+  } finally {
+    closeSync(handle);
   }
 }

@@ -1,11 +1,12 @@
 import { type CaptureContext, ErrorService } from "#libs/shared/error_service.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { redactDebugText } from "#libs/shared/redaction.ts";
+import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
 
 const MAX_VALUE_LENGTH = 8192;
 
 /** Failures that say something of the computer and nothing of the server. */
-const ignoredMessages = ["database or disk is full", "write EPIPE"];
+const ignoredMessages = ["database or disk is full", "write EPIPE", NOTES_IN_USE];
 
 interface ReportDetails {
   tags?: Record<string, string | undefined>;

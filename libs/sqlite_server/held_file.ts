@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, statSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 
 /**
  * The file of an open database. The engine writes on to a file that somebody has moved or deleted, and what it writes then
@@ -15,6 +15,15 @@ export class HeldFile {
 
   isInItsPlace(): boolean {
     return statSync(this.path, { throwIfNoEntry: false })?.ino === this.inode;
+  }
+
+  /** What was opened on a network drive that has gone never answers again, also when the drive is back. */
+  answers(): boolean {
+    try {
+      return readSync(this.handle, Buffer.alloc(1), 0, 1, 0) === 1;
+    } catch {
+      return false;
+    }
   }
 
   isDeleted(): boolean {

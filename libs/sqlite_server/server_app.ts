@@ -1,16 +1,17 @@
 import Database from "better-sqlite3";
 import cors from "cors";
 import express, { type Express, type NextFunction, type Request, type RequestHandler, type Response } from "express";
-import type {
-  BackupRequest,
-  CommandReply,
-  ErrorReply,
-  IExecQueriesCommand,
-  IQuery,
-  PaginatedQueriesDone,
-  QueryReply,
-  QueryResult,
-  ReplaceDatabaseRequest,
+import {
+  BACKUP_FAILED,
+  type BackupRequest,
+  type CommandReply,
+  type ErrorReply,
+  type IExecQueriesCommand,
+  type IQuery,
+  type PaginatedQueriesDone,
+  type QueryReply,
+  type QueryResult,
+  type ReplaceDatabaseRequest,
 } from "#libs/shared/sqlite_wire.ts";
 import type { DatabaseCommands } from "./database_commands.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
@@ -137,7 +138,7 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
 
   app.post(
     "/backups",
-    answer<BackupRequest>("Database backup error: ", (request) => commands.handleBackup(request)),
+    answer<BackupRequest>(BACKUP_FAILED, (request) => commands.handleBackup(request)),
   );
 
   // Databases hold people's notes: none is deleted on request.

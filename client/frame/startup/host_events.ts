@@ -1,8 +1,10 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
+import { BACKUP_FAILED } from "#libs/shared/sqlite_wire.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadUnlessWordsAreLost } from "../routes/reload.ts";
 import { openNewTab } from "../tabs/window_tabs.ts";
@@ -11,6 +13,7 @@ import { hasScreenOfItsOwn } from "../trouble/storage_trouble.tsx";
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
   listenToHost("ipcListenOnErrorToast", (text) => {
+    if (text.startsWith(BACKUP_FAILED)) return tellOfFailedBackup(text);
     // A disk that refuses to be written has a banner.
     if (!refusalIn(text) && !hasScreenOfItsOwn(text)) toast.error(text, { id: text });
   });
@@ -23,6 +26,17 @@ export function listenToMainProcess(): void {
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
       void import("../documents/quick_add.tsx").then((popup) => popup.openQuickAdd());
   });
+}
+
+/** The notes themselves are saved, so nothing else tells of it. */
+function tellOfFailedBackup(text: string): void {
+  const words =
+    refusalIn(text) === "full"
+      ? translate("There is no room on your disk for today's backup of your notes. Please make some.")
+      : translate("Today's backup of your notes could not be made: {{reason}}", {
+          reason: text.slice(BACKUP_FAILED.length),
+        });
+  toast.error(words, { id: BACKUP_FAILED, autoClose: false });
 }
 
 /** The server's address, without which nothing can be read: before all else. */

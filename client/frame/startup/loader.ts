@@ -20,6 +20,11 @@ export function tellIfDiskIsAwaited(): void {
 
 function wordsForRefusal(refusal: WriteRefusal): string {
   if (refusal === "full") return translate("Your disk is full. Please make some room. Then Kessaro opens by itself.");
+  if (refusal === "inUse") {
+    return translate(
+      "Your notes are open in another copy of Kessaro, perhaps on another computer. Please close it there. Then Kessaro opens by itself.",
+    );
+  }
   return translate(
     "Kessaro cannot write to the folder of your notes. Please check that its disk is connected and not write-protected. Then Kessaro opens by itself.",
   );

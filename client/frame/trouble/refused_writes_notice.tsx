@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
+import { type WriteRefusal, whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -12,20 +12,21 @@ import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 export function RefusedWritesNotice(): ReactElement | null {
   const refusal = useReactive(() => whyDiskRefuses(), [], "whyDiskRefuses");
   if (!refusal) return <UnsavedTextsNotice />;
-  return (
-    <Banner
-      theme="error"
-      icon={AlertTriangleIcon}
-      text={
-        refusal === "full"
-          ? translate(
-              "Your disk is full, so your latest changes are not saved yet. Make some room and keep this window open.",
-            )
-          : translate("Your disk cannot be written, so your latest changes are not saved yet. Keep this window open.")
-      }
-      dataTest="refused-writes-banner"
-    />
-  );
+  return <Banner theme="error" icon={AlertTriangleIcon} text={wordsFor(refusal)} dataTest="refused-writes-banner" />;
+}
+
+function wordsFor(refusal: WriteRefusal): string {
+  if (refusal === "full") {
+    return translate(
+      "Your disk is full, so your latest changes are not saved yet. Make some room and keep this window open.",
+    );
+  }
+  if (refusal === "inUse") {
+    return translate(
+      "Another copy of Kessaro has your notes open, so your latest changes are not saved yet. Close the other one and keep this window open.",
+    );
+  }
+  return translate("Your disk cannot be written, so your latest changes are not saved yet. Keep this window open.");
 }
 
 /** Through a fault of ours they exist in this window only. */

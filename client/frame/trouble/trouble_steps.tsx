@@ -48,7 +48,7 @@ export function LocalDatabaseTroubleSteps({ hasFile = true }: { hasFile?: boolea
             )}
             <p className="mt-1.5 text-wrap">
               {translate(
-                "Close Kessaro. Beside that folder are files whose names begin with “kessaro.db”: move all of them to another place. Then unzip the latest backup there and name it “kessaro.db”.",
+                "Keep these words, then close Kessaro. In that folder, move all files whose names begin with “kessaro.db” to another place. Take the latest backup from “backups”, unzip it, put it where those files were and name it “kessaro.db”.",
               )}
             </p>
           </li>

@@ -1,9 +1,13 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
 import { TabSyncedReactiveVar } from "../worker/tab_synced_reactive_var.ts";
 
-/** Full: there is no room left. Unwritable: the disk was taken away, is protected or does not answer. */
-export type WriteRefusal = "full" | "unwritable";
+/**
+ * Full: there is no room left. Unwritable: the disk was taken away, is protected or does not answer. In use: another copy of the
+ * application has the notes.
+ */
+export type WriteRefusal = "full" | "unwritable" | "inUse";
 
 const RETRY_MS = 1000;
 
@@ -61,9 +65,11 @@ function tell(refusal: WriteRefusal | undefined): void {
   writeRefusal.set(refusal);
 }
 
-/** The engine's own texts: the server passes nothing else on. */
+/** By the texts of the engine, and the codes of the system. */
 export function refusalIn(message: string): WriteRefusal | undefined {
   if (/database or disk is full|ENOSPC/i.test(message)) return "full";
-  if (/readonly database|disk I\/O error|unable to open database file|EROFS/i.test(message)) return "unwritable";
+  if (/readonly database|disk I\/O error|unable to open database file/i.test(message)) return "unwritable";
+  if (/\b(EROFS|EACCES|EIO|ENOTCONN|ESTALE): /.test(message)) return "unwritable";
+  if (message.includes(NOTES_IN_USE)) return "inUse";
   return undefined;
 }
