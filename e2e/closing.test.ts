@@ -1,8 +1,19 @@
+import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
+import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
 afterEach(() => application?.stop());
+
+/** The last one, as a person does. */
+async function closeWindow(page: Page): Promise<void> {
+  // Without a listener, the test's own driver would let the page go at once.
+  page.on("dialog", () => {});
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+}
 
 test("what was typed a moment before the last window is closed is there at the next start", async () => {
   application = await Application.start();
@@ -13,13 +24,47 @@ test("what was typed a moment before the last window is closed is there at the n
   await page.keyboard.type("Cell biology");
   await page.keyboard.press("Enter");
   await page.keyboard.type("Last words");
-  // Without a listener, the test's own driver would let the page go at once.
-  page.on("dialog", () => {});
-  await page.close({ runBeforeUnload: true });
-  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+  await closeWindow(page);
 
   await application.restart();
   page = await application.window();
   await page.locator("main").getByText("Last words").waitFor({ timeout: 10_000 });
   expect(application.pageErrors).toEqual([]);
+});
+
+test("a long document is read on where it was left, at every width and after a start", async () => {
+  application = await Application.start();
+  let page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Short");
+  await writeDocument(page, "Long", "");
+  const lines = Array.from({ length: 2000 }, (_, i) => `${i} ${"water ".repeat((i * 7) % 60)}`);
+  await paste(page, { "text/plain": lines.join("\n") });
+  const countLines = "currentFocusedDocument().descendantsInViewSortedAsync().then((zibs) => zibs.length)";
+  await expect.poll(() => page.evaluate(countLines)).toBe(lines.length);
+  // The caret is at the end, so nothing but the place itself leads back.
+  await page.locator(".zq-pane__body").evaluate((scroller) => scroller.scrollTo(0, 30_000));
+  const numberInView = () =>
+    page.evaluate(() => {
+      const { left, top } = document.querySelector(".outline")!.getBoundingClientRect();
+      const edge = document.querySelector(".zq-pane__body")!.getBoundingClientRect().top;
+      const line = document.elementsFromPoint(left + 60, Math.max(top, edge) + 2);
+      return Number(line.find((each) => each.matches(".outline-line"))?.textContent.match(/\d+/)?.[0]);
+    });
+  await expect.poll(numberInView).toBeGreaterThan(100);
+  const left = await numberInView();
+  // The line with the caret stays where it is, and those above it may take more room.
+  const isThere = async () => Math.abs((await numberInView()) - left) < 5;
+
+  await page.locator("aside").getByText("Short").click();
+  await expect.poll(numberInView).toBeNaN();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await expect.poll(isThere).toBe(true);
+  await page.setViewportSize({ width: 640, height: 700 });
+  await expect.poll(() => page.locator(".outline").evaluate((outline) => outline.clientWidth)).toBeLessThan(500);
+  await expect.poll(isThere).toBe(true);
+  await closeWindow(page);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(isThere).toBe(true);
 });

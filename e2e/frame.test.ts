@@ -232,6 +232,10 @@ test("the keyboard goes from pane to pane, and finds its caret where it was, aft
     .locator("aside")
     .getByText("Fungi")
     .click({ modifiers: ["Shift"] });
+  await page.locator(".outline-text:focus", { hasText: "Yeast" }).waitFor();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await page.locator(".outline-text:focus", { hasText: "Mitochondria" }).waitFor();
+  await page.keyboard.press("Alt+ArrowRight");
   await page.locator("main").getByText("Yeast").click();
   await page.keyboard.press("Control+Alt+w");
   await expect.poll(() => title(page).allTextContents()).toEqual(["Cell biology"]);

@@ -3,6 +3,7 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { MemoryNotes, outlineBelow } from "#client/editor/outline/notes/memory_notes.ts";
 import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
+import type { PlaceInOutline } from "#client/editor/outline/view/outline_view.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -16,6 +17,8 @@ provide(lineTexts, {
 });
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+
+const places = new Map<string, PlaceInOutline>();
 
 const outlinePage = {
   notes,
@@ -40,7 +43,9 @@ const outlinePage = {
 
   async mount(shown: MemoryNotes, rootId: string): Promise<void> {
     FocusManager.blurFocusedElement();
-    outlinePage.outline?.dispose();
+    const { outline } = outlinePage;
+    if (outline) places.set(outline.controller.tree.rootId, outline.place);
+    outline?.dispose();
     notes = outlinePage.notes = shown;
     find("#scroller").scrollTop = 0;
     outlinePage.outline = mountOutline(find("#outline"), {
@@ -49,6 +54,7 @@ const outlinePage = {
       scroller: find("#scroller"),
       focusId: [{ type: "hierarchyEditorTree" }],
       titleElement: find("#title"),
+      place: places.get(rootId),
     });
     await outlinePage.outline.opened;
   },

@@ -19,6 +19,7 @@ import { EditorNodeType, type EditorTreeNode, standTogether } from "./tree/edito
 import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
 import { TreeGrower } from "./tree/tree_grower.ts";
 import { TreeSync } from "./tree/tree_sync.ts";
+import type { PlaceInOutline } from "./view/outline_view.ts";
 
 export interface ControllerOptions {
   notes: NotesPort;
@@ -34,8 +35,11 @@ export interface OutlineDisplay extends TreeListener {
   readonly element: HTMLElement;
   /** Resolves when the first lines are there. */
   readonly opened: Promise<void>;
-  /** Resolves when they also stand where they were seen last, which may be far down. */
+  /** Resolves when they also stand where the outline was to open, which may be far down. */
   readonly placed: Promise<void>;
+  /** What is in view now. */
+  readonly place: PlaceInOutline;
+  showPlace(place: PlaceInOutline): void;
   /** Those that can hold a caret, from top to bottom, but first the ones to which nothing has to scroll. */
   linesInView(): EditorTreeNode[];
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */

@@ -35,7 +35,7 @@ import { lightUp, takeLineToShow } from "./view/glow.ts";
 import { InsertButton } from "./view/insert_button.ts";
 import { LineDrawing } from "./view/line_drawing.ts";
 import { OutlineLayout } from "./view/outline_layout.ts";
-import { OutlineView } from "./view/outline_view.ts";
+import { OutlineView, type PlaceInOutline } from "./view/outline_view.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./view/seen_outlines.ts";
 import { StickyLines } from "./view/sticky_lines.ts";
 
@@ -49,6 +49,8 @@ export interface MountOutlineOptions {
   readOnly?: boolean;
   /** Shows the title and makes it editable. */
   titleElement?: HTMLElement;
+  /** Where somebody reads on. Without it the outline opens at its top. */
+  place?: PlaceInOutline;
   /** Another outline in the same scrolling element is the one to write on in. */
   isPart?: boolean;
   /** Without a title: no line is left that could hold the caret. */
@@ -172,33 +174,42 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private async open(): Promise<void> {
-    const recalled = recallOutline(this.options.rootId).then((seen) => {
+    const { place, rootId } = this.options;
+    const recalled = recallOutline(rootId).then((seen) => {
       this.seen = seen;
-      return !seen?.scrollTop;
+      return !place?.scrollTop;
     });
     this.element.ariaBusy = "true";
     await this.controller.open(recalled).finally(() => this.element.removeAttribute("aria-busy"));
-    if (!this.options.isPart) this.returning = this.returnToSeenPlace();
+    if (place?.scrollTop) this.returning = this.returnTo(place);
   }
 
   /** Unless somebody has a better idea by now. */
-  private async returnToSeenPlace(): Promise<void> {
-    const { scroller } = this.options;
-    const scrollTop = this.seen?.scrollTop ?? 0;
-    const isElsewhere = () => scroller.scrollTop > 0 || this.live !== undefined || this.listening.signal.aborted;
-    if (scrollTop === 0 || isElsewhere()) return;
-    if (scroller.scrollHeight < scrollTop + scroller.clientHeight) await this.controller.grower.whenDone();
-    if (!isElsewhere()) this.view.scrollBy(scrollTop);
+  private async returnTo(place: PlaceInOutline): Promise<void> {
+    const { focus, grower } = this.controller;
+    const isElsewhere = () => this.options.scroller.scrollTop > 0 || focus.isInOutline || this.listening.signal.aborted;
+    if (isElsewhere()) return;
+    grower.growUntil(() => this.view.canShowPlace(place));
+    if (!this.view.canShowPlace(place)) await grower.whenDone();
+    if (!isElsewhere()) this.view.showPlace(place);
+  }
+
+  get place(): PlaceInOutline {
+    return this.view.place;
+  }
+
+  showPlace(place: PlaceInOutline): void {
+    this.view.showPlace(place);
   }
 
   private remember(): void {
-    const { width, scrollTop } = this.view;
+    const { width } = this.view;
     const heightByNodeId = new Map<string, number>();
     for (const { _id, measuredHeight } of this.controller.nodesAsList) {
       const height = measuredHeight || (this.seen?.width === width && this.seen.heightByNodeId.get(_id));
       if (height) heightByNodeId.set(_id, height);
     }
-    rememberOutline(this.options.rootId, { width, scrollTop, heightByNodeId });
+    rememberOutline(this.options.rootId, { width, heightByNodeId });
   }
 
   private onLinesInView(): void {

@@ -15,7 +15,7 @@ import { findZib, isWide, openInNewTab } from "./documents.ts";
 import { EarlierDays } from "./earlier_days.tsx";
 import { DocumentHeader } from "./header/document_header.tsx";
 import { useDocumentTitle } from "./header/document_title.ts";
-import { returnToLeftPlace } from "./left_places.ts";
+import { placeToReadOn, returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
 import { makeOutlineCounter } from "./open_document_counts.ts";
 
@@ -54,6 +54,7 @@ function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: 
       scroller: scroller.current!,
       focusId: focusIdOfOutline(paneId),
       titleElement: title.current!,
+      place: placeToReadOn(zibId),
       readOnly,
       onTreeChanged: countOutline,
       openZib: (id, event) => (openNote ? openNote(id) : void zoomInto(id, event)),

@@ -33,11 +33,13 @@ export function caretOfPane(paneId: string): Caret | undefined {
 
 /** Also of moves into another line that leave the caret at the same offset. Answers a function that ends it. */
 export function listenToCaret(listener: () => void): () => void {
-  const stop = focusPropsChanged.addListener(listener);
-  FocusManager.immediatelyNotifyOnFocusChange(listener);
+  // A click into another line sets the selection first: it is not one of the line that is left.
+  const tell = () => queueMicrotask(listener);
+  const stop = focusPropsChanged.addListener(tell);
+  FocusManager.immediatelyNotifyOnFocusChange(tell);
   return () => {
     stop();
-    FocusManager.removeImmediatelyNotifyOnFocusChange(listener);
+    FocusManager.removeImmediatelyNotifyOnFocusChange(tell);
   };
 }
 

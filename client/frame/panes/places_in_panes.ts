@@ -1,16 +1,18 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import type { PlaceInOutline } from "#client/editor/outline/view/outline_view.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { PlacesInPage } from "../routes/router.ts";
 import { scrollerAround } from "../screen/virtual_rows.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { type Caret, caretOfPane } from "./pane_carets.ts";
-import { paneControllers } from "./pane_focus.ts";
+import { focusIdOfPane, paneControllers } from "./pane_focus.ts";
 
 interface PlaceInPane {
-  paneId: string;
-  scrollTop: number;
-  /** No selected lines, and only if it was in view: who follows a reference may have scrolled away from it. */
+  /** Pane ids last only as long as their tab is on screen. */
+  paneIndex: number;
+  place: PlaceInOutline;
+  /** Below the path of the pane. No selected lines, and only if it was in view: who follows a reference may have scrolled away from it. */
   caret?: Caret;
 }
 
@@ -22,24 +24,30 @@ export const placesInPanes: PlacesInPage = {
     if (!outline?.display) return undefined;
     const scroller = scrollerAround(outline.display.element);
     const caret = caretOfPane(paneId);
-    const isKept = caret && !caret.props?.selectedRange && isInView(caret, outline, scroller);
-    return { paneId, scrollTop: scroller.scrollTop, ...(isKept && { caret }) };
+    const isKept = caret && !caret.props?.selectedRange && isCaretInView(caret, outline, scroller);
+    return {
+      paneIndex: [...panes.panes.keys()].indexOf(paneId),
+      place: outline.display.place,
+      ...(isKept && { caret: { ...caret, path: caret.path.slice(focusIdOfPane(paneId).length) } }),
+    };
   },
-  show(place): void {
-    const { paneId, scrollTop, caret } = place as PlaceInPane;
+  show(placeInPane): void {
+    const { paneIndex, place, caret } = placeInPane as PlaceInPane;
+    const paneId = [...panes.panes.keys()][paneIndex];
     const display = paneControllers.get(paneId)?.display;
     if (!display) return;
-    const scroller = scrollerAround(display.element);
-    scroller.scrollTop = scrollTop;
-    // The browser tells it with the next frame only: until then the outline would take the old place for the view.
-    scroller.dispatchEvent(new Event("scroll"));
+    display.showPlace(place);
     panes.focus(paneId);
-    if (caret) FocusManager.takeFocus(caret.path, caret.props);
+    if (caret) FocusManager.takeFocus([...focusIdOfPane(paneId), ...caret.path], caret.props);
     else FocusManager.blurFocusedElement();
   },
 };
 
-function isInView({ path }: Caret, { tree, display }: HierarchyEditorTreeController, scroller: HTMLElement): boolean {
+export function isCaretInView(
+  { path }: Caret,
+  { tree, display }: HierarchyEditorTreeController,
+  scroller: HTMLElement,
+): boolean {
   const keyOf = (type: FocusContext) => path.findLast((step) => step.type === type)?.key;
   const { HierarchyEditorTreeZib, HierarchyEditorTreePortal } = FocusContext;
   const line = tree.getNodeForZibAndPortal(keyOf(HierarchyEditorTreeZib), keyOf(HierarchyEditorTreePortal));

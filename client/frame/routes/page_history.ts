@@ -74,11 +74,22 @@ export class PageHistory {
     if (visits[index + offset]) this.set({ visits, index: index + offset });
   }
 
-  /** For what no longer exists: going back must not lead there. */
+  /** For what no longer exists: going back must not lead there, nor from a page to itself where that stood between. */
   forget(isGone: (visit: Visit) => boolean): void {
     const { visits, index } = this.state.getNonReactive();
-    const isKept = (visit: Visit, i: number) => i === index || !isGone(visit);
-    this.set({ visits: visits.filter(isKept), index: visits.slice(0, index).filter(isKept).length });
+    const kept: Visit[] = [];
+    let newIndex = 0;
+    let isBehindGone = false;
+    for (const [i, visit] of visits.entries()) {
+      const isKept = i === index || !isGone(visit);
+      const last = kept.at(-1);
+      if (isKept && isBehindGone && last && isSame(last, visit)) kept.pop();
+      isBehindGone = !isKept;
+      if (!isKept) continue;
+      kept.push(visit);
+      if (i <= index) newIndex = kept.length - 1;
+    }
+    this.set({ visits: kept, index: newIndex });
   }
 
   private set(state: Visits): void {

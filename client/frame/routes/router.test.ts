@@ -66,6 +66,16 @@ test("visits of closed tabs are forgotten", () => {
   router.forgetVisits(({ tabId }) => tabId === "tab1");
   router.back();
   expect([router.current().name, router.canGoBack]).toEqual(["Notes", false]);
+
+  for (const [path, tabId] of [
+    ["/decks/1", "tab2"],
+    ["/decks/3", "tab3"],
+    ["/decks/1", "tab2"],
+  ])
+    router.goToPath(path, tabId);
+  router.forgetVisits(({ tabId }) => tabId === "tab3");
+  router.back();
+  expect(router.current().name).toBe("Notes");
 });
 
 test.each([

@@ -25,6 +25,6 @@ export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
 
 /** Once it is drawn, behind the loader. */
 export async function firstLinesAreThere(): Promise<void> {
-  const opened = paneControllers.entries().map(([, outline]) => outline.display?.opened);
+  const opened = paneControllers.entries().map(([, outline]) => outline.display?.placed);
   await Promise.race([Promise.all(opened), sleep(LONGEST_WAIT_MS.forLines)]);
 }

@@ -6,6 +6,7 @@ import type { OutlineTree } from "./outline_tree.ts";
 /** The first rows are on screen after this time, whatever the length of the document. */
 const FIRST_SLICE_MS = 8;
 const SLICE_MS = 5;
+const LONGEST_HURRY_MS = 150;
 
 /** A node whose children are being added. */
 interface Growing {
@@ -56,6 +57,12 @@ export class TreeGrower {
 
   async whenDone(): Promise<void> {
     if (!this.isDone) await new Promise<void>((resolve) => this.waiting.push(resolve));
+  }
+
+  /** Without a pause, for somebody who reads far down and would see the document jump there. */
+  growUntil(isEnough: () => boolean): void {
+    const end = performance.now() + LONGEST_HURRY_MS;
+    while (this.growing.length > 0 && !isEnough() && performance.now() < end) this.addSlice(FIRST_SLICE_MS);
   }
 
   dispose(): void {

@@ -20,6 +20,14 @@ interface ScrollOptions {
   part?(): { top: number; bottom: number } | undefined;
 }
 
+/** What somebody reads. It holds for every width, and however high the lines above turn out to be. */
+export interface PlaceInOutline {
+  /** For when the line is gone. */
+  scrollTop: number;
+  /** `top` is its distance from the top of the view. */
+  line?: { nodeId: string; top: number };
+}
+
 interface OutlineViewParts {
   /** Holds the rows and nothing else. */
   element: HTMLElement;
@@ -52,6 +60,9 @@ export class OutlineView {
   /** Of the scrolling element, as last seen: it is gone when the outline is left. */
   scrollTop = 0;
   private frame = 0;
+  /** What stays in view while the width changes, however often, until somebody scrolls. */
+  private held: PlaceInOutline | undefined;
+  private isWidthNew = false;
   private secondLook = 0;
   /** A row whose elements must stay where they are: the caret is in them. */
   private keptNode: EditorTreeNode | undefined;
@@ -135,6 +146,46 @@ export class OutlineView {
   nodeInView(y: number): EditorTreeNode | undefined {
     const { layout, tree } = this.parts;
     return tree.nodesAsList[layout.rowAt(this.viewTop + y)];
+  }
+
+  /** The line with the caret if it is in view, else the first one there. */
+  get place(): PlaceInOutline {
+    const { layout, tree } = this.parts;
+    const { scrollTop, viewHeight, viewTop } = this;
+    const caret = this.keptNode && tree.has(this.keptNode) ? this.keptNode : undefined;
+    const [caretRow] = caret ? this.blockAround(caret.row) : [0];
+    const isInView = layout.top(caretRow) > viewTop && layout.top(caretRow + 1) < viewTop + viewHeight;
+    const node = tree.nodesAsList[caretRow > 0 && isInView ? caretRow : Math.max(1, layout.rowAt(viewTop))];
+    if (scrollTop === 0 || !node) return { scrollTop };
+    return { scrollTop, line: { nodeId: node._id, top: layout.top(node.row) - viewTop } };
+  }
+
+  /** A document that is still being read may not reach so far yet. */
+  canShowPlace({ line, scrollTop }: PlaceInOutline): boolean {
+    const { layout, tree } = this.parts;
+    const node = line && tree.getNodeForNodeId(line.nodeId);
+    const top = node ? layout.top(node.row) - line.top : scrollTop;
+    return (!line || node !== undefined) && layout.totalHeight >= top + this.viewHeight;
+  }
+
+  showPlace({ line, scrollTop }: PlaceInOutline): void {
+    const { layout, scroller, tree } = this.parts;
+    const node = line && tree.getNodeForNodeId(line.nodeId);
+    this.isWidthNew = false;
+    if (node) {
+      // Lines that were never on screen have a guessed height, so the way there is measured once they are.
+      this.viewTop = layout.top(node.row) - line.top;
+      this.update();
+      this.bringTo(node, line.top);
+    } else scroller.scrollTop = scrollTop;
+    this.measureView();
+    this.followView();
+  }
+
+  /** A row that is in the page, to this distance from the top of the view, which may have become lower than that. */
+  private bringTo(node: EditorTreeNode, top: number): void {
+    const view = this.scroller.getBoundingClientRect();
+    this.scroller.scrollTop += this.boxOf(node).top - view.top - (top < view.height ? top : view.height / 2);
   }
 
   /** The first lines are above the visible part. */
@@ -229,6 +280,7 @@ export class OutlineView {
 
   /** With a little room around it, or in the middle of the view if it was outside. */
   scrollTo(node: EditorTreeNode, options: ScrollOptions = {}): void {
+    if (this.isWidthNew) this.showHeldPlace();
     this.scrollToPlace(node, this.placeOf(node), options);
     // That was by estimated heights, and the browser may shift the view for what has come or gone above it.
     cancelAnimationFrame(this.secondLook);
@@ -262,14 +314,21 @@ export class OutlineView {
   }
 
   scrollBy(distance: number): void {
+    if (this.isWidthNew) this.showHeldPlace();
     this.scroller.scrollTop += distance;
     this.onScroll();
   }
 
   private onScroll(): void {
     // Measuring lays the page out. Where the view was scrolled from here, everything is known.
-    if (this.scroller.scrollTop !== this.scrollTop) this.measureView();
-    this.followView();
+    if (this.scroller.scrollTop !== this.scrollTop) {
+      // For lines that are wrapped anew the browser moves the view, and tells of that before it tells of the width.
+      if (Math.abs(this.element.offsetWidth - this.width) > 1) this.holdPlace();
+      if (this.isWidthNew) this.updateInNextFrame();
+      else this.measureView();
+    }
+    // Until the next frame the lines stand between heights of two widths.
+    if (!this.isWidthNew) this.followView();
   }
 
   /** After a short way there are still rows enough around the visible part. */
@@ -300,6 +359,7 @@ export class OutlineView {
         const columns = columnsAround(node);
         if ((!columns || columns === node) && layout.setHeight(node.row, height)) isChanged = true;
       } else if (target === element && borderBoxSize[0].inlineSize !== this.width) {
+        this.holdPlace();
         this.width = borderBoxSize[0].inlineSize;
         this.parts.widthChanged(this.width);
         isChanged = true;
@@ -308,12 +368,39 @@ export class OutlineView {
       }
     }
     if (!isChanged) return;
-    this.measureView();
+    if (!this.isWidthNew) this.measureView();
     // Rows mounted here would be measured too late for this frame.
+    this.updateInNextFrame();
+  }
+
+  private updateInNextFrame(): void {
     this.frame ||= requestAnimationFrame(() => {
       this.frame = 0;
-      this.update();
+      if (this.isWidthNew) this.showHeldPlace();
+      else this.update();
     });
+  }
+
+  private holdPlace(): void {
+    if (this.isWidthNew) return;
+    this.isWidthNew = true;
+    const { scrollTop, viewTop } = this;
+    // As last measured: that was with the old width. Outlines further down leave it to the one at the top.
+    if (this.held?.scrollTop !== scrollTop) this.held = viewTop > 0 ? this.place : { scrollTop };
+    const { line } = this.held;
+    const node = line && this.parts.tree.getNodeForNodeId(line.nodeId);
+    if (node && this.lineByNode.has(node)) this.bringTo(node, line.top);
+  }
+
+  private showHeldPlace(): void {
+    const held = this.held!;
+    if (held.line) this.showPlace(held);
+    else {
+      this.isWidthNew = false;
+      this.measureView();
+      this.update();
+    }
+    this.held = { ...held, scrollTop: this.scrollTop };
   }
 
   private rowsToMount(marginInHeights: number): number[] {

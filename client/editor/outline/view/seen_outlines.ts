@@ -1,11 +1,10 @@
 import { sleep } from "#client/runtime/sleep.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 
-/** How an outline looked when it was left: it opens at the same place, with the heights that its lines had. */
+/** How high the lines of an outline were when it was left, so that the scroll bar need not guess. */
 export interface SeenOutline {
   /** The heights are those of this width. */
   width: number;
-  scrollTop: number;
   heightByNodeId: ReadonlyMap<string, number>;
 }
 
