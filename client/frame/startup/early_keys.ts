@@ -3,11 +3,11 @@ import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 declare global {
   interface Window {
     /** Of the page's document, which begins to hold keys before any script has loaded. */
-    earlyKeys?: { pressed: KeyboardEvent[]; hold(event: KeyboardEvent): void };
+    earlyKeys?: { pressed: (KeyboardEvent | DataTransfer)[]; stop(): void };
   }
 }
 
-/** What was pressed before the application could answer happens now, in the same order. Answers whether anything was. */
+/** What was pressed and pasted before the application could answer happens now, in its order. Answers whether anything was. */
 export function pressEarlyKeys(): boolean {
   const pressed = letKeysThrough();
   pressInTurn(pressed);
@@ -19,10 +19,10 @@ export function forgetEarlyKeys(): void {
   letKeysThrough();
 }
 
-function letKeysThrough(): KeyboardEvent[] {
+function letKeysThrough(): (KeyboardEvent | DataTransfer)[] {
   const { earlyKeys } = window;
   if (!earlyKeys) return [];
-  removeEventListener("keydown", earlyKeys.hold, true);
+  earlyKeys.stop();
   delete window.earlyKeys;
   return earlyKeys.pressed;
 }

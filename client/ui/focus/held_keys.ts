@@ -32,9 +32,9 @@ export async function holdingKeys<T>(body: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Keys that were kept elsewhere. Where one of them begins such a body, the rest wait for it. */
-export function pressInTurn(events: readonly KeyboardEvent[]): void {
-  repeatInTurn(events.map((event) => () => pressAgain(event)));
+/** Keys, and what was pasted, that were kept elsewhere. Where one of them begins such a body, the rest wait for it. */
+export function pressInTurn(kept: readonly (KeyboardEvent | DataTransfer)[]): void {
+  repeatInTurn(kept.map((each) => () => (each instanceof DataTransfer ? pasteAgain(each) : pressAgain(each))));
 }
 
 /** The same for what `keepPressed` has offered. */
@@ -81,12 +81,8 @@ export function keepPressed(
     "paste",
     (event) => {
       if (!event.clipboardData) return;
-      const clipboardData = copyOf(event.clipboardData);
-      const pasteAgain = () => {
-        const again = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-        (document.activeElement ?? document.body).dispatchEvent(again);
-      };
-      if (keep(pasteAgain, event)) stopNow(event);
+      const pasted = copyOf(event.clipboardData);
+      if (keep(() => pasteAgain(pasted), event)) stopNow(event);
     },
     options,
   );
@@ -120,6 +116,11 @@ const edits: Readonly<Record<string, [inputType: string, command: string]>> = {
   Enter: ["insertLineBreak", "insertLineBreak"],
 };
 const commandByLetter: Readonly<Record<string, string>> = { a: "selectAll", c: "copy", x: "cut" };
+
+function pasteAgain(clipboardData: DataTransfer): void {
+  const again = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
+  (document.activeElement ?? document.body).dispatchEvent(again);
+}
 
 /** Where the focus is now. What the browser itself does on a key, it does only for the keyboard: the rest is done here. */
 function pressAgain(event: KeyboardEvent): void {
