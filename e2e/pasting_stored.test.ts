@@ -8,6 +8,7 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
 let application: Application;
@@ -80,6 +81,17 @@ test("the heading of an article names a new document, and lines come in place of
   await expect.poll(lines).toEqual(["one or two"]);
   await press(page, "Control+z");
   await expect.poll(async () => [(await title())?.replace(/\W/g, ""), ...(await lines())]).toEqual([""]);
+});
+
+test("what is pasted while the application starts goes into the document, in its turn", async () => {
+  await press(page, "starts", "Enter", "one");
+  await expect.poll(lines).toEqual(["one"]);
+  await page.evaluate(() => navigator.clipboard.writeText("pasted"));
+  await reload(page);
+  // Before it has painted, the browser drops all keys.
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await press(page, " a ", "Control+v", " b");
+  await expect.poll(lines).toEqual(["one a pasted b"]);
 });
 
 test("images are files of the knowledge base: a few go into the line, more become lines in their order", async () => {

@@ -4,7 +4,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
-import { hasUnsettledParts, namesIn } from "../../clipboard/unsettled_text.ts";
+import { namesIn } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf } from "../../line/line_text.ts";
@@ -83,19 +83,12 @@ export class LineClipboard {
     return true;
   }
 
-  /** Below the line, or in its place when it is empty. The heading of an article names a document without a name. */
+  /** Below the line, or in its place when it is empty. */
   insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
     const { edits, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
-    const [first, ...others] = lines;
-    const below = [...first.children, ...others];
     // The lines may have come over selected words, which undo brings back with the same step.
     const alongWith = () => texts.flush(target.zibId);
-    if (target === tree.root && below.length > 0 && texts.isEmpty(target.zibId) && isName(first)) {
-      texts.edit(target.zibId, first.key);
-      edits.insertLines(target, 0, below, { alongWith });
-      return;
-    }
     const { parent, index } = this.placeAfter(target);
     const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
     edits.insertLines(parent, index, lines, { replaced, alongWith });
@@ -228,11 +221,6 @@ let pastedLines: PastedLines | undefined;
 export async function loadPastedLines(): Promise<PastedLines> {
   pastedLines ??= await import("./paste_into_line.ts");
   return pastedLines;
-}
-
-function isName({ key, value, kind }: CopiedLine): boolean {
-  const { headingLevel, ...others } = kind ?? {};
-  return headingLevel !== undefined && !value && !Object.values(others).some(Boolean) && !hasUnsettledParts({ key });
 }
 
 /** One line of words, which the line editor puts at the caret itself. */

@@ -1,3 +1,4 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { checkIfPastedTextIsFlashcards } from "../../clipboard/pasted_flashcards.ts";
@@ -41,21 +42,24 @@ export async function pasteClipboardIntoEditor(
       return async () => insertPiece(isWholeText ? { key: line.key } : await pieceOfPaste(paste), outline, place);
     }
     const insert = () => insertLines(lines, paste, outline, target, place);
-    if (asksBeforePaste(lines)) return async () => (await isPasteWanted(lines)) && insert();
-    insert();
+    if (asksBeforePaste(lines)) return async () => void ((await isPasteWanted(lines)) && (await insert()));
+    await insert();
     return undefined;
   });
   await rest?.();
 }
 
-function insertLines(
-  lines: readonly CopiedLine[],
+async function insertLines(
+  pasted: readonly CopiedLine[],
   paste: LinePaste,
-  { clipboard, edits, notes, texts, tree }: Outline,
+  outline: Outline,
   target: EditorTreeNode,
   place: KeptPlace | undefined,
-): void {
+): Promise<void> {
+  const { clipboard, edits, notes, texts, tree } = outline;
   if (!tree.has(target)) return;
+  const isNameless = target === tree.root && texts.isEmpty(target.zibId);
+  const lines = isNameless ? await nameAfterFirst(pasted, target, outline) : pasted;
   void checkIfPastedTextIsFlashcards(paste.text, target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
@@ -70,6 +74,21 @@ function insertLines(
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
+}
+
+/** Words at the top of an article are its title. Answers the lines below it. */
+async function nameAfterFirst(
+  lines: readonly CopiedLine[],
+  { zibId }: EditorTreeNode,
+  { notes, texts }: Outline,
+): Promise<readonly CopiedLine[]> {
+  const [{ key, value, kind = {}, children }, ...others] = lines;
+  const isPlain = !value && Object.keys(kind).every((each) => each === "headingLevel");
+  if (!isPlain || !richTextToString(key, { excludeImages: true }).trim()) return lines;
+  const name = await notes.settle({ key });
+  texts.edit(zibId, name.key);
+  notes.keepImages(zibId, name);
+  return [...children, ...others];
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
