@@ -167,7 +167,11 @@ async function markForLater(lookup: CommandLookup): Promise<void> {
     await editLater.run(lookup);
     const { textElement, hasSelectedLines, zibs } = lookup;
     if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
-    answer = askForText({ anchor: textElement.getBoundingClientRect(), label: translate("What needs improvement?") });
+    answer = askForText({
+      anchor: textElement.getBoundingClientRect(),
+      label: translate("What needs improvement?"),
+      keepsWords: true,
+    });
   });
   if (!answer) return;
   const message = await answer;

@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -13,6 +13,8 @@ interface TextQuestion {
   placeholder?: string;
   /** Selected, so that the first key replaces it. */
   before?: string;
+  /** Words that somebody has thought about: they also count when the pointer leaves them, and only Escape gives them up. */
+  keepsWords?: boolean;
   /** What is wrong with an answer that cannot be taken. */
   problemOf?(text: string): string | undefined;
 }
@@ -33,16 +35,18 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
 }
 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
-  const { anchor, label, icon, placeholder, before = "", problemOf, onAnswer } = props;
+  const { anchor, label, icon, placeholder, before = "", keepsWords, problemOf, onAnswer } = props;
   const [text, setText] = useState(before);
   const [problem, setProblem] = useState<string>();
+  const isGivenUp = useRef(false);
   return (
     <Popup
       anchor={{ getBoundingClientRect: () => anchor }}
-      onClose={() => onAnswer()}
+      onClose={() => onAnswer(keepsWords && !isGivenUp.current && text !== before ? text.trim() : undefined)}
       aria-label={label}
       className="w-[360px] p-2"
       onKeyDown={(event) => {
+        isGivenUp.current = event.key === "Escape";
         if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
         const found = problemOf?.(text.trim());

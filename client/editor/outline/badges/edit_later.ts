@@ -28,6 +28,7 @@ export async function changeMessage(
     anchor: badge.getBoundingClientRect(),
     label: translate("What needs improvement?"),
     before: badge.textContent,
+    keepsWords: true,
   });
   if (message === undefined) return;
   const { EditLater } = BuiltInPowerupCode;
