@@ -198,3 +198,30 @@ test("a long card is read by keys, a double click answers once, and a card that 
   await page.getByText("Done: one card").waitFor();
   expect(application.pageErrors).toEqual([]);
 });
+
+test("a card that another window deletes while it is rewritten comes back with all words", async () => {
+  const page = await application.window();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my chemistry", "Enter", "Sign of gold>>Au", "Enter");
+  await page.getByRole("button", { name: "Practise 1" }).click();
+  await card(page).waitFor();
+  await press(page, "e");
+  await page.locator(".queue-edited-line[contenteditable]").waitFor();
+  await press(page, "End", ", from");
+  await application.startAgain();
+  const second = await application.window(1);
+  await second.locator("aside").getByText("my chemistry").click();
+  const line = second.locator(".outline-line", { hasText: "Sign of gold" });
+  await line.getByText("Au, from").click();
+  await press(second, "Control+Shift+Backspace");
+  await expect.poll(() => line.count()).toBe(0);
+  await press(page, " aurum");
+  await line.getByText("Au, from aurum").waitFor();
+  await press(page, "Escape", "Space");
+  await card(page).getByText("Au, from aurum").waitFor();
+  await press(page, "3");
+  await page.getByText("Done: one card").waitFor();
+  await second.close();
+  expect(application.pageErrors).toEqual([]);
+});

@@ -19,6 +19,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   deleteLargeDeletedItemsInHeavyWorker: async () =>
     (await import("#client/storage/local_store/large_removed_notes.ts")).deleteLargeDeletedItems,
   callZibMethod: async () => callZibMethod,
+  bringBackZib: async () => (await import("#client/model/trash/restoring.ts")).bringBackRemovedZib,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...cardHeavyFunctions,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,

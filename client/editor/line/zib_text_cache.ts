@@ -73,6 +73,8 @@ export class ZibTextCache {
  * nothing typed before comes back over its result.
  */
 export async function replaceZibText(zibId: string, change: (current: LineText) => LineText): Promise<void> {
+  // The line is gone, and nobody here knows its words.
+  if (!pendingByZibId.get(zibId)?.edit && !lineTexts().read(zibId)) return;
   const pending = pendingTextOf(zibId);
   const isBehindAnotherWrite = pending.isWriting;
   pending.take(change(pending.text));
@@ -224,4 +226,6 @@ function watchPage(): void {
     if (document.visibilityState === "hidden") flush();
   });
   window.addEventListener("pagehide", flush);
+  // Whoever goes on in another window finds the words there.
+  window.addEventListener("blur", flush);
 }

@@ -1,6 +1,7 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
 import { emptyLineHint } from "../line/input/typed_signs.ts";
@@ -244,14 +245,24 @@ export class MountedOutline implements OutlineDisplay {
 
   /** Whoever is writing has not seen yet that another window has taken the line away. */
   private goOnNear(lost: EditorTreeNode, row: number): void {
-    const { focus, sync } = this.controller;
+    const { focus, sync, texts } = this.controller;
     if (!sync.isFromElsewhere) {
       focus.focusNear(row);
       return;
     }
-    whenTypingPauses(() => {
+    const goOn = () => {
       const isStillLost = focus.focusedZibId === lost.zibId && !focus.node;
       if (isStillLost && !this.listening.signal.aborted) focus.focusNear(row);
+    };
+    if (!texts.hasUnwritten(lost.zibId)) {
+      whenTypingPauses(goOn);
+      return;
+    }
+    // Its last words bring it back, and the next ones belong behind them.
+    void holdingKeys(async () => {
+      await texts.flush(lost.zibId).catch(() => {});
+      await sync.whenDone();
+      goOn();
     });
   }
 

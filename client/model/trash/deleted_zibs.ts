@@ -127,6 +127,12 @@ export function fetchDeletedDrawingHolders(knowledgeBaseId: string, zibIds: read
   return deletedDocuments(knowledgeBaseId, conditions, [JSON.stringify(zibIds)]);
 }
 
+/** Whatever was removed below these Zibs, at any time. */
+export function fetchDeletedChildren(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
+  const conditions = `quanta WHERE doc ->> '${ZibFieldKeys.PARENT}' ${AMONG_IDS}`;
+  return deletedDocuments(knowledgeBaseId, conditions, [JSON.stringify(zibIds)]);
+}
+
 /** Removed by the system while it tidied up: to bring them back would bring back the trouble. */
 const removedBySystem: readonly string[] = [
   RemoveReason.MERGE_MERGED,

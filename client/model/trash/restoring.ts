@@ -1,10 +1,12 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
+import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { appClock } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
@@ -16,6 +18,7 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import {
   type DeletedZib,
+  fetchDeletedChildren,
   fetchDeletedDrawingHolders,
   fetchMissingDeletedAncestors,
   fetchTrashRestoreData,
@@ -51,6 +54,25 @@ export async function restoreDeletedZibs(
   });
   if (restored.length > 0) await sendOrphansHome(owner);
   return restored;
+}
+
+/** For `bringBackZib`, in the heavy worker: it alone can have the removal stored while a window writes. */
+export async function bringBackRemovedZib(zibId: string, owner: string): Promise<void> {
+  await getDatabaseCache().flushToDatabaseStore("bringBackZib");
+  const { deletedZib: removed } = await fetchTrashRestoreData(owner, [zibId], false);
+  for (let above = removed; above.length > 0; ) {
+    const children = await fetchDeletedChildren(
+      owner,
+      above.map(({ _id }) => _id),
+    );
+    above = children.filter((child) => child[DELETION_REASON]?.endsWith(REMOVED_AS_DESCENDANT));
+    removed.push(...above);
+  }
+  // It may be gone because it was merged. It is needed all the same.
+  await restoreDeletedZibs(
+    removed.map((zib) => ({ ...zib, [DELETION_REASON]: undefined })),
+    owner,
+  );
 }
 
 async function withAllThatTheyNeed(zibs: readonly DeletedZib[], owner: string): Promise<DeletedZib[]> {

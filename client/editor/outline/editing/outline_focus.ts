@@ -37,6 +37,7 @@ export class OutlineFocus {
   /** Of the line that holds the caret, while it is on screen. */
   editor: LineEditor | undefined;
   lastFocusedZib: { portalId: string; zibId: string } | undefined;
+  private isDisposed = false;
   /** Thousands of lines may be selected, and every key asks for them. */
   private found: { props: FocusProps; rows: unknown; nodes: readonly EditorTreeNode[] } | undefined;
 
@@ -48,6 +49,7 @@ export class OutlineFocus {
   }
 
   dispose(): void {
+    this.isDisposed = true;
     FocusManager.removeImmediatelyNotifyOnFocusChange(this.tellMoved);
   }
 
@@ -163,6 +165,8 @@ export class OutlineFocus {
   }
 
   private go(path: FocusId, props: FocusProps): void {
+    // An edit may end when the user writes in another document already, to which the same path leads.
+    if (this.isDisposed) return;
     const before = FocusManager.getFocusedElementId();
     FocusManager.setFocusedElementProps(props);
     FocusManager.setFocusedElementId(path);

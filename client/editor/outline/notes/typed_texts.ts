@@ -33,6 +33,10 @@ export class TypedTexts {
     return key.length === 0 && value === undefined;
   }
 
+  hasUnwritten(zibId: string): boolean {
+    return (this.cacheByZibId.get(zibId) ?? this.leaving.get(zibId))?.dirty === true;
+  }
+
   /** Kept until `release`. */
   cacheOf(zibId: string): ZibTextCache {
     let cache = this.cacheByZibId.get(zibId);

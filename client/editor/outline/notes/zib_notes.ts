@@ -1,5 +1,6 @@
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
+import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,6 +10,7 @@ import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { isRunningWindowReceivers } from "#client/storage/locks/window_receivers.ts";
@@ -21,7 +23,7 @@ import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
-import { type LineText, lineTexts } from "../../line/needs.ts";
+import { type LineText, lineTexts, notices } from "../../line/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { withFocusOfTyping } from "../editing/undo_focus.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
@@ -85,9 +87,10 @@ export function provideLineTexts(): void {
     // Code rewrites lines also before the window has shown its first outline.
     return [...notesByKnowledgeBase.values()].find(hasIt) ?? [getZibNotes(CURRENT_KNOWLEDGE_BASE)].find(hasIt);
   };
+  const notesWithout = (zibId: string) => [...notesByKnowledgeBase.values()].find((notes) => notes.wasTakenAway(zibId));
   provide(lineTexts, {
     read: (zibId) => notesOf(zibId)?.text(zibId),
-    write: async (zibId, text) => notesOf(zibId)?.writeText(zibId, text),
+    write: async (zibId, text) => (notesOf(zibId) ?? notesWithout(zibId))?.writeText(zibId, text),
     triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
   });
   provide(focusedEditor, { refresh: (zibId) => lineTexts().triggerExternalTextUpdateVersion(zibId) });
@@ -102,6 +105,7 @@ export class ZibNotes implements NotesPort {
   private readonly tagReads = new Map<string, Promise<unknown> | undefined>();
   /** An item that stands below another one is not listed by itself, so any move can change what these list. */
   private readonly portalsWithSeveralItems = new Set<string>();
+  private readonly takenAway = new Set<string>();
   private readonly creation: ZibCreation;
   private readonly finishedTodos: FinishedTodos;
 
@@ -293,10 +297,15 @@ export class ZibNotes implements NotesPort {
       this.rewritten.addListener((zibId) => listener({ zibId, text: true, rewritten: true })),
       this.finished.addListener((zibId) => listener({ zibId, look: true })),
       this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
-        if (isRemoved) listener({ zibId, removed: true });
+        if (isRemoved) {
+          if (this.isFromElsewhere()) this.takenAway.add(zibId);
+          listener({ zibId, removed: true });
+        }
         // It has come into memory, or something that is computed about it has changed.
-        else if (!paths) listener({ zibId, text: true, children: true, place: true });
-        else {
+        else if (!paths) {
+          this.takenAway.delete(zibId);
+          listener({ zibId, text: true, children: true, place: true });
+        } else {
           for (const path of paths) {
             this.finishedTodos.follow(zibId, path);
             changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
@@ -388,9 +397,23 @@ export class ZibNotes implements NotesPort {
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = text;
     await draft?.created;
+    const hasWords = text.key.length > 0 || !!text.value?.length;
+    if (hasWords) await this.bringBackIfTaken(zibId);
     await withFocusOfTyping(zibId, async () => {
       await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
     });
+  }
+
+  /** By another window. What is written into it now brings it back. */
+  wasTakenAway(zibId: string): boolean {
+    return this.takenAway.has(zibId);
+  }
+
+  /** Somebody writes on in what another window has removed: the words need their place. */
+  private async bringBackIfTaken(zibId: string): Promise<void> {
+    if (this.exists(zibId) || !this.wasTakenAway(zibId)) return;
+    await bringBackZib(zibId, this.knowledgeBaseId);
+    notices().info(translate("This note was deleted in another window. It is back, because you wrote in it."));
   }
 
   async move(zibIds: readonly string[], from: { portalId: string }, to: Place): Promise<void> {
@@ -590,6 +613,8 @@ export class ZibNotes implements NotesPort {
     draft.place = place;
     // Its creation has failed. This one would become a note of its own, far from here.
     if (this.drafts.has(place.parentId)) throw new Error("The line above is missing");
+    // It stands right below what the outline shows, and would vanish from there.
+    if (place.parentId === place.portalId) await this.bringBackIfTaken(place.parentId);
     const pasted = kind || hasUnsettledParts(draft.text) ? await import("../../clipboard/line_writing.ts") : undefined;
     if (pasted) draft.text = await pasted.settleLineText(draft.text, this.knowledgeBaseId);
     const zib = await this.creation.createLine(zibId, draft.text, draft, this.behindStored(place));
