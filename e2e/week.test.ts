@@ -82,6 +82,9 @@ test("day 1: lines find another order in two windows, and twenty steps are undon
   await application.startAgain();
   const second = await application.window(1);
   await second.locator("aside").getByText("Biology of the cell").click();
+  // It opens where it was read last.
+  await second.locator(".outline-text:focus").waitFor();
+  await press(second, "Control+Home");
   await second.getByText("Robert Hooke saw").click();
   await press(second, "End", " in 1665");
 
