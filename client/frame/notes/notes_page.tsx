@@ -16,12 +16,10 @@ import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
-import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
-import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { openRow } from "../sidebar/open_row.ts";
 import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
+import { ROW_HEIGHT, RowList } from "./row_list.tsx";
 
-const ROW_HEIGHT = 44;
 /** Times are known to the minute, and an edit must not look older than it is. */
 const END_OF_MINUTE_MS = 59_999;
 
@@ -50,21 +48,11 @@ export function AlzIvado(): ReactElement {
         <p className="mt-1.5 mb-[22px] flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
           <Counts notes={listed} />
         </p>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div
+        <RowList
           ref={list}
-          className="@container overflow-hidden rounded-md border"
-          onKeyDown={(event) => {
-            moveBetweenRows(event);
-            moveInLongList(event);
-          }}
-        >
-          <VirtualRows
-            count={listed.length}
-            rowHeight={ROW_HEIGHT}
-            renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
-          />
-        </div>
+          count={listed.length}
+          renderRow={(index) => <Note key={listed[index].number_id} note={listed[index]} isFirst={index === 0} />}
+        />
       </div>
     </div>
   );

@@ -14,11 +14,9 @@ import { documentMenu } from "../documents/document_menu.ts";
 import { openDocument } from "../documents/documents.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
-import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
-import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { openRow } from "../sidebar/open_row.ts";
+import { ROW_HEIGHT, RowList } from "./row_list.tsx";
 
-const ROW_HEIGHT = 44;
 const { APPLIED_POWERUPS, TYPE_PARENT_DICT } = ZibFieldKeys;
 
 const tagNumberIds: GraphQuestion<number[]> = {
@@ -56,21 +54,14 @@ export function Tags(): ReactElement {
           />
           <NewTagButton />
         </div>
-        {tags.length === 0 && <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: its rows have the focus */}
-        <div
-          className={tags.length > 0 ? "overflow-hidden rounded-md border" : ""}
-          onKeyDown={(event) => {
-            moveBetweenRows(event);
-            moveInLongList(event);
-          }}
-        >
-          <VirtualRows
+        {tags.length === 0 ? (
+          <p className="zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
+        ) : (
+          <RowList
             count={tags.length}
-            rowHeight={ROW_HEIGHT}
             renderRow={(index) => <Tag key={tags[index]._id} tag={tags[index]} isFirst={index === 0} />}
           />
-        </div>
+        )}
       </div>
     </div>
   );
