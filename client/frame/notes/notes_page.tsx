@@ -10,15 +10,13 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ConceptIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
-import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { editedWhen } from "../language/dates.ts";
 import { router } from "../routes/page_router.ts";
-import { openRow } from "../sidebar/open_row.ts";
 import { type NoteSummary, noteSummaries } from "./note_summaries.ts";
-import { ROW_HEIGHT, RowList } from "./row_list.tsx";
+import { NoteRow, RowList } from "./row_list.tsx";
 
 /** Times are known to the minute, and an edit must not look older than it is. */
 const END_OF_MINUTE_MS = 59_999;
@@ -99,15 +97,7 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   );
   const NoteIcon = is_document ? iconOf(zib, is_folder) : isTag ? TagIcon : ConceptIcon;
   return (
-    <button
-      type="button"
-      data-row
-      className={`flex w-full items-center gap-2.5 px-3.5 text-start text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
-      style={{ height: ROW_HEIGHT }}
-      onClick={(event) => openRow(zib, event)}
-      onAuxClick={(event) => openRow(zib, event)}
-      onContextMenu={(event) => zib && showContextMenu(event, documentMenu(zib))}
-    >
+    <NoteRow zib={zib} isFirst={isFirst} menu={documentMenu}>
       <NoteIcon size={16} />
       <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOf(zib)}</span>
       <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary @max-[400px]:hidden">
@@ -116,7 +106,7 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
       <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[280px]:hidden">
         {editedWhen(note.updated_at_estimate + END_OF_MINUTE_MS)}
       </span>
-    </button>
+    </NoteRow>
   );
 }
 

@@ -1,8 +1,12 @@
-import type { ReactElement, RefObject } from "react";
+import type { ReactElement, ReactNode, RefObject } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
 import { VirtualRows } from "../screen/virtual_rows.tsx";
+import { openRow } from "../sidebar/open_row.ts";
 
-export const ROW_HEIGHT = 44;
+const ROW_HEIGHT = 44;
 
 interface RowListProps {
   ref?: RefObject<HTMLDivElement | null>;
@@ -24,5 +28,30 @@ export function RowList({ ref, count, renderRow }: RowListProps): ReactElement {
     >
       <VirtualRows count={count} rowHeight={ROW_HEIGHT} renderRow={renderRow} />
     </div>
+  );
+}
+
+interface NoteRowProps {
+  /** Absent while it is being read. */
+  zib?: ZibObject;
+  isFirst: boolean;
+  menu(zib: ZibObject): MenuEntry[];
+  children: ReactNode;
+}
+
+/** Leads to its note. */
+export function NoteRow({ zib, isFirst, menu, children }: NoteRowProps): ReactElement {
+  return (
+    <button
+      type="button"
+      data-row
+      className={`flex w-full items-center gap-2.5 px-3.5 text-start text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
+      style={{ height: ROW_HEIGHT }}
+      onClick={(event) => openRow(zib, event)}
+      onAuxClick={(event) => openRow(zib, event)}
+      onContextMenu={(event) => zib && showContextMenu(event, menu(zib))}
+    >
+      {children}
+    </button>
   );
 }

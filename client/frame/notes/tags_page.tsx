@@ -9,13 +9,11 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PinIcon, PlusIcon, SidebarSearchIcon, TagIcon } from "#client/ui/icons/icons.ts";
-import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { openDocument } from "../documents/documents.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
-import { openRow } from "../sidebar/open_row.ts";
-import { ROW_HEIGHT, RowList } from "./row_list.tsx";
+import { NoteRow, RowList } from "./row_list.tsx";
 
 const { APPLIED_POWERUPS, TYPE_PARENT_DICT } = ZibFieldKeys;
 
@@ -75,22 +73,14 @@ function Tag({ tag, isFirst }: { tag: ZibObject; isFirst: boolean }): ReactEleme
   );
   const pinning = { isPinned, toggle: () => setIsTagPinned(tag, !isPinned) };
   return (
-    <button
-      type="button"
-      data-row
-      className={`flex w-full items-center gap-2.5 px-3.5 text-start text-md hover:zq-clr-background-secondary focus-visible:-outline-offset-2 ${isFirst ? "" : "border-t"}`}
-      style={{ height: ROW_HEIGHT }}
-      onClick={(event) => openRow(tag, event)}
-      onAuxClick={(event) => openRow(tag, event)}
-      onContextMenu={(event) => showContextMenu(event, documentMenu(tag, pinning))}
-    >
+    <NoteRow zib={tag} isFirst={isFirst} menu={(zib) => documentMenu(zib, pinning)}>
       <TagIcon size={16} />
       <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
       {isPinned && <PinIcon size={14} className="zq-clr-content-tertiary" />}
       <span className="min-w-[70px] shrink-0 text-end text-sm zq-clr-content-tertiary">
         {count === 1 ? translate("1 note") : translate("{{count, number}} notes", { count })}
       </span>
-    </button>
+    </NoteRow>
   );
 }
 
