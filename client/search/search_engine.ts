@@ -35,7 +35,7 @@ const bestWords = (limit = "?") =>
   `SELECT * FROM (SELECT rowid AS id FROM search_text WHERE search_text MATCH ? ORDER BY rowid LIMIT ${limit})`;
 // All rows come as one text: making an object of each takes the server longer than finding them.
 const columns = rowColumns.map((name) => `r.${name}`).join(", ");
-const found = `json_group_array(json_array(${columns})) AS found, total_changes() AS written`;
+const rowsAsText = `json_group_array(json_array(${columns})) AS found, total_changes() AS written`;
 
 /** Rows above what was found lately: from one key to the next they are mostly the same. */
 const MOST_KNOWN = 3000;
@@ -125,7 +125,7 @@ export class SearchEngine {
       text: `SELECT * FROM (
         WITH begun(x) AS MATERIALIZED (${names.map(() => begun).join(" UNION ")}),
           others(most) AS MATERIALIZED (SELECT iif(count(*) < ?, ?, 0) FROM begun)
-        SELECT ${found}, (SELECT most FROM others) AS most FROM search_row r
+        SELECT ${rowsAsText}, (SELECT most FROM others) AS most FROM search_row r
           WHERE x IN (SELECT x FROM begun UNION SELECT id & ${ROW_BITS} FROM (${lists.map(() => others).join(" UNION ")})))`,
       values: [...names.flatMap(({ list, beginning }) => [list, limit, `${beginning}%`]), enough, limit, ...lists],
     });
@@ -153,7 +153,9 @@ export class SearchEngine {
 
   /** `numbers`: a statement that answers row numbers. */
   private async readRows(numbers: string, values: SqlValue[]): Promise<StoredRow[]> {
-    return this.toRows(await this.query({ text: `SELECT ${found} FROM search_row r WHERE x IN (${numbers})`, values }));
+    return this.toRows(
+      await this.query({ text: `SELECT ${rowsAsText} FROM search_row r WHERE x IN (${numbers})`, values }),
+    );
   }
 
   private toRows([{ found, written }]: SqlRow[]): StoredRow[] {
