@@ -75,14 +75,17 @@ function recountSoon(delay: number): void {
 
 async function recount(): Promise<void> {
   const knowledgeBaseId = countedKnowledgeBaseId!;
+  const ownTimer = timer;
   try {
     goals.set(await import("./goal/queue_goal.ts"));
     const { renewSmallGoal } = await import("#client/cards/todays_goal/todays_goal.ts");
     const count = (await heavyWorkerFunctions.numActionItemsInQueueSlowAsync(knowledgeBaseId)) as number;
+    // What has changed meanwhile is counted again soon. Until then the last count and its differences are nearer to the truth.
+    if (timer !== ownTimer && dueCards.getNonReactive()?.knowledgeBaseId === countedKnowledgeBaseId) return;
     dueCards.set({ knowledgeBaseId, count });
     renewSmallGoal(knowledgeBaseId, count);
   } finally {
-    recountSoon(RECOUNT_INTERVAL_MS);
+    if (timer === ownTimer) recountSoon(RECOUNT_INTERVAL_MS);
   }
 }
 
