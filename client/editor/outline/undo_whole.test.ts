@@ -187,3 +187,19 @@ test("a joining is not made again when another window has removed the line that 
   await outline.redo();
   expect(outline.nodesAsList.slice(1).map(({ zibId }) => outline.notes.text(zibId).key)).toEqual([["lower"]]);
 });
+
+test("what is typed while the text before still waits for its new line is taken back too, beside a silent write", async () => {
+  const { outline } = await openOutline();
+  const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");
+  const { noteTyping } = await import("./editing/undo_focus.ts");
+  const line = outline.edits.insertZibAtBeginning();
+  const write = (text: string) => outline.notes.writeText(line.zibId, { key: [text] });
+  noteTyping(line.zibId, undefined);
+  const first = write("first");
+  noteTyping(line.zibId, undefined);
+  await first;
+  void writeGuarantee("silent", { pauseUndoRedo: true }, () => sleep(50));
+  await write("first and second");
+  await outline.undo();
+  expect(outline.notes.text(line.zibId).key).toEqual(["first"]);
+});

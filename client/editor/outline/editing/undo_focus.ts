@@ -119,11 +119,15 @@ export function noteTyping(zibId: string, caret: { anchor: number; focus: number
   typingByZibId.set(zibId, { before, after: { ...before, props: before.props && { ...before.props, ...caret } } });
 }
 
-/** Undo goes back to where the typing began, wherever the caret is when it is written. */
-export function withFocusOfTyping(zibId: string, body: () => Promise<void>): Promise<void> {
+/**
+ * To be called before the write waits for anything: what is typed from then on belongs to the next one. Undo goes back to
+ * where the typing began, wherever the caret is when it is written.
+ */
+export function takeFocusOfTyping(zibId: string): (body: () => Promise<void>) => Promise<void> {
   const around = typingByZibId.get(zibId);
   typingByZibId.delete(zibId);
-  return around ? writeWith(around, (run) => writeGuarantee("typing", { isUserEdit: true }, run), body) : body();
+  if (!around) return (body) => body();
+  return (body) => writeWith(around, (run) => writeGuarantee("typing", { isUserEdit: true }, run), body);
 }
 
 async function writeWith<T>({ before, after }: FocusAround, write: Write<T>, body: () => Promise<T>): Promise<T> {

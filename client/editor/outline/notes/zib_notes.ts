@@ -25,7 +25,7 @@ import type { LineKind } from "../../clipboard/line_kind.ts";
 import { hasUnsettledParts, namesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts, notices } from "../../line/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
-import { withFocusOfTyping } from "../editing/undo_focus.ts";
+import { takeFocusOfTyping } from "../editing/undo_focus.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
 import { LineFilter, lineFilters } from "../tree/filtered_lines.ts";
 import { hasEverAddedOption, recordEditedDocument, recordIndent, recordWrite } from "./edit_records.ts";
@@ -394,12 +394,13 @@ export class ZibNotes implements NotesPort {
   }
 
   async writeText(zibId: string, text: LineText): Promise<void> {
+    const write = takeFocusOfTyping(zibId);
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = text;
     await draft?.created;
     const hasWords = text.key.length > 0 || !!text.value?.length;
     if (hasWords) await this.bringBackIfTaken(zibId);
-    await withFocusOfTyping(zibId, async () => {
+    await write(async () => {
       await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
     });
   }
