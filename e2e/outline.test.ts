@@ -211,7 +211,7 @@ test("in a line higher than the view, the caret is in sight and goes on by pages
   for (const keys of [["Home", "ArrowUp"], ["PageUp"], ["PageDown"], ["Control+Home", "ArrowDown"], ["PageDown"]]) {
     await press(...keys);
     // The view has a second look in the next frame.
-    await page.waitForTimeout(50);
+    await page.evaluate(() => new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(seen))));
     expect([keys, await caret()]).toEqual([keys, ["word", true]]);
   }
 });
