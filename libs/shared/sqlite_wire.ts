@@ -182,6 +182,10 @@ export const NOTES_IN_USE = "The notes are open in another copy of Kessaro";
 /** Begins what users are told of a backup that could not be made. */
 export const BACKUP_FAILED = "Database backup error: ";
 
+/** What users are told when a backup shows that a part of the notes cannot be read. */
+export const DAMAGE_FOUND =
+  "A part of the file that holds your notes is damaged, perhaps by its disk. From now on, all backups of earlier days are kept.";
+
 /**
  * Whoever makes a knowledge base on this computer leaves an empty file of this name in its folder. The server makes the
  * database of it, so that it never takes a lost database for a new one.

@@ -6,61 +6,65 @@ import { pipeline } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { BackupMetadata, Database } from "better-sqlite3";
 import { ZipFile } from "yazl";
-import { SimpleFlag } from "#libs/shared/simple_flag.ts";
-import type { BackupRequest } from "#libs/shared/sqlite_wire.ts";
+import { type BackupRequest, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
+import { KessaroAwaitLock } from "./await_lock.ts";
 import { deleteOlderBackups, listBackups, unlinkWithRetry } from "./backup_retention.ts";
 import { checkDatabaseFile, flushToDisk, markAsUnopened } from "./database_file.ts";
-import { reportBackupStage } from "./parent_process.ts";
+import { isWhole } from "./page_check.ts";
+import { reportBackupStage, sendErrorToRenderer } from "./parent_process.ts";
 
 const DEFAULT_DAYS_TO_KEEP = 4;
 const DEFAULT_WEEKS_TO_KEEP = 4;
 const DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB = 10;
 
-const backupLock = new SimpleFlag("backup");
+const backupLock = new KessaroAwaitLock();
 
 /**
  * Makes today's backup of an open database, `backups/Kessaro_Backup_<date>.db.zip` in its folder, and removes old ones. Queries go on in the
  * meantime. `rootFolder` is where all knowledge bases lie.
  */
-export function backUpDatabase(
+export async function backUpDatabase(
   connection: Database,
   databaseFolder: string,
   rootFolder: string,
   settings: Omit<BackupRequest, "dbName">,
 ): Promise<void> {
-  return backupLock.withLock(async () => {
-    const copy = path.join(databaseFolder, "backup-in-progress.db");
-    try {
-      reportBackupStage("prepare-directory");
-      const backupsFolder = path.join(databaseFolder, "backups");
-      const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
-      console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
-      await mkdir(backupsFolder, { recursive: true });
+  await backupLock.acquireAsync();
+  const copy = path.join(databaseFolder, "backup-in-progress.db");
+  try {
+    reportBackupStage("prepare-directory");
+    const backupsFolder = path.join(databaseFolder, "backups");
+    const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
+    console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
+    await mkdir(backupsFolder, { recursive: true });
 
-      reportBackupStage("copy-database");
-      await copyDatabase(connection, copy);
-      reportBackupStage("archive-database");
-      await zipFile(copy, name, path.join(backupsFolder, `${name}.zip`));
-      reportBackupStage("remove-uncompressed");
-      await unlinkWithRetry(copy);
+    reportBackupStage("copy-database");
+    await copyDatabase(connection, copy);
+    const isSound = await isWhole(copy);
+    reportBackupStage("archive-database");
+    await zipFile(copy, name, path.join(backupsFolder, `${name}.zip`));
+    reportBackupStage("remove-uncompressed");
+    await unlinkWithRetry(copy);
 
-      await convertBackupDBsToZip(rootFolder);
+    await convertBackupDBsToZip(rootFolder);
 
-      reportBackupStage("retain-backups");
-      await deleteOlderBackups(
-        backupsFolder,
-        settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,
-        settings.weeksToKeepNumber ?? DEFAULT_WEEKS_TO_KEEP,
-        (settings.maxDiscBackupFolderSizeInGB || DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB) * 1024 ** 3,
-      );
-    } catch (error) {
-      console.error("Backup error", error);
-      await discard(copy);
-      throw error;
-    } finally {
-      reportBackupStage("finished");
-    }
-  });
+    // Damage often shows only weeks later, when all backups of better days would be gone.
+    if (!isSound) return sendErrorToRenderer(DAMAGE_FOUND);
+    reportBackupStage("retain-backups");
+    await deleteOlderBackups(
+      backupsFolder,
+      settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,
+      settings.weeksToKeepNumber ?? DEFAULT_WEEKS_TO_KEEP,
+      (settings.maxDiscBackupFolderSizeInGB || DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB) * 1024 ** 3,
+    );
+  } catch (error) {
+    console.error("Backup error", error);
+    await discard(copy);
+    throw error;
+  } finally {
+    reportBackupStage("finished");
+    backupLock.release();
+  }
 }
 
 async function copyDatabase(connection: Database, target: string): Promise<void> {

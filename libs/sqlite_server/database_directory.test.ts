@@ -128,6 +128,17 @@ test.each([
   expect(databases.getDb("kessaro-a").prepare("SELECT text FROM notes").pluck().all()).toEqual(["a", "b"]);
 });
 
+test("only an open database can be deleted, and what is written next is kept", () => {
+  databases.getDb("kessaro-a").exec("CREATE TABLE notes (text)");
+  databases.closeDb("kessaro-a");
+  databases.deleteDatabase("kessaro-a");
+  expect(readNotes("kessaro-a")).toEqual([]);
+  databases.deleteDatabase("kessaro-a");
+  databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('new')");
+  databases.closeDb("kessaro-a");
+  expect(readNotes("kessaro-a")).toEqual(["new"]);
+});
+
 test("a file that is put in the place of an open database is kept beside it, and the user is told", () => {
   const connection = databases.getDb("kessaro-a");
   connection.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");

@@ -78,6 +78,15 @@ export class SQLiteDatabaseDirectory {
     database.file.release();
   }
 
+  /** Only an open one, and only its own file: the backups stay. */
+  deleteDatabase(name: string): void {
+    const database = this.openDatabases.get(name);
+    if (!database) return;
+    this.closeDb(name);
+    // Before anybody can open it again: what they wrote would go with it.
+    rmSync(database.connection.name, { force: true });
+  }
+
   /** For the end of the process: nothing can be opened afterwards. */
   closeAll(): void {
     this.isClosed = true;

@@ -8,6 +8,7 @@ import { listenOnFreePort } from "./free_port.ts";
 import { reportPort } from "./parent_process.ts";
 import { acceptQuerySockets } from "./query_sockets.ts";
 import { createServerApp } from "./server_app.ts";
+import { reportStalls } from "./stall_detector.ts";
 
 const [homeFolder, sessionId, appVersion, allowDiagnosticErrorToasts] = process.argv.slice(2);
 const authToken = process.env.AUTH_TOKEN;
@@ -59,3 +60,5 @@ if (port === undefined) {
 }
 console.log("[SQLite server] Listening on port", port);
 if (!isStopping) reportPort(port);
+// A thread of its own is too much for a log that nobody reads.
+if (launchFacts.errorReportDsn) reportStalls((error) => reports.capture(error));

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
@@ -130,6 +130,27 @@ test("a backup asked for over HTTP tells its stages to the parent", async () => 
   const name = await createDatabase();
   expect(await server.post("/backups", { dbName: name })).toEqual({ status: "success" });
   await expect.poll(() => server.messages).toContain('{"type":"sqlite-backup-stage","stage":"finished"}');
+});
+
+test("while a part of the notes is damaged, the backups of better days stay", async () => {
+  const name = await createDatabase();
+  await server.run(name, insert(...Array.from({ length: 100 }, () => "x".repeat(900))));
+  const file = path.join(server.homeFolder, "kessaro", name, "kessaro.db");
+  const backups = path.join(path.dirname(file), "backups");
+  mkdirSync(backups);
+  for (const day of ["03", "04"]) writeFileSync(path.join(backups, `Kessaro_Backup_2024-03-${day}.db.zip`), "");
+  const backUpWith = async (content: Buffer) => {
+    await server.fetch(`/db-close?dbName=${name}`);
+    writeFileSync(file, content);
+    await server.post("/backups", { dbName: name, daysToKeepNumber: 0, weeksToKeepNumber: 1 });
+    return readdirSync(backups).length;
+  };
+  await server.fetch(`/db-close?dbName=${name}`);
+  const sound = readFileSync(file);
+  const damaged = Buffer.from(sound).fill(7, 10 * 4096, 11 * 4096);
+  expect(await backUpWith(damaged)).toBe(3);
+  await expect.poll(() => server.messages.some((message) => message.includes("damaged"))).toBe(true);
+  expect(await backUpWith(sound)).toBe(1);
 });
 
 test("a server whose parent is gone closes its databases and ends", async () => {

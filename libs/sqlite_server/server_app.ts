@@ -6,9 +6,11 @@ import {
   type BackupRequest,
   type CommandReply,
   type ErrorReply,
+  executionCount,
   type IExecQueriesCommand,
   type IQuery,
   type PaginatedQueriesDone,
+  type QueryBatch,
   type QueryReply,
   type QueryResult,
   type ReplaceDatabaseRequest,
@@ -43,7 +45,7 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
   // Pages ask with and without credentials, to have two sets of connections. Only the token counts, never a cookie.
   app.use(cors({ maxAge: 7200, origin: true, credentials: true }));
   app.use(requireToken(authToken));
-  app.use(express.json({ limit: "10000mb" }));
+  app.use(express.json({ limit: "10000mb" }), express.urlencoded({ limit: "10000mb" }));
 
   /** Makes a reply of what `run` makes of the request's fields. A failure is reported, and shown to the user after the words of `toast`. */
   function replying<Fields, Result>(
@@ -66,13 +68,18 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
   const answer = <Fields>(...how: Parameters<typeof replying<Fields, unknown>>): RequestHandler =>
     answerWith(replying(...how));
 
-  const captureQueryError = (sqliteOperation: string) => (error: unknown, body: { dbName: string }) => {
-    const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
-    reports.capture(error, {
-      tags: { sqliteOperation, sqliteErrorCode },
-      extra: databases.getQueryDiagnostics(body.dbName, sqliteErrorCode),
-    });
-  };
+  const captureQueryError =
+    (sqliteOperation: string) =>
+    (error: unknown, { dbName, queries }: { dbName: string; queries?: QueryBatch }) => {
+      const sqliteErrorCode = error instanceof Database.SqliteError ? error.code : undefined;
+      reports.capture(error, {
+        tags: { sqliteOperation, sqliteErrorCode },
+        extra: {
+          ...databases.getQueryDiagnostics(dbName, sqliteErrorCode),
+          sqliteQueryBatch: queries && { batchKind: queries.type, executionCount: executionCount(queries) },
+        },
+      });
+    };
 
   app.get("/health", (_request, response) => {
     response.type("text").send("ok");

@@ -4,7 +4,7 @@ import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
-import { BACKUP_FAILED } from "#libs/shared/sqlite_wire.ts";
+import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadUnlessWordsAreLost } from "../routes/reload.ts";
 import { openNewTab } from "../tabs/window_tabs.ts";
@@ -15,7 +15,8 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnErrorToast", (text) => {
     if (text.startsWith(BACKUP_FAILED)) return tellOfFailedBackup(text);
     // A disk that refuses to be written has a banner.
-    if (!refusalIn(text) && !hasScreenOfItsOwn(text)) toast.error(text, { id: text });
+    if (!refusalIn(text) && !hasScreenOfItsOwn(text))
+      toast.error(text, { id: text, autoClose: text === DAMAGE_FOUND ? false : undefined });
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
