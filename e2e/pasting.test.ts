@@ -182,3 +182,24 @@ test.each<[name: string, keys: string[], entries: Record<string, string>, lines:
   await page.keyboard.type("!");
   expect(await pasted()).toBe(lines);
 });
+
+test.each([
+  ["a line that is written on", "x", "\none two<https://a.b/c>A – B</>xy"],
+  ["a line that was left", "Enter", "\none two<https://a.b/c>A – B</>\ny"],
+])("a pasted address gives way to the title of its page, in %s", async (_, key, lines) => {
+  await page.evaluate(() => window.outlinePage.show("doc\n  one two"));
+  await page.locator(".outline-text", { hasText: "one two" }).click();
+  await page.keyboard.press("End");
+  await page.evaluate(() => {
+    const invoke = () => new Promise((answer) => Object.assign(window, { answer }));
+    Object.assign(window, { kessaroShell: { invoke } });
+  });
+  await paste(page, { "text/plain": "https://a.b/c" });
+  await page.waitForFunction(() => (window as { answer?: unknown }).answer !== undefined);
+  await page.keyboard.press(key);
+  await page.evaluate(() => (window as unknown as { answer(title: string): void }).answer(" A &#8211;\n B"));
+  await page.locator(".outline-text", { hasText: "A – B" }).waitFor();
+  await page.keyboard.press("y");
+  await page.evaluate(() => void Object.assign(window, { kessaroShell: undefined, answer: undefined }));
+  expect(await pasted()).toBe(lines);
+});

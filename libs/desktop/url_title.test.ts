@@ -16,12 +16,12 @@ test("a preprint is named by its abstract", () => {
 });
 
 test.each([
-  [200, "text/html; charset=utf-8", "It"],
+  [200, "text/html; charset=iso-8859-1", "\xcft"],
   [404, "text/html", Error("Status 404")],
   [200, "application/pdf", Error("Invalid content-type")],
 ])("an answer with %d and %s", async (status, type, outcome) => {
   const server = createServer((_request, response) => {
-    response.writeHead(status, { "content-type": type }).end("<title>It</title>");
+    response.writeHead(status, { "content-type": type }).end(Buffer.from("<title>\xcft</title>", "latin1"));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;

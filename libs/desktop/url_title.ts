@@ -9,15 +9,29 @@ const headers = {
     "Mozilla/5.0 (Macintosh; Intel Mac OS X 13_3_1) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/112.0.0.0 Safari/537.36",
 };
 
-/** The title of a web page, asked for as a browser would. Fails when it has none or takes too long. */
-export async function getTitleAtUrl(url: string): Promise<string> {
-  const options = { method: "GET", headers, responseType: "text", timeout: TIMEOUT_MS } as const;
-  const answer = await sendRequest<string>(remapURL(url), options);
+/** The title of a web page, asked for as a browser would. Fails when it has none or takes too long; a list, when one of its pages does. */
+export async function getTitleAtUrl(url: string): Promise<string>;
+export async function getTitleAtUrl(urls: string[]): Promise<string[]>;
+export async function getTitleAtUrl(urls: string | string[]): Promise<string | string[]> {
+  return Array.isArray(urls) ? Promise.all(urls.map(crawl)) : crawl(urls);
+}
+
+async function crawl(url: string): Promise<string> {
+  const options = { method: "GET", headers, responseType: "arraybuffer", timeout: TIMEOUT_MS } as const;
+  const answer = await sendRequest<ArrayBuffer>(remapURL(url), options);
   if (answer.status >= 400) throw new Error(`Status ${answer.status}`);
   const type = answer.headers["content-type"];
   if (!type) throw new Error("No content-type specified");
   if (!type.includes("text/html")) throw new Error("Invalid content-type");
-  return getTitleFromHTML(answer.data);
+  return getTitleFromHTML(decode(answer.data, type));
+}
+
+/** Older pages are not in UTF-8, and say so in the header or in themselves. */
+function decode(page: ArrayBuffer, type: string): string {
+  const charset = /charset=["']?([\w-]+)/i;
+  const start = new TextDecoder("latin1").decode(page.slice(0, 1024));
+  const [, name = "utf-8"] = charset.exec(type) ?? charset.exec(start) ?? [];
+  return new TextDecoder(name).decode(page);
 }
 
 /** A preprint's PDF has no title, but the page of its abstract has. */

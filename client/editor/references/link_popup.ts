@@ -6,7 +6,7 @@ import { applyMarkToRange } from "../line/items/marks.ts";
 import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { askForText } from "../line/text_question.tsx";
-import { toWebAddress } from "./web_address.ts";
+import { toLinkAddress } from "./web_address.ts";
 
 /** Asks where the selected words lead. Without an address they lead nowhere any more. */
 export async function openLinkPopup(line: LineEditor): Promise<void> {
@@ -23,11 +23,11 @@ export async function openLinkPopup(line: LineEditor): Promise<void> {
     icon: LinkV2Icon,
     placeholder: "https://",
     before: isTextItem(linked) ? linked[RichTextMark.INLINE_LINK_URL] : "",
-    problemOf: (typed) => (typed && !toWebAddress(typed) ? translate("This is not a web address.") : undefined),
+    problemOf: (typed) => (typed && !toLinkAddress(typed) ? translate("This is not a web address.") : undefined),
   });
   CSS.highlights.delete("words-to-link");
   if (text !== undefined) {
-    applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toWebAddress(text), selection);
+    applyMarkToRange(core, RichTextMark.INLINE_LINK_URL, toLinkAddress(text), selection);
     // The next key would take the place of the words.
     collapse(core, "end");
   }

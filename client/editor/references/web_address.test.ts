@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { toWebAddress } from "./web_address.ts";
+import { toLinkAddress, toWebAddress } from "./web_address.ts";
 
 test.each([
   ["https://a.example/x?v=1#y", "https://a.example/x?v=1#y"],
@@ -13,4 +13,15 @@ test.each([
   ["", undefined],
 ])("%s leads to %s", (typed, address) => {
   expect(toWebAddress(typed)).toBe(address);
+});
+
+test.each([
+  ["a.example", "https://a.example/"],
+  ["zotero://select/items/1_A?x=%23", "zotero://select/items/1_A?x=%23"],
+  ["file://localhost/a%25b.pdf", "file://localhost/a%25b.pdf"],
+  ["javascript://%0aalert(1)", undefined],
+  ["kessaro://new", undefined],
+  ["note:that", undefined],
+])("a link with %s leads to %s", (typed, address) => {
+  expect(toLinkAddress(typed)).toBe(address);
 });

@@ -1,4 +1,18 @@
-/** What somebody typed as an address. Nothing for what is no page or mailbox: notes come from anywhere. */
+/** What somebody typed as an address. Nothing for what leads nowhere, or would run in this page: notes come from anywhere. */
+export function toLinkAddress(typed: string | undefined): string | undefined {
+  const text = typed?.trim() ?? "";
+  return toWebAddress(text) ?? (isOfOtherProgram(text) ? text : undefined);
+}
+
+/** A file, or what another program can show: `zotero://select/…`. It is opened after a question, and handed over as it is. */
+export function isOfOtherProgram(address: string): boolean {
+  const isOurs = /^(https?|javascript|vbscript|data|blob|about|app|local|kessaro|chrome[a-z-]*|view-source):/i.test(
+    address,
+  );
+  return !isOurs && /^([a-z][a-z\d+.-]+:\/\/|tel:|magnet:)\S+$/i.test(address);
+}
+
+/** The same for pages and mailboxes only. */
 export function toWebAddress(typed: string | undefined): string | undefined {
   const text = typed?.trim() ?? "";
   if (text === "" || /\s/.test(text)) return undefined;

@@ -1,12 +1,15 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { toastInvalidUrl } from "#client/ui/popups/toast_invalid_url.ts";
 import { isTextItem, textItem } from "../line/items/items.ts";
 import { applyMarkToRange } from "../line/items/marks.ts";
 import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import { followToNote, isInControl } from "./follow_reference.ts";
-import { toWebAddress } from "./web_address.ts";
+import { toLinkAddress, toWebAddress } from "./web_address.ts";
 
 const { INLINE_LINK_URL } = RichTextMark;
 
@@ -27,6 +30,10 @@ export function linkedWords({ commands, core }: LineEditor): LineEditorPlugin {
   };
 }
 
+function tellWhyNotOpened({ message }: Error): void {
+  toast.error(translate("The link could not be opened: {{reason}}", { reason: message }));
+}
+
 const LINKS = "[data-link-url], [data-link-zib]";
 const CARD_DELAY_MS = 500;
 
@@ -43,9 +50,10 @@ export function followLinks(): void {
     const link = linkAt(event);
     if (!link || event.button > 1 || (getSelection()?.containsNode(link, true) && !getSelection()?.isCollapsed)) return;
     const { linkUrl, linkZib } = link.dataset;
-    const address = toWebAddress(linkUrl);
+    const address = toLinkAddress(linkUrl);
     if (linkZib) void followToNote(link, () => linkZib, event);
-    else if (address) void ipcOpenExternal(address);
+    else if (address) ipcOpenExternal(address).catch(tellWhyNotOpened);
+    else toastInvalidUrl();
   };
   document.addEventListener("click", follow, { capture: true });
   document.addEventListener("auxclick", follow, { capture: true });

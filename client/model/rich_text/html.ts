@@ -72,7 +72,8 @@ function textHTML(element: TextElement, options: HtmlOptions): string {
 
 /** Only addresses that open a page: one that runs a script must not reach another program's clipboard reader. */
 function linked(html: string, address: string | undefined): string {
-  return address && /^(https?|kessaro|mailto):/i.test(address) ? `<a href="${escapeHTML(address)}">${html}</a>` : html;
+  const leadsOutside = /^(?!(javascript|vbscript|data|blob|app|local):)[a-z][a-z\d+.-]+:/i.test(address ?? "");
+  return address && leadsOutside ? `<a href="${escapeHTML(address)}">${html}</a>` : html;
 }
 
 function colorOf(color: RichTextColor | undefined, byNumber: (number: HighlightColor) => string): string | undefined {

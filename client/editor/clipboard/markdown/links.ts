@@ -2,6 +2,7 @@ import { type RichText, RichTextElementKind, RichTextMark, type RichTextMarks } 
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { isImageAddress } from "../../images/image_element.ts";
 import { noteOfLink } from "../../references/note_links.ts";
+import { isOfOtherProgram } from "../../references/web_address.ts";
 import { namedText } from "../unsettled_text.ts";
 import { makeImportedImageElement } from "./images.ts";
 import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
@@ -12,7 +13,9 @@ const { INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
 export function linkMarks(target: string): RichTextMarks | undefined {
   const zibId = noteOfLink(target);
   if (zibId) return { [INLINE_LINK]: zibId };
-  return /^(https?:\/\/|mailto:)\S+$/i.test(target) ? { [INLINE_LINK_URL]: target } : undefined;
+  // Files are named in exports, and mean notes there.
+  const isAddress = /^(https?:\/\/|mailto:)\S+$/i.test(target) || (!/^file:/i.test(target) && isOfOtherProgram(target));
+  return isAddress ? { [INLINE_LINK_URL]: target } : undefined;
 }
 
 const address = /https?:\/\/[^\s<>"\u201C\u201D\u3001\u3002\uFF0C]+/y;

@@ -6,6 +6,7 @@ import { asksBeforePaste, isPasteWanted, linesOfPaste, pieceOfPaste } from "../.
 import { namesIn } from "../../clipboard/unsettled_text.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
+import { showTitleOfPage } from "../../references/page_titles.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
@@ -39,7 +40,11 @@ export async function pasteClipboardIntoEditor(
     const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
     if (place && isPiece(lines) && !(line.kind && isInEmptyLine)) {
       const isWholeText = texts.isEmpty(target.zibId) && !line.value;
-      return async () => insertPiece(isWholeText ? { key: line.key } : await pieceOfPaste(paste), outline, place);
+      return async () => {
+        const piece = isWholeText ? { key: line.key } : await pieceOfPaste(paste);
+        await insertPiece(piece, outline, place);
+        void showTitleOfPage(piece.key, place, texts);
+      };
     }
     const insert = () => insertLines(lines, paste, outline, target, place);
     if (asksBeforePaste(lines)) return async () => void ((await isPasteWanted(lines)) && (await insert()));
