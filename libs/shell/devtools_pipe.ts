@@ -89,7 +89,7 @@ export class DevToolsSession extends EventEmitter {
   /** For pages that may have loaded before anybody listened to their events. */
   async untilLoaded() {
     const isLoaded = "location.href !== 'about:blank' && document.readyState === 'complete'";
-    for (const deadline = Date.now() + 10_000; Date.now() < deadline; await sleep(20)) {
+    for (const deadline = Date.now() + 30_000; Date.now() < deadline; await sleep(20)) {
       // While one document gives way to the next, there is none to ask.
       if (await this.evaluate(isLoaded).catch(() => false)) return;
     }

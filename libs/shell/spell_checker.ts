@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { Browser } from "./browser.ts";
 import type { DevToolsSession } from "./devtools_pipe.ts";
 import type { ShellSession } from "./shell.ts";
@@ -12,6 +13,8 @@ import type { ShellSession } from "./shell.ts";
 export class SpellChecker extends EventEmitter<{ change: [] }> implements Checker {
   private selected: string[] = [];
   private available: string[] | undefined;
+  /** Somebody may choose several languages quickly: the last choice counts. */
+  private readonly settingsPage = new SimpleFlag("settingsPage");
 
   constructor(private browser: Browser) {
     super();
@@ -54,16 +57,18 @@ export class SpellChecker extends EventEmitter<{ change: [] }> implements Checke
   }
 
   /** The browser offers these settings to its own settings page only, so that one is opened for a moment, minimised. */
-  private async onSettingsPage<Value>(work: (page: DevToolsSession) => Promise<Value>): Promise<Value> {
-    // It can be reached only from another page.
-    const page = await this.browser.openMinimized("about:blank");
-    try {
-      await page.session.send("Page.navigate", { url: "chrome://settings/languages" });
-      await page.session.untilLoaded();
-      return await work(page.session);
-    } finally {
-      await this.browser.closePage(page);
-    }
+  private onSettingsPage<Value>(work: (page: DevToolsSession) => Promise<Value>): Promise<Value> {
+    return this.settingsPage.withLock(async () => {
+      // It can be reached only from another page.
+      const page = await this.browser.openMinimized("about:blank");
+      try {
+        await page.session.send("Page.navigate", { url: "chrome://settings/languages" });
+        await page.session.untilLoaded();
+        return await work(page.session);
+      } finally {
+        await this.browser.closePage(page);
+      }
+    });
   }
 }
 

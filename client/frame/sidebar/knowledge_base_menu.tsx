@@ -8,6 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  AaIcon,
   EyeOpenIcon,
   KeyboardV2Icon,
   MoonIcon,
@@ -76,6 +77,11 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       artwork: KeyboardV2Icon,
       shortcut: "F1",
       action: () => void showKeyboardShortcuts(),
+    },
+    {
+      label: translate("Spell check"),
+      artwork: AaIcon,
+      action: async () => (await import("../language/spell_check_languages.tsx")).openSpellCheckLanguages(),
     },
     {
       label: translate("AI assistants"),
