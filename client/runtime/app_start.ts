@@ -1,4 +1,5 @@
 import { failures } from "./needs.ts";
+import { WaitableFlag } from "./waitable_flag.ts";
 
 const FIRST_TICKS = 10;
 
@@ -24,6 +25,13 @@ export function startApp(): void {
   }
 }
 
+/** Rises ten short timers from now. */
+export function makeFirstTickFlag(): WaitableFlag {
+  const flag = new WaitableFlag("firstTickWaiterFlag");
+  afterFirstTicks(() => flag.set(true));
+  return flag;
+}
+
 /** Runs the callback ten short timers later: what the user sees and does first goes before. */
 export function afterFirstTicks(callback: () => void): void {
   let ticks = 0;
@@ -33,4 +41,11 @@ export function afterFirstTicks(callback: () => void): void {
     else setTimeout(tick, 1);
   };
   setTimeout(tick, 1);
+}
+
+const firstTickFlag = makeFirstTickFlag();
+
+/** This page or worker has only just loaded: what reads a large index now had better wait with `afterFirstTicks`. */
+export function isInFirstTicks(): boolean {
+  return !firstTickFlag.triggered;
 }

@@ -1,3 +1,4 @@
+import { setMaxListeners } from "node:events";
 import os from "node:os";
 import path from "node:path";
 import { AppVersion } from "#libs/shared/app_version.ts";
@@ -7,6 +8,9 @@ import type { ShellOptions } from "#libs/shell/shell.ts";
 import { startApplication } from "./application.ts";
 import { fileLogger } from "./logs/start_failures.ts";
 import { tellStartFailure } from "./start_failure_dialog.ts";
+
+// Every window listens to what all share.
+setMaxListeners(1000);
 
 const {
   KESSARO_PROGRAM_FILE,

@@ -46,6 +46,7 @@ export const Env = {
     isIpad: /iPad/.test(userAgent),
     isIOSBrowser: os.isIos,
     isComputerWebOrApp: isComputer,
+    android: { notAndroid: true },
   },
   os: { ...os, isLikeMac: os.isMac || os.isIos },
   browser: {
@@ -55,7 +56,29 @@ export const Env = {
     isEdge: /Edg\//.test(userAgent),
   },
   deploy: { isDevelopment, isPreview: false, isStaging: launchFacts.isStaging, isProduction: !launchFacts.isStaging },
-  productionDeploy: { isBeta: isBetaChannel(), isAlpha: isOnChannel("Alpha") },
+  productionDeploy: {
+    isBeta: isBetaChannel(),
+    isAlpha: isOnChannel("Alpha"),
+    isDemo: false,
+    isCron: false,
+    isApi: false,
+    isSyncing: false,
+    isBulkInitialDownloadServer: false,
+    isWebsocketServer: false,
+  },
+  // Code that a backend shares asks for the rest; here none of it is so.
+  isBackend: false,
+  backendServer: { isAIQuickCallServer: false, isAIPromptPipelineServer: false, isAuthAndBillingServer: false },
+  serverProcesses: {
+    isRenderPreview: false,
+    isMainProcess: false,
+    isLongPollingJobWorker: false,
+    isCronWorker: false,
+    useReadSecondaries: false,
+    isInitialLoginDownloadWorker: false,
+    isPDFWorker: false,
+  },
+  dev: { isScript: false },
 } as const;
 
 /** Empty: there is no backend and the application works alone. Paths are appended to it. */

@@ -14,6 +14,12 @@ export function originOf(address: string): string {
   }
 }
 
+/** Of the application's own files that this page has linked: styles, icons and what it loads ahead. */
+export function listLoadedStaticAssetUrls(): string[] {
+  const addresses = [...document.querySelectorAll("link")].map((link) => link.href);
+  return addresses.filter((address) => /\/(static|assets|offline_assets)/.test(address));
+}
+
 interface ComparedAddress {
   url: string;
   currentOrigin: string;

@@ -4,6 +4,7 @@ import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
 import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
+import { startFirstLoad } from "#client/runtime/first_load.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
@@ -41,6 +42,7 @@ const loadLanguage = () => import("../language/interface_language.ts");
 /** Brings a window from its empty page to its first screen. */
 export async function startPage(heavyWorkerAddress: string): Promise<void> {
   performance.mark("heavy-worker:bootstrap-tab-loaded");
+  startFirstLoad();
   setUpConsole();
   // Before anything is translated. English costs no time.
   if (readDeviceLanguage().languageCode !== "en") await (await loadLanguage()).speakDeviceLanguage();

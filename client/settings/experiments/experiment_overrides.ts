@@ -20,9 +20,13 @@ const storedByKey = new Map<ExperimentKey, boolean | undefined>();
 /** Puts this device into an experiment or takes it out. It counts for staff, and for the account of a try-out. */
 export function setExperimentOverride(key: ExperimentKey, value: boolean): void {
   if (isUnderTest()) forceShowExperimentsFlag.set(true);
+  storeExperimentOverride(key, value);
+  experimentOverridesDependency.changed();
+}
+
+export function storeExperimentOverride(key: ExperimentKey, value: boolean): void {
   localStorageIfAny()?.setItem(STORED_BEFORE_KEY + key, String(value));
   storedByKey.set(key, value);
-  experimentOverridesDependency.changed();
 }
 
 /** Nothing when the account's own membership counts. Reactive. */

@@ -1,3 +1,4 @@
+import { getPlatformType, getServerType } from "#client/diagnostics/release_name.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { joinServerUrl, requestFromBackend } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
@@ -38,8 +39,8 @@ export async function registerAnalyticsGroup(): Promise<void> {
     signUpVersion: AppVersion,
     isPhoneShell: Env.app.isPhoneShell,
     isDesktop: Env.app.isDesktop,
-    Platform_Type: Env.app.value,
-    Server_Type: Env.deploy.isStaging ? "staging" : "production",
+    Platform_Type: getPlatformType(),
+    Server_Type: getServerType(),
     Created_At: currentTimeMs(),
     ...Object.fromEntries(localTests.map((name) => [`abGroup.${name}`, getLocalTestGroup(name, visitorId)])),
   };

@@ -2,6 +2,7 @@ import { act, Component, type ReactNode, Suspense } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { lazyComponent } from "../controls/lazy_component.ts";
+import { exclusiveSlotContent, useExclusiveSlotContent } from "../registries/exclusive_slot.ts";
 import { KeyedRegistry, useKeyedRegistration } from "../registries/keyed_registry.ts";
 import { getOrderedRowsHeight, OrderedRowRegistry, useOrderedRow } from "../registries/status_rows.tsx";
 import { stubDocument } from "./fake_document.ts";
@@ -230,4 +231,20 @@ test("a query for one showing is asked anew the next time, and tells of its fail
   }
   expect(answers).toEqual(["first", undefined]);
   expect(onError.mock.calls).toEqual([[new Error("gone")]]);
+});
+
+function Claimer({ id }: { id: string }): null {
+  useExclusiveSlotContent(id, id);
+  return null;
+}
+
+test("a view that leaves its place on screen to another takes nothing with it when it goes", async () => {
+  const shown = () => exclusiveSlotContent.getNonReactive()?.content;
+  await show([<Claimer key="a" id="a" />]);
+  await show([<Claimer key="a" id="a" />, <Claimer key="b" id="b" />]);
+  expect(shown()).toBe("b");
+  await show([<Claimer key="b" id="b" />]);
+  expect(shown()).toBe("b");
+  await show([]);
+  expect(shown()).toBeUndefined();
 });

@@ -3,8 +3,10 @@ import { useEffect } from "react";
 import { useLatestRef } from "./use_latest_ref.ts";
 
 /** A failure is shown at once, and coming back to the window is no reason to ask a backend again. */
-const cache = new QueryClient({ defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false } } });
-cache.mount();
+export const queryClient = new QueryClient({
+  defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false } },
+});
+queryClient.mount();
 
 export interface AppQueryOptions<T> extends UseQueryOptions<T, Error, T, QueryKey> {
   onError?(error: Error): void;
@@ -12,7 +14,7 @@ export interface AppQueryOptions<T> extends UseQueryOptions<T, Error, T, QueryKe
 
 /** What a backend answers. Components that ask with the same key share one request and its answer. */
 export function useAppQuery<T>({ onError, ...options }: AppQueryOptions<T>): UseQueryResult<T> {
-  const result = useQuery(options, cache);
+  const result = useQuery(options, queryClient);
   const latest = useLatestRef(onError);
   useEffect(() => {
     if (result.error) latest.current?.(result.error);

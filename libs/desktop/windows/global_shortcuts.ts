@@ -9,6 +9,7 @@ export class GlobalShortcuts {
     {
       id: "operatingSystemQuickAddOpen",
       standard: "CommandOrControl+Alt+Shift+`",
+      standardName: "fallback global quick add shortcut:",
       press: () => {
         this.windows.bringToFront();
         this.windows.sendDesktopMenuAction(DesktopMenuAction.OPEN_QUICK_ADD);
@@ -17,6 +18,7 @@ export class GlobalShortcuts {
     {
       id: "operatingSystemFocus",
       standard: "CommandOrControl+Alt+Shift+R",
+      standardName: "fallback global shortcut:",
       press: () => this.windows.bringToFront(),
     },
   ] as const;
@@ -28,11 +30,11 @@ export class GlobalShortcuts {
   ) {}
 
   async registerGlobalShortcuts(): Promise<void> {
-    for (const { id, standard, press } of this.shortcuts) {
+    for (const { id, standard, standardName, press } of this.shortcuts) {
       const accelerator = this.settings.get(`globalShortcuts.${id}`) ?? standard;
       if (!accelerator) continue;
-      const isRegistered = await this.tryToRegister(accelerator, press);
-      if (!isRegistered && accelerator !== standard) await this.tryToRegister(standard, press);
+      const isRegistered = await this.tryToRegister(accelerator, press, `global shortcut '${accelerator}':`);
+      if (!isRegistered && accelerator !== standard) await this.tryToRegister(standard, press, standardName);
     }
   }
 
@@ -51,12 +53,12 @@ export class GlobalShortcuts {
   }
 
   /** Answers false for keys that cannot be read. Keys that the system declines are left at that: another program has them. */
-  private async tryToRegister(accelerator: string, press: () => void): Promise<boolean> {
+  private async tryToRegister(accelerator: string, press: () => void, name: string): Promise<boolean> {
     try {
       await this.shell.shortcuts.register(accelerator, press);
       return true;
     } catch (error) {
-      console.warn(`Failed to register global shortcut '${accelerator}':`, error);
+      console.warn(`Failed to register ${name}`, error);
       return false;
     }
   }
