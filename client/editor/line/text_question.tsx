@@ -1,6 +1,7 @@
 import { type ReactElement, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
+import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -11,6 +12,10 @@ interface TextQuestion {
   label: string;
   icon?: Icon;
   placeholder?: string;
+  /** What the text is for. Shown with the label, above the field. */
+  description?: string;
+  /** For those who have the mouse in their hand: a button that does what Enter does. */
+  acceptButtonLabel?: string;
   /** Selected, so that the first key replaces it. */
   before?: string;
   /** Words that somebody has thought about: they also count when the pointer leaves them, and only Escape gives them up. */
@@ -36,9 +41,15 @@ export function askForText(question: TextQuestion): Promise<string | undefined> 
 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {
   const { anchor, label, icon, placeholder, before = "", keepsWords, problemOf, onAnswer } = props;
+  const { description, acceptButtonLabel } = props;
   const [text, setText] = useState(before);
   const [problem, setProblem] = useState<string>();
   const isGivenUp = useRef(false);
+  const accept = () => {
+    const found = problemOf?.(text.trim());
+    if (found) setProblem(found);
+    else onAnswer(text.trim());
+  };
   return (
     <Popup
       anchor={{ getBoundingClientRect: () => anchor }}
@@ -49,11 +60,15 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
         isGivenUp.current = event.key === "Escape";
         if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        const found = problemOf?.(text.trim());
-        if (found) setProblem(found);
-        else onAnswer(text.trim());
+        accept();
       }}
     >
+      {description && (
+        <div className="px-1 pt-1 pb-3">
+          <div className="font-semibold">{label}</div>
+          <div className="text-sm zq-clr-content-tertiary">{description}</div>
+        </div>
+      )}
       <TextField
         icon={icon}
         aria-label={label}
@@ -66,6 +81,13 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
         onFocus={(event) => event.target.select()}
         error={problem}
       />
+      {acceptButtonLabel && (
+        <div className="mt-2 flex justify-end">
+          <Button kind="primary" onClick={accept}>
+            {acceptButtonLabel}
+          </Button>
+        </div>
+      )}
     </Popup>
   );
 }

@@ -86,7 +86,14 @@ function Tag({ tag, isFirst }: { tag: ZibObject; isFirst: boolean }): ReactEleme
 
 function NewTagButton(): ReactElement {
   const ask = async (anchor: DOMRect) => {
-    const name = await askForText({ anchor, label: translate("Name your tag"), icon: TagIcon });
+    const name = await askForText({
+      anchor,
+      label: translate("Name Your Tag"),
+      description: translate("Tags can be used for tables, templates, and more!"),
+      placeholder: translate('Ex. "Diseases", "Classes", etc.'),
+      acceptButtonLabel: translate("Create"),
+      icon: TagIcon,
+    });
     const tag = await createTag(name ?? "");
     if (tag) void writeInOpened(openDocument(tag));
   };
@@ -96,7 +103,7 @@ function NewTagButton(): ReactElement {
       startEnhancer={PlusIcon}
       onClick={({ currentTarget }) => void ask(currentTarget.getBoundingClientRect())}
     >
-      {translate("Create tag")}
+      {translate("Create Tag")}
     </Button>
   );
 }
