@@ -36,6 +36,23 @@ test("a cleared value stays cleared after a restart, and lookups by key find sto
   ]);
 });
 
+test("the portals that show a note are known before anybody opens their documents", async () => {
+  const first = await openModel(server);
+  const [home, line, elsewhere] = await Promise.all(
+    ["home", "line", "elsewhere"].map((key) => first.createZib("userA", { key: [key] })),
+  );
+  await line!.setParent(home);
+  const portal = await elsewhere!.makeVisibleInDocumentOrCreatePortal(undefined, line, 0);
+  await first.flush();
+
+  const second = await openModel(server);
+  const again = (await second.getZibCollection("userA").findOneAsync(line!._id))!;
+  await expect
+    .poll(() => again.documentsInBacklinkIndicatorAsyncReactive().map(({ zib }) => zib._id))
+    .toEqual([elsewhere!._id]);
+  expect((await again.directlyIncludedPortalsInAsync()).map(({ _id }) => _id)).toEqual([portal!._id]);
+});
+
 test("a note that nobody looks at any more can be found by its text later", async () => {
   const { createZib } = await openModel(server);
   const { keepDerivedFieldsUpToDate } = await import("./zib/derived_fields.ts");

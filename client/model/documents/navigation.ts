@@ -7,10 +7,9 @@ import { createNestedSetting } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { getZibCollection } from "../zib/zib_lookup.ts";
+import { getZibCollection, numberIdOrWarn } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { type ShowOptions, type ZoomOptions, zibNavigation } from "./needs.ts";
-import { numberIdOrWarn } from "./where_shown.ts";
 
 /** What is opened as a page to show a Zib, and the portal in it through which its line is reached. */
 export interface ZoomInformation {

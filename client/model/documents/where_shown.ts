@@ -1,7 +1,6 @@
-import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { askGraph, dependOnFields, getZibCollection, numberIdOrWarn } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 export interface DocumentAndPortal {
@@ -137,10 +136,4 @@ function placesOf(zib: ZibObject, isPlace: Filter, visited = new Set<string>()):
     visited.add(zib._id);
     return placesOf(context, isPlace, visited).map(({ document }) => ({ document, portal: context }));
   });
-}
-
-export function numberIdOrWarn(zib: ZibObject, method: string): number | undefined {
-  const numberId = zib[X_NUMBER_ID];
-  if (!numberId) console.warn(`${method}: Sync number id not found `);
-  return numberId ?? undefined;
 }

@@ -51,7 +51,7 @@ defineZibMethods<TypedText>(
         if (hasNewValue) noteValue(texts.value);
         if (!hadDefinition && hasDefinition(this)) recordTrackablesOnSetDefinition(this);
       }
-      const slot = this.getSlotThisRepresents();
+      const slot = await this.getSlotThisRepresentsAsync();
       if (slot?.[GENERATE_CARDS_FOR_COLUMN] && slot._id !== slotBefore) {
         void this.setZibTypeAndCardDirectionForSlotInstance();
       }

@@ -36,7 +36,7 @@ defineZibMethods<MoveCommand>(
       const source = await collection.findOneAsync(sourcePortalId);
       const hasMoved = await writeGuarantee(`setParentMove.${this._id}`, async () => {
         const moved = [this, ...others];
-        const anchor = source && anchorIn(source, this);
+        const anchor = source && (await anchorIn(source, this));
         const ids = moved.map(({ _id }) => _id);
         const places = await (newParent ?? this).moveZibs(ids, newParent, Number.POSITIVE_INFINITY, {
           forceNewOrder: true,
@@ -62,8 +62,10 @@ interface Anchor {
   isParent: boolean;
 }
 
-function anchorIn(source: ZibObject, zib: ZibObject): Anchor {
+async function anchorIn(source: ZibObject, zib: ZibObject): Promise<Anchor> {
   const view = zib.portalContext(source._id);
+  const around = [source, await zib.parentZibAsync()];
+  await Promise.all(around.map((each) => each?.portalContext(source._id).visibleChildrenZibAsync()));
   const before = view.visibleSiblingZib()[view.positionAmongstVisibleSiblings() - 1];
   return before ? { zibId: before._id, isParent: false } : { zibId: zib.parent ?? undefined, isParent: !!zib.parent };
 }

@@ -95,6 +95,7 @@ defineZibMethods<OutlineMoves>(
       const moved = inSiblingOrder(await getZibCollection(this.owner).findManyAsync([...zibIds]));
       const view = moved[0]?.portalContext(this._id);
       if (!view || distance === 0) return new Map();
+      if (this.type === ZibType.PORTAL) await this.directlyIncludedZibSortedAsync();
       if (this.type === ZibType.PORTAL && !view.hasAncestorIncludedInPortal()) {
         const position = positionPast(view.visibleSiblingZib(), moved, distance, () => true);
         if (position === undefined) return new Map();
@@ -112,7 +113,7 @@ defineZibMethods<OutlineMoves>(
       const parent = await moved[0]?.parentZibAsync();
       if (!parent || !this.canOutdentZib(zibIds)) return new Map();
       const last = moved.at(-1)!;
-      const siblings = parent.portalContext(this._id).visibleChildrenZib();
+      const siblings = await parent.portalContext(this._id).visibleChildrenZibAsync();
       const following = siblings.slice(siblings.indexOf(last) + 1);
       const rowTag = parent.portalContext(this._id).isRowInTableOrFlatList()
         ? await this.getTagForSearchPortalAsync()

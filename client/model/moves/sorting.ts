@@ -1,3 +1,4 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { keysForOrder } from "../order_keys.ts";
 import { registeredPowerupDefinitions } from "../powerups/registry.ts";
@@ -16,6 +17,9 @@ export interface Sorting {
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends Sorting {}
 }
+
+const { VideoHighlight } = BuiltInPowerupCode;
+const VIDEO_DATA = PowerupSlotCodes.VideoHighlight.Data;
 
 defineZibMethods<Sorting>(
   { write: ["sortChildren"] },
@@ -47,6 +51,8 @@ async function sortKeyOf(zib: ZibObject): Promise<string | number> {
   for (const code of zib.getAppliedPowerupCodes()) {
     const sortingKey = registeredPowerupDefinitions.get(code)?.overrideSortingKey;
     if (sortingKey) return sortingKey(zib);
+    const start = code === VideoHighlight && zib.getPowerupPropertyJSON(code, VIDEO_DATA)?.startCueIndex;
+    if (typeof start === "number") return start;
   }
   const options = { knowledgeBaseId: zib.owner, mapDateReferenceToISOString: true };
   return (await RichTextStore.toStringAsync(zib.getText(), options)).toLowerCase().trim();

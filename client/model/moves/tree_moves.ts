@@ -25,8 +25,10 @@ export interface TreeMoves {
    * it reads `parent` afterwards.
    */
   setParent(newParent: ZibObject | null | undefined, position?: number, options?: SetParentOptions): Promise<void>;
-  /** The children in order with their order keys, as insertions need them. */
+  /** The children in order with their order keys. The id of one that nobody has looked at since the start is empty. */
   getChildrenWithFractionalIndices(): Sibling[];
+  /** The same with all ids, for insertions: those may have to give new keys to some. */
+  getChildrenWithFractionalIndicesAsync(): Promise<Sibling[]>;
   /** Nothing for a top-level Zib. */
   positionAmongSiblings(): number | undefined;
 }
@@ -59,6 +61,12 @@ defineZibMethods<TreeMoves>(
       const siblings = this.getTinyGraph().getChildrenWithFractionalIndices(numberId);
       return siblings.map(({ i, f }) => ({ i, f: f ?? FIRST_ORDER_KEY }));
     },
+    async getChildrenWithFractionalIndicesAsync() {
+      const children = this.getChildrenWithFractionalIndices();
+      if (children.every(({ i }) => i)) return children;
+      await this.getTinyGraph().getUnsortedChildrenAsync(this[X_NUMBER_ID]!);
+      return this.getChildrenWithFractionalIndices();
+    },
     positionAmongSiblings() {
       const numberId = this[X_NUMBER_ID];
       return numberId && this.parent ? this.parentZib()?.indexOfChild(numberId) : undefined;
@@ -76,7 +84,8 @@ async function placeBelow(
     return;
   }
   const [first, ...more] = moved.map((zib) => zib._id);
-  const keys = fractionalPositionsForInsert(first!, newParent.getChildrenWithFractionalIndices(), position, more);
+  const siblings = await newParent.getChildrenWithFractionalIndicesAsync();
+  const keys = fractionalPositionsForInsert(first!, siblings, position, more);
   const collection = getZibCollection(newParent.owner);
   await Promise.all(
     keys.map(async ([id, key]) => {

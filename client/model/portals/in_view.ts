@@ -13,6 +13,7 @@ export interface InView {
   descendantsInViewSorted(): ZibObject[];
   descendantsInViewUnsorted(): ZibObject[];
   descendantsInViewSortedAsync(): Promise<ZibObject[]>;
+  descendantsInViewAsync(): Promise<ZibObject[]>;
   descendantsInViewSortedAsyncReactive(options?: FindOptions): ZibObject[];
   /** Everything that the outline needs to be drawn, by one question to the graph. */
   fetchZibForBuildTreeOfZibs(): Promise<ZibObject[]>;
@@ -64,6 +65,9 @@ defineZibMethods<InView>(
     },
     descendantsInViewSortedAsync() {
       return this.portalContext(this._id).getOpenDescendantsSortedAsync();
+    },
+    descendantsInViewAsync() {
+      return this.descendantsInViewSortedAsync();
     },
     descendantsInViewSortedAsyncReactive(options) {
       void this.descendantsInViewSortedAsync();

@@ -19,6 +19,7 @@ export interface PortalChildren {
   visibleChildrenZibAsync(options?: ChildrenOptions): Promise<ZibObject[]>;
   visibleChildrenZibWithFractionalIndices(options?: ChildrenOptions): { q: ZibObject; fi: string }[];
   anyChildrenVisible(): boolean;
+  anyChildrenExplicitlyIncludedAsync(): Promise<boolean>;
   allVisibleChildrenAreTabIncluded(): boolean;
 
   /** The Zibs that stand beside this one there, itself included. */
@@ -32,6 +33,7 @@ export interface PortalChildren {
   getOpenDescendantsSortedAsync(visited?: Set<string>): Promise<ZibObject[]>;
   /** All that is below expanded Zibs, hidden or not. */
   getOpenDescendantsUnsorted(visited?: Set<string>): ZibObject[];
+  getOpenDescendantsUnsortedAsync(visited?: Set<string>): Promise<ZibObject[]>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -64,6 +66,10 @@ definePortalMethods<PortalChildren>(
     anyChildrenVisible() {
       return this.visibleChildrenZib().length > 0;
     },
+    async anyChildrenExplicitlyIncludedAsync() {
+      const children = await this.childrenZibAsync();
+      return children.some((child) => child.portalContext(this.portalId).getIsExplicitlyIncluded());
+    },
     allVisibleChildrenAreTabIncluded() {
       return this.visibleChildrenZib().every((child) => child.portalContext(this.portalId).getIsTabIncluded());
     },
@@ -95,6 +101,15 @@ definePortalMethods<PortalChildren>(
     },
     getOpenDescendantsUnsorted(visited) {
       return openBelow(this, (view) => view.childrenZibUnsorted(), visited);
+    },
+    async getOpenDescendantsUnsortedAsync(visited = new Set()) {
+      if (visited.has(this._id) || isClosed(this)) return [];
+      visited.add(this._id);
+      const children = (await this.childrenZibUnsortedAsync()).filter((child) => !visited.has(child._id));
+      const below = await Promise.all(
+        children.map((child) => child.portalContext(this.portalId).getOpenDescendantsUnsortedAsync(visited)),
+      );
+      return children.flatMap((child, i) => [child, ...below[i]!]);
     },
   },
 );

@@ -1,9 +1,8 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { outlineViews } from "../needs.ts";
-import { askGraph, dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
+import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /**
@@ -22,8 +21,10 @@ export interface PortalItems {
   rootDirectlyIncludedZibsIncludes(zibId: string): boolean;
   /** The same as an active filter leaves them. */
   filteredDirectlyIncludedZibIds(): string[];
+  filteredSubBlockIds(): string[];
   filteredDirectlyIncludedZibsIncludes(zibId: string): boolean;
   filteredDirectlyIncludedZibs(): ZibObject[];
+  filteredSubBlockZib(): ZibObject[];
 
   directlyIncludedPortalsIn(): ZibObject[];
   directlyIncludedPortalsInAsync(): Promise<ZibObject[]>;
@@ -71,6 +72,9 @@ defineZibMethods<PortalItems>(
     filteredDirectlyIncludedZibIds() {
       return outlineViews().filteredView(this._id)?.includedIds() ?? this.directlyIncludedZibIds();
     },
+    filteredSubBlockIds() {
+      return this.filteredDirectlyIncludedZibIds();
+    },
     filteredDirectlyIncludedZibsIncludes(zibId) {
       const included = outlineViews().filteredView(this._id)?.includedIds();
       return included ? included.includes(zibId) : this.directlyIncludedZibsIncludes(zibId);
@@ -78,17 +82,20 @@ defineZibMethods<PortalItems>(
     filteredDirectlyIncludedZibs() {
       return getZibCollection(this.owner).findMany(this.filteredDirectlyIncludedZibIds());
     },
+    filteredSubBlockZib() {
+      return this.filteredDirectlyIncludedZibs();
+    },
 
     directlyIncludedPortalsIn() {
       dependOnFields(this, LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE);
-      return getZibCollection(this.owner).findMany(this[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE]);
+      const portalIds = this[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE];
+      return getZibCollection(this.owner).findManyAsyncReactive(portalIds);
     },
     async directlyIncludedPortalsInAsync() {
-      await this.getTinyGraphAsync();
-      // The lazy cache only lists the portals whose ids this thread has met.
-      const links = askGraph(this, [], (graph, id) => graph._getAllRawLinksForZib(id));
-      const portals = links.filter(({ linkType, to }) => linkType === LinkType.PORTAL_ITEM && to === this[X_NUMBER_ID]);
-      return getZibCollection(this.owner).findManyFromNumberIdsAsync(portals.map(({ from }) => from));
+      const graph = await this.getTinyGraphAsync();
+      const numberId = this[X_NUMBER_ID];
+      const portalIds = numberId ? await graph.getPortalsWithThisAsync(numberId) : [];
+      return getZibCollection(this.owner).findManyAsync(portalIds);
     },
   },
 );

@@ -102,6 +102,7 @@ defineZibMethods<PortalMaking>(
     async makeVisibleInDocumentOrCreatePortal(anchorId, zib, offset = 1, options = {}) {
       if (!zib) return undefined;
       const anchor = await getZibCollection(this.owner).findOneAsync(anchorId);
+      await anchor?.parentZibAsync();
       const beside = anchor ? (anchor.portalContext(this._id).positionAmongstSiblings() ?? 0) + offset : 0;
       const position = options.forceInsertPosition ?? beside;
       const listsItems = this.type === ZibType.PORTAL || !!outlineViews().filteredView(this._id);

@@ -35,6 +35,10 @@ export interface PortalWriting {
   /** Called on the portal. With `recursive` their descendants go too. */
   removeZibsFromPortal(zibIds: readonly string[], recursive?: boolean): Promise<void>;
   setZibOrderInPortal(zibs: readonly { _id: string }[]): Promise<void>;
+  /** Called on a portal: they become its items, in this order. */
+  directlyAddZibAsTopLevelChildren(zibs: readonly { _id: string }[]): Promise<void>;
+  /** Called on the root of an outline that may show only some children of their new parent. */
+  ensureVisibleInPortalContextAfterIndentOutdent(zibIds: readonly string[], newParent: ZibObject): Promise<void>;
   /** Called on the portal: what stands below the Zib, with `recursive` however deep. */
   addAllChildrenToPortal(parent: ZibObject, recursive?: boolean): Promise<void>;
   /** Called on a Zib that the portal shows now: empty lines beside it would vanish from there while the user looks on. */
@@ -101,6 +105,8 @@ defineZibMethods<PortalWriting>(
       "removeFromPortal",
       "removeZibsFromPortal",
       "setZibOrderInPortal",
+      "directlyAddZibAsTopLevelChildren",
+      "ensureVisibleInPortalContextAfterIndentOutdent",
       "addAllChildrenToPortal",
       "addEmptyNeighboringSiblingsToPortal",
     ],
@@ -137,6 +143,15 @@ defineZibMethods<PortalWriting>(
       const entries = zibs.map(({ _id }, i) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, _id, "d"), keys[i]]);
       await this.update(Object.fromEntries(entries));
     },
+    directlyAddZibAsTopLevelChildren(zibs) {
+      return this.setZibOrderInPortal(zibs);
+    },
+    async ensureVisibleInPortalContextAfterIndentOutdent(zibIds, newParent) {
+      if (!(await newParent.portalContext(this._id).anyChildrenExplicitlyIncludedAsync())) return;
+      for (const zib of await getZibCollection(this.owner).findManyAsync([...zibIds])) {
+        await zib.portalContext(this._id).setHiddenExplicitlyIncludedState(EXPLICITLY_INCLUDED);
+      }
+    },
     async addAllChildrenToPortal(parent, recursive = false) {
       const isShown = (zib: ZibObject) => !zib[IS_NOT_SHOWN_IN_EDITOR];
       const children = (await parent.childrenZibAsync()).filter(isShown);
@@ -172,8 +187,7 @@ async function showBelowParent(view: PortalView, isInPortal: boolean): Promise<v
   const parent = (await view.parentZibAsync())?.portalContext(view.portalId);
   if (!parent || (parent._id !== view.portalId && !(await parent.filteredIsVisibleInPortalAsync()))) return;
   const isCollapsed = parent.getIsCollapsed();
-  const siblings = isInPortal ? await parent.childrenZibAsync() : [];
-  const showsChosenChildren = siblings.some((zib) => zib.portalContext(view.portalId).getIsExplicitlyIncluded());
+  const showsChosenChildren = isInPortal && (await parent.anyChildrenExplicitlyIncludedAsync());
   if (showsChosenChildren || (!isInPortal && isCollapsed))
     await view.setHiddenExplicitlyIncludedState(EXPLICITLY_INCLUDED);
   if (isCollapsed) await parent.setIsCollapsed(false);

@@ -71,6 +71,7 @@ defineZibMethods<PropertyWriting>(
     async setZibTypeAndCardDirectionForSlotInstance() {
       const slot = await this.getSlotThisRepresentsAsync();
       const parent = await this.parentZibAsync();
+      await slot?.getAncestorsAsync();
       if (!slot || !parent?.typeParentsInclude(slot.getTagForSlot()?._id)) return;
       await this.setType(ZibType.DESCRIPTOR);
       if (parent[GENERATE_CARDS_FOR_COLUMN]) {

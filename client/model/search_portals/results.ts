@@ -18,6 +18,7 @@ export interface SearchPortalResults {
   /** Called on a tag. */
   allSearchPortalsDisplayingThisTag(): Promise<ZibObject[]>;
   getReferenceSearchPortals(): ZibObject[];
+  getReferenceSearchPortalsAsync(): Promise<ZibObject[]>;
   getTypeChildSearchPortals(): ZibObject[];
   /** Called on the portal of one group of results: the id of the search portal that shows it. */
   transientPortalSearchPortalParent(): string | undefined;
@@ -79,6 +80,11 @@ defineZibMethods<SearchPortalResults>(
       const numberIds = askGraph(this, [], (graph, id) => graph.getReferenceSearchPortals(id));
       return getZibCollection(this.owner).findManyFromNumberIdsAsyncReactive(numberIds);
     },
+    async getReferenceSearchPortalsAsync() {
+      await this.ensureLoadReferencesAsync();
+      const numberIds = askGraph(this, [], (graph, id) => graph.getReferenceSearchPortals(id));
+      return getZibCollection(this.owner).findManyFromNumberIdsAsync(numberIds);
+    },
     getTypeChildSearchPortals() {
       const numberIds = askGraph(this, [], (graph, id) => graph.getTypeChildSearchPortals(id));
       return getZibCollection(this.owner).findManyFromNumberIdsAsyncReactive(numberIds);
@@ -104,8 +110,8 @@ async function instancesFor(portal: ZibObject): Promise<ZibObject[]> {
 }
 
 async function searchFor(portal: ZibObject, given: RichText | undefined): Promise<ZibObject[]> {
-  // The query of an embedded search names its parent.
-  await portal.parentZibAsync();
+  // The query of an embedded search names its parent, and that of an automatic one a property.
+  await Promise.all([portal.parentZibAsync(), portal.zibsBeingReferencedInPowerupSlotsAsync()]);
   const { query, typeParents } = portal.getSearchPortalQuery(given);
   if (isInQueryLanguage(query)) return searchEngine().findMatches(query, portal);
   const hasOnlyReferences = query.every(

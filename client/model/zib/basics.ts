@@ -11,6 +11,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { TinyGraphNode } from "#client/storage/tinygraph/tiny_graph_node.ts";
 import { searchPortals, toasts } from "../needs.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import {
@@ -20,7 +21,7 @@ import {
 } from "../powerups/field_changes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { propertiesChanged, zibChangeListeners } from "./zib_events.ts";
-import { askGraph, getTinyGraph, getTinyGraphAsync, getZibCollection } from "./zib_lookup.ts";
+import { getTinyGraph, getTinyGraphAsync, getZibCollection, numberIdOrWarn } from "./zib_lookup.ts";
 import { defineZibMethods, type PortalView, viewInPortal, type ZibObject } from "./zib_object.ts";
 
 type QueryToExecute = Parameters<typeof execQuery>[1];
@@ -61,8 +62,12 @@ export interface Basics {
   getDirectFractionalIndex(): string;
 
   /** For the console: what the graph index holds of the Zib, and its raw links there. */
+  _getInfoFromTinyGraph(): unknown;
+  _getAllRawLinksForZib(): unknown;
   tg(): unknown;
   tgr(): unknown;
+  /** For the console: the Zib in the graph index, with ways to those around it. */
+  getTinygraphObject(): TinyGraphNode | undefined;
   addDebugTooltip(entry: unknown): Promise<void>;
   addDebugText(...parts: unknown[]): Promise<void>;
 }
@@ -153,7 +158,7 @@ defineZibMethods<Basics>(
       return this.type;
     },
     async setType(type, adjustBackCard = true) {
-      if (type !== ZibType.DESCRIPTOR && this.getSlotThisRepresentsId()) {
+      if (type !== ZibType.DESCRIPTOR && (await this.getSlotThisRepresentsAsync())) {
         toasts().warning(translate("Properties must be a descriptor."));
         return;
       }
@@ -167,11 +172,23 @@ defineZibMethods<Basics>(
       return this[ZibFieldKeys.PARENT_FRACTIONAL_INDEX] || FIRST_ORDER_KEY;
     },
 
+    _getInfoFromTinyGraph() {
+      const numberId = numberIdOrWarn(this, "_getInfoFromTinyGraph");
+      return numberId && this.getTinyGraph()._debugOnlyFetchPresentInformationForZibFromCache(numberId);
+    },
+    _getAllRawLinksForZib() {
+      const numberId = numberIdOrWarn(this, "_getAllRawLinksForZib");
+      return numberId && this.getTinyGraph()._getAllRawLinksForZib(numberId);
+    },
     tg() {
-      return askGraph(this, undefined, (graph, id) => graph._debugOnlyFetchPresentInformationForZibFromCache(id));
+      return this._getInfoFromTinyGraph();
     },
     tgr() {
-      return askGraph(this, undefined, (graph, id) => graph._getAllRawLinksForZib(id));
+      return this._getAllRawLinksForZib();
+    },
+    getTinygraphObject() {
+      const numberId = numberIdOrWarn(this, "getTinygraphObject");
+      return numberId ? new TinyGraphNode(this.getTinyGraph(), numberId) : undefined;
     },
     async addDebugTooltip(entry) {
       const entries = this[ZibFieldKeys.DEBUG_TOOLTIP] ?? [];

@@ -2,7 +2,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { getZibCollection } from "./zib_lookup.ts";
+import { getZibCollection, numberIdOrWarn } from "./zib_lookup.ts";
 import { defineZibMethods, ZibObject } from "./zib_object.ts";
 
 /**
@@ -58,11 +58,8 @@ class LoadOnce {
   }
 
   private async run(zib: ZibObject): Promise<void> {
-    const numberId = zib[X_NUMBER_ID];
-    if (!numberId) {
-      console.warn(`${this.name}: Sync number id not found `);
-      return;
-    }
+    const numberId = numberIdOrWarn(zib, this.name);
+    if (!numberId) return;
     if (!(await this.load(await zib.getTinyGraphAsync(), numberId))) return;
     const { ReactiveStore } = getZibCollection(zib.owner);
     ReactiveStore.externalTriggerDepForDoc(zib._id, this.name);
@@ -91,6 +88,14 @@ const references = new LoadOnce(
   },
 );
 
+const portals = new LoadOnce(
+  "loadPortalsAsync",
+  [LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE],
+  async (graph, id) => {
+    return (await graph.getPortalsWithThisAsync(id)).length > 0;
+  },
+);
+
 /** For bulk readers that have brought the references and tagged Zibs of all of them into memory themselves. */
 export function markRelationsLoaded(zibs: readonly ZibObject[]): void {
   for (const zib of zibs) {
@@ -111,8 +116,10 @@ defineRelation(
   (graph, id) => graph.getBackValueReferenceIds(id),
   references,
 );
-defineRelation(LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE, (graph, id) =>
-  graph.getLinksOfTypeMustBeInPresentCache(id, LinkType.PORTALS_WITH_THIS),
+defineRelation(
+  LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE,
+  (graph, id) => graph.getLinksOfTypeMustBeInPresentCache(id, LinkType.PORTALS_WITH_THIS),
+  portals,
 );
 
 /** Not enumerable: else logging or comparing a Zib would start loads. */

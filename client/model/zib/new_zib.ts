@@ -46,7 +46,8 @@ export async function createChildZib(
   const { PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
   const collection = getZibCollection(parent.owner);
   return writeGuarantee(`createChildZib.${parent._id}`, async () => {
-    const keys = fractionalPositionsForInsert("", parent.getChildrenWithFractionalIndices(), position);
+    const siblings = await parent.getChildrenWithFractionalIndicesAsync();
+    const keys = fractionalPositionsForInsert("", siblings, position);
     const [, ownKey] = keys.pop()!;
     const place = { [PARENT]: parent._id, [PARENT_FRACTIONAL_INDEX]: ownKey };
     const created = createZib(parent.owner, { ...fields, ...place }, options);

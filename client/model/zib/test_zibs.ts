@@ -5,14 +5,10 @@ import { getZibCollection, makeNewZibDocument } from "./zib_collection.ts";
 import type { ZibObject } from "./zib_object.ts";
 import { createZibCollectionInMemory } from "./zibs_in_memory.ts";
 
-/**
- * For tests: a knowledge base in memory. An outline is written as ids by indentation, and `fields` adds to single Zibs.
- * Answers a function from id to Zib.
- */
-export async function openOutline(outline: string, fields: Record<string, Partial<ZibDocument>> = {}) {
-  const knowledgeBaseId = `a/${generateId()}`;
-  const collection = createZibCollectionInMemory(knowledgeBaseId);
+type Fields = Record<string, Partial<ZibDocument>>;
 
+/** For tests: an outline is written as ids by indentation, and `fields` adds to single Zibs. */
+export async function writeOutline(knowledgeBaseId: string, outline: string, fields: Fields = {}): Promise<void> {
   const path: { id: string; indent: number }[] = [];
   let orderKey: string | undefined;
   for (const line of outline.split("\n").filter((text) => text.trim())) {
@@ -20,7 +16,7 @@ export async function openOutline(outline: string, fields: Record<string, Partia
     const indent = line.search(/\S/);
     while (path.length > 0 && path.at(-1)!.indent >= indent) path.pop();
     orderKey = keyAfter(orderKey);
-    await collection.insert({
+    await getZibCollection(knowledgeBaseId).insert({
       ...makeNewZibDocument(knowledgeBaseId),
       _id: id,
       [ZibFieldKeys.KEY]: [id],
@@ -30,6 +26,13 @@ export async function openOutline(outline: string, fields: Record<string, Partia
     });
     path.push({ id, indent });
   }
+}
+
+/** For tests: an outline in memory. Answers a function from id to Zib. */
+export async function openOutline(outline: string, fields?: Fields) {
+  const knowledgeBaseId = `a/${generateId()}`;
+  createZibCollectionInMemory(knowledgeBaseId);
+  await writeOutline(knowledgeBaseId, outline, fields);
   return (id: string) => getZibCollection(knowledgeBaseId).findOne(id)!;
 }
 

@@ -59,6 +59,7 @@ export interface TreeReading {
   childrenZibUnsorted(): ZibObject[];
   childrenZibUnsortedAsync(): Promise<ZibObject[]>;
   numChildren(): number;
+  numberOfChildren(): number;
   hasChildren(): boolean;
   anyChildrenThatAreVisibleInEditor(): boolean;
   indexOfChild(childNumberId: number | undefined): number;
@@ -233,6 +234,9 @@ defineZibMethods<TreeReading>(
     numChildren() {
       dependOnFields(this, LazyCacheFields.CHILDREN_LAZY_CACHE);
       return askGraph(this, 0, (graph, id) => graph.getNumChildren(id));
+    },
+    numberOfChildren() {
+      return this.numChildren();
     },
     hasChildren() {
       return this.numChildren() > 0;

@@ -60,3 +60,10 @@ export function askGraph<T>(zib: ZibObject, unknown: T, ask: (graph: TinyGraph, 
   const numberId = zib[X_NUMBER_ID];
   return numberId ? ask(zib.getTinyGraph(), numberId) : unknown;
 }
+
+/** For methods that make no sense without one. */
+export function numberIdOrWarn(zib: ZibObject, method: string): number | undefined {
+  const numberId = zib[X_NUMBER_ID];
+  if (!numberId) console.warn(`${method}: Sync number id not found `);
+  return numberId ?? undefined;
+}

@@ -75,14 +75,13 @@ export class NoteQuestions extends GraphUpdates {
     return this.presentIds(this.graph.forest.unorderedChildren(zib), "getUnsortedChildrenAsync");
   }
 
-  /** In order: the child and its order key, if it has one. */
+  /** In order: the child and its order key, if it has one. A child that this thread has not met yet has an empty id. */
   getChildrenWithFractionalIndices(zib: number): { i: string; f: string | undefined }[] {
     const { forest } = this.graph;
     const children: { i: string; f: string | undefined }[] = [];
     // Asked at every new line, also among tens of thousands.
     for (const child of forest.orderedChildren(zib)) {
-      const id = this.zibIdToNumberIdMapper.getStringIdFromCache(child);
-      if (id !== undefined) children.push({ i: id, f: forest.orderKeyOf(child) });
+      children.push({ i: this.zibIdToNumberIdMapper.getStringIdFromCache(child) ?? "", f: forest.orderKeyOf(child) });
     }
     return children;
   }
@@ -158,6 +157,11 @@ export class NoteQuestions extends GraphUpdates {
 
   getBackValueReferencesAsync(zib: number): Promise<string[]> {
     return this.linkedIdsAsync(zib, LinkType.BACK_VALUE_REFERENCE);
+  }
+
+  /** The portals that have the Zib as an item. */
+  getPortalsWithThisAsync(zib: number): Promise<string[]> {
+    return this.linkedIdsAsync(zib, LinkType.PORTALS_WITH_THIS);
   }
 
   /** The Zibs whose powerup slots name the Zib. */

@@ -43,9 +43,8 @@ async function lineIdsOf(zib: ZibObject): Promise<string[]> {
 }
 
 async function documentsShowing(zib: ZibObject, documentId: string): Promise<Backlinks["documents"]> {
-  const portalIds = zib[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE];
-  if (portalIds.length === 0) return [];
-  const portals = await getZibCollection(zib.owner).findManyAsync(portalIds);
+  const portals = await zib.directlyIncludedPortalsInAsync();
+  if (portals.length === 0) return [];
   await Promise.all([zib, ...portals].map((each) => each.getAncestorsAsync()));
   const documents = Tracker.nonreactive(() => zib.documentsInBacklinkIndicatorAsyncReactive());
   return documents.filter((document) => document.zib._id !== documentId);

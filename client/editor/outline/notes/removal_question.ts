@@ -3,7 +3,6 @@ import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { LazyCacheFields } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -38,7 +37,8 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   await inSlices([...deleted], async (zib) => {
     await add(references, await zib.referencedZibIdsAsync());
     await add(typeChildren, await zib.typeChildrenZibIdsAsync());
-    if (!zib.isTextEmpty()) await add(portals, zib[LazyCacheFields.DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE]);
+    if (zib.isTextEmpty()) return;
+    for (const portal of await zib.directlyIncludedPortalsInAsync()) if (!deleted.has(portal)) portals.add(portal);
   });
   const above = new Set(await zibs[0].getAncestorsAsync());
   for (const portal of portals) {

@@ -62,7 +62,7 @@ export class ZibCreation {
   async makeRoom(place: Place, count: number): Promise<KeptPlace[]> {
     const parent = this.find(place.parentId);
     if (!parent || this.isAmongItems(place)) return [];
-    const siblings = parent.getChildrenWithFractionalIndices();
+    const siblings = await parent.getChildrenWithFractionalIndicesAsync();
     const more = Array<string>(count - 1).fill("");
     const keys = fractionalPositionsForInsert("", siblings, this.indexAmongChildren(parent, place), more);
     // Those that were in the way get new places.
