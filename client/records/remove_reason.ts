@@ -82,7 +82,11 @@ export type RemoveReason = (typeof RemoveReason)[keyof typeof RemoveReason];
 export const REMOVED_ALONG = "--recurse1";
 export const REMOVED_AS_DESCENDANT = "--recurse2";
 
-const reasons = new Set<string>(Object.values(RemoveReason));
+const reasons = new Set<string>();
+for (const reason of Object.values(RemoveReason)) {
+  if (reasons.has(reason)) throw new Error(`RemoveReason value ${reason} is not distinct`);
+  reasons.add(reason);
+}
 
 /** The reason without its endings, or "unknown". */
 export function baseRemoveReason(stored: string): RemoveReason | "unknown" {

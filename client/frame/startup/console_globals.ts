@@ -25,6 +25,7 @@ function focusedOfKind(type: FocusStep["type"]) {
 /** For people who look into a window from its console. */
 export function defineConsoleGlobals(): void {
   Object.assign(globalThis, {
+    CURRENT_KNOWLEDGE_BASE,
     Zib: getZibCollection,
     q: (id: string) => notes().findOne(id),
     qa: (id: string) => notes().findOneAsync(id),

@@ -13,6 +13,7 @@ import { prepSearchCache } from "#client/search/search_cache.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { repairNestedActionCounters } from "#client/settings/usage/click_counts.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { trimUserDebugInfo } from "#client/settings/user_debug_info.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
@@ -90,6 +91,7 @@ async function runAppStartupJobs(): Promise<void> {
     recordDesktopAppVersion(),
     trackSignUpOrSignIn(),
     repairNestedActionCounters(),
+    trimUserDebugInfo(),
     checkRedirectToConsentPage(),
     prepareOnboardingRedirects(router),
   ]);

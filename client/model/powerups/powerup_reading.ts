@@ -30,6 +30,7 @@ import {
  */
 export interface PowerupReading {
   hasPowerup(code: string): boolean;
+  hasImagePowerup(): Promise<boolean>;
   /** Whether the Zib or one above it has a powerup that reaches down. */
   hasRecursivePowerup(code: string): boolean;
   hasAnyPowerups(): boolean;
@@ -49,6 +50,9 @@ export interface PowerupReading {
   getPowerupPropertyBoolean(code: string, slotCode: string): boolean;
   getPowerupPropertyReferencedZibIds(code: string, slotCode: string): string[];
   getPowerupPropertyReferencedZibId(code: string, slotCode: string): string | undefined;
+  /** These wake the reader when any slot of the Zib changes. */
+  getPowerupPropertyAsyncReactive(code: string, slotCode: string): string | undefined;
+  getPowerupPropertyBooleanAsyncReactive(code: string, slotCode: string): boolean;
 
   /** Whether the Zib stands for a powerup, or for a part of one in the older form. */
   isPowerup(): boolean;
@@ -72,7 +76,10 @@ export interface PowerupReading {
   numNonPowerupPropertyChildren(): number;
   numOfNonPowerupPropertyAndNonEmbeddedSearchChildren(): number;
   numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren(): number;
+  anyNonPowerupPropertyAndNonEmbeddedSearchChildren(): boolean;
+  anyNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren(): boolean;
   anyChildrenThatArePowerupProperties(): boolean;
+  childrenZibAsyncThatArePowerupProperties(): Promise<ZibObject[]>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -93,6 +100,9 @@ defineZibMethods<PowerupReading>(
     hasPowerup(code) {
       dependOnFields(this, APPLIED_POWERUPS);
       return isBuiltInPowerupCode(code) ? !!this[APPLIED_POWERUPS]?.[code]?.v : codesOfTags(this).includes(code);
+    },
+    async hasImagePowerup() {
+      return this.hasPowerup(BuiltInPowerupCode.Image);
     },
     hasRecursivePowerup(code) {
       if (this.hasPowerup(code)) return true;
@@ -151,6 +161,13 @@ defineZibMethods<PowerupReading>(
     },
     getPowerupPropertyReferencedZibId(code, slotCode) {
       return this.getPowerupPropertyReferencedZibIds(code, slotCode)[0];
+    },
+    getPowerupPropertyAsyncReactive(code, slotCode) {
+      dependOnFields(this, POWERUP_SLOTS);
+      return this.getPowerupProperty(code, slotCode);
+    },
+    getPowerupPropertyBooleanAsyncReactive(code, slotCode) {
+      return this.getPowerupPropertyAsyncReactive(code, slotCode) === "true";
     },
 
     isPowerup() {
@@ -216,11 +233,27 @@ defineZibMethods<PowerupReading>(
         graph.numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren(id),
       );
     },
+    anyNonPowerupPropertyAndNonEmbeddedSearchChildren() {
+      return this.numOfNonPowerupPropertyAndNonEmbeddedSearchChildren() > 0;
+    },
+    anyNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren() {
+      return this.numOfNonPowerupPropertyAndNonEmbeddedSearchAndNonDrawingItemsChildren() > 0;
+    },
     anyChildrenThatArePowerupProperties() {
       return askGraph(this, false, (graph, id) => graph.anyChildrenThatArePowerupProperties(id));
     },
+    async childrenZibAsyncThatArePowerupProperties() {
+      await this.getTinyGraphAsync();
+      const numberIds = askGraph(this, [], (graph, id) => graph.childrenPowerupPropertyNumberIds(id));
+      return getZibCollection(this.owner).findManyFromNumberIdsAsync(numberIds);
+    },
   },
 );
+
+/** The Zib that a property of the older form belongs to. Any other Zib itself. */
+export function getPowerupPropertyZib(zib: ZibObject): ZibObject {
+  return (zib[ZibFieldKeys.DEPRECATED_REPRESENTS_POWERUP_PROPERTY] && zib.parentZib()) || zib;
+}
 
 const DOCUMENT_STATUS = powerupSlotKey(BuiltInPowerupCode.Document, PowerupSlotCodes.Document.Status);
 const slotNamedBy = (slotKey: string | null | undefined) => powerupSlotDefinitions.get(slotKey ?? "");

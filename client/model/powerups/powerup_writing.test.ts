@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from "vitest";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { openOutline } from "../zib/test_zibs.ts";
+import { clearTagPrimaryColumnNameHistory } from "./powerup_writing.ts";
 import { registerBuiltInPowerups, registerPowerup } from "./registry.ts";
 
 const { APPLIED_POWERUPS, APPLIED_POWERUPS_HISTORY, POWERUP_SLOTS, POWERUP_SLOTS_HISTORY } = ZibFieldKeys;
@@ -56,4 +57,16 @@ test("a plugin's powerup is a tag with its Zib, which is made once", async () =>
   await zib("a").removePowerupByCode("plug");
   expect([zib("a").hasPowerup("plug"), zib("b").hasPowerup("plug")]).toEqual([false, false]);
   await expect(zib("a").addPowerupByCode("unknown")).rejects.toThrow("Is not a built in or registered powerup unknown");
+});
+
+test("a tag forgets what its main column was called, and only then that it was a tag", async () => {
+  const a = (await openOutline("a"))("a");
+  await a.addPowerupByCode("g");
+  expect(clearTagPrimaryColumnNameHistory(a)).toEqual({});
+  await a.setPowerupProperty("g", "n", ["Name"]);
+  await a.setPowerupProperty("t", "s", ["Finished"]);
+  await a.update(clearTagPrimaryColumnNameHistory(a));
+  const devices = (history: object | null | undefined) =>
+    Object.keys(history ?? {}).map((key) => key.replace(/_\d+$/, ""));
+  expect([devices(a[APPLIED_POWERUPS_HISTORY]), devices(a[POWERUP_SLOTS_HISTORY])]).toEqual([["t"], ["t_s"]]);
 });

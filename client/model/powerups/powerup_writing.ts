@@ -1,12 +1,14 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { type PowerupHistoryEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type PowerupHistoryEntry, type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { device, pluginHost, searchPortals } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
+import { propertiesChanged } from "../zib/zib_events.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { findPluginSlotZib, getOrCreatePluginSlotZib, propertiesFromPowerup } from "./plugin_slots.ts";
 import { findExistingZibForPowerup, getZibForPowerup } from "./powerup_zibs.ts";
@@ -33,6 +35,8 @@ export interface PowerupWriting {
   /** Its slots lose their values. */
   removePowerupByCode(code: string): Promise<void>;
   togglePowerup(code: string): Promise<void>;
+  /** Called on a property that is about to be removed. What it answers tells the readers of its parent afterwards. */
+  checkDeletePowerupPropertyAndAssociatedPowerup(): Promise<() => void>;
 
   /**
    * No value clears the slot, unless `forceSet` asks for an empty one. `plainText` is stored in place of the text that
@@ -85,6 +89,7 @@ defineZibMethods<PowerupWriting>(
       "addPowerupByCode",
       "removePowerupByCode",
       "togglePowerup",
+      "checkDeletePowerupPropertyAndAssociatedPowerup",
       "setPowerupProperty",
       "setPowerupPropertyAsEnum",
       "setPowerupPropertyAsId",
@@ -131,6 +136,13 @@ defineZibMethods<PowerupWriting>(
 
     togglePowerup(code) {
       return this.hasPowerup(code) ? this.removePowerupByCode(code) : this.addPowerupByCode(code);
+    },
+
+    async checkDeletePowerupPropertyAndAssociatedPowerup() {
+      const { owner, parent: zibId } = this;
+      return () => {
+        if (zibId) propertiesChanged.dispatchEvent({ owner, zibId });
+      };
     },
 
     async setPowerupProperty(code, slotCode, value, options = {}, plainText, forceSet = false) {
@@ -216,6 +228,23 @@ defineZibMethods<PowerupWriting>(
     },
   },
 );
+
+/** The changes that forget what a tag's main column was called, and when the Zib was a tag. */
+export function clearTagPrimaryColumnNameHistory(zib: ZibDocument): ChangeSet {
+  const { UsedAsTag } = BuiltInPowerupCode;
+  const nameKey = powerupSlotStoreKey(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName);
+  const keysBelow = (field: typeof APPLIED_POWERUPS_HISTORY | typeof POWERUP_SLOTS_HISTORY, start: string) =>
+    Object.keys(zib[field] ?? {}).filter((key) => key.startsWith(`${start}_`));
+  const ofName = keysBelow(POWERUP_SLOTS_HISTORY, nameKey);
+  if (ofName.length === 0) return {};
+  return Object.fromEntries([
+    ...ofName.map((key) => [fieldPath(POWERUP_SLOTS_HISTORY, key), undefined]),
+    ...keysBelow(APPLIED_POWERUPS_HISTORY, UsedAsTag).map((key) => [
+      fieldPath(APPLIED_POWERUPS_HISTORY, key),
+      undefined,
+    ]),
+  ]);
+}
 
 /** The changes that take away what a powerup's slots hold, and held. */
 export function clearedSlots(zib: ZibObject, code: string): ChangeSet {

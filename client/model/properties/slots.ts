@@ -20,6 +20,10 @@ export interface Slots {
   createSlotForTag(): Promise<ZibObject>;
   slotsOfThisTagAsync(options?: SlotsOptions): Promise<ZibObject[]>;
   slotsOfThisTagAsyncReactive(options?: SlotsOptions): ZibObject[];
+  /** Their numbers in the graph index. */
+  computeSlotsOfThisTagIds(): Promise<number[]>;
+  computeSlotsOfTagOnlyFirstLevelIds(): Promise<number[]>;
+  __DERPRECATED__isSlotParent(): boolean;
   /** The properties whose values are instances of this tag. */
   slotsPointingAtThisTag(): Promise<ZibObject[]>;
   slotsPointingAtTagsOfThisZib(): Promise<ZibObject[]>;
@@ -55,6 +59,17 @@ defineZibMethods<Slots>(
     },
     slotsOfThisTagAsyncReactive(options) {
       return getZibCollection(this.owner).findManyFromNumberIdsAsyncReactive(slotNumberIds(this, options));
+    },
+    async computeSlotsOfThisTagIds() {
+      await this.getTinyGraphAsync();
+      return slotNumberIds(this);
+    },
+    async computeSlotsOfTagOnlyFirstLevelIds() {
+      await this.getTinyGraphAsync();
+      return slotNumberIds(this, { onlyFirstLevelSlots: true });
+    },
+    __DERPRECATED__isSlotParent() {
+      return this.anyChildHasPowerup(Slot);
     },
     async slotsPointingAtThisTag() {
       const zibs = await this.powerupSlotReferenceZibsAsync();

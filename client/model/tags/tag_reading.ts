@@ -12,10 +12,12 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
  */
 export interface TagReading {
   typeParentIds(): string[];
+  allTypeParents(): string[];
   typeParentsInclude(tagId: string | null | undefined): boolean;
   isTaggedWithParent(): boolean;
   typeParentZib(options?: FindOptions): ZibObject[];
   typeParentZibAsync(): Promise<ZibObject[]>;
+  explicitTypeParentZibAsync(): Promise<ZibObject[]>;
   typeParentZibAsyncReactive(options?: FindOptions): ZibObject[];
   allTypeAncestorZib(visited?: Set<string>, options?: FindOptions): ZibObject[];
   allTypeAncestorZibAsync(visited?: Set<string>): Promise<ZibObject[]>;
@@ -31,6 +33,7 @@ export interface TagReading {
   /** Also the instances of instances. */
   allTypeDescendantsZib(visited?: Set<string>): ZibObject[];
   allTypeDescendantsZibAsync(visited?: Set<string>): Promise<ZibObject[]>;
+  allTypeDescendantsZibAsyncReactive(visited?: Set<string>): ZibObject[];
 
   /** The nearest of the Zib itself and those above it that is used as a tag. */
   getTagForSlot(): ZibObject | null;
@@ -59,6 +62,9 @@ defineZibMethods<TagReading>(
       const tags = this[TYPE_PARENT_DICT] ?? {};
       return Object.keys(tags).filter((id) => tags[id]?.t);
     },
+    allTypeParents() {
+      return this.typeParentIds();
+    },
     typeParentsInclude(tagId) {
       dependOnFields(this, TYPE_PARENT_DICT);
       return !!tagId && !!this[TYPE_PARENT_DICT]?.[tagId]?.t;
@@ -71,6 +77,9 @@ defineZibMethods<TagReading>(
     },
     typeParentZibAsync() {
       return getZibCollection(this.owner).findManyAsync(this.typeParentIds());
+    },
+    explicitTypeParentZibAsync() {
+      return this.typeParentZibAsync();
     },
     typeParentZibAsyncReactive(options) {
       return getZibCollection(this.owner).findManyAsyncReactive(this.typeParentIds(), options);
@@ -115,6 +124,9 @@ defineZibMethods<TagReading>(
     },
     allTypeDescendantsZibAsync(visited) {
       return reachableAsync(this, (zib) => zib.typeChildrenZibAsync(), visited);
+    },
+    allTypeDescendantsZibAsyncReactive(visited) {
+      return reachable(this, (zib) => zib.typeChildrenZibAsyncReactive(), visited);
     },
 
     getTagForSlot() {
