@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactElement } from "react";
+import { type MouseEvent, type ReactElement, useLayoutEffect, useRef } from "react";
 import { dragImageWidth } from "#client/editor/images/image_actions.ts";
 import { addressOfImage } from "#client/editor/images/stored_images.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
@@ -9,6 +9,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { type QuestionPart, textDirectionOf } from "../card/card_text.ts";
+import { highlightCode } from "./code_highlighting.ts";
 import { FillInTheBlank, HiddenCloze } from "./fill_in_the_blank.tsx";
 
 interface CardTextProps {
@@ -24,11 +25,16 @@ interface CardTextProps {
 
 /** One line of a card. */
 export function CardText({ className = "", maxLength, revealed = false, text, zib }: CardTextProps): ReactElement {
-  const isCode = useReactive(() => zib.getIsCode(), [zib], "isCode");
+  const language = useReactive(() => codeLanguageOf(zib), [zib], "codeLanguage");
+  const isCode = language !== undefined;
   const parts: readonly QuestionPart[] = isInParts(text) ? text : [{ kind: "text", text: cut(text, maxLength) }];
+  const element = useRef<HTMLDivElement>(null);
+  // With each drawing: the text may be another one.
+  useLayoutEffect(() => (language ? highlightCode(element.current!, language) : undefined));
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: for the grips of its images
     <div
+      ref={element}
       dir={isCode ? "ltr" : textDirectionOf(parts.flatMap((part) => part.text))}
       className={`queue-text ${isCode ? "queue-code" : ""} ${className}`}
       onMouseDown={(event) => resizeImage(event, zib)}
@@ -51,6 +57,11 @@ function Part({ part, revealed }: { part: QuestionPart; revealed: boolean }): Re
       {text}
     </FillInTheBlank>
   );
+}
+
+/** Reactive. "" for code in no known language. */
+function codeLanguageOf(zib: ZibObject): string | undefined {
+  return zib.getIsCode() ? zib.getCodeLook().language : undefined;
 }
 
 function isInParts(text: CardTextProps["text"]): text is readonly QuestionPart[] {

@@ -2,10 +2,12 @@ import { loadTypesetter } from "#client/editor/formulas/typesetting.ts";
 import { addressOfImage } from "#client/editor/images/stored_images.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { ensureCodeGrammars } from "./code_grammars.ts";
 
 /** So that a card is whole in its first frame. Nobody waits for it: what fails here fails again, in sight. */
 export function preloadMedia(zib: ZibObject): void {
   if (typeof Image === "undefined") return;
+  if (zib.getIsCode()) ensureCodeGrammars(zib.getCodeLook().language).catch(() => {});
   for (const item of [...(zib.key ?? []), ...(zib.value ?? [])]) {
     if (typeof item === "string") continue;
     if (item.i === RichTextElementKind.IMAGE) new Image().src = addressOfImage(item.url);

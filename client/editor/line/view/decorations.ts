@@ -52,7 +52,8 @@ export function decorateLine(
   else paintedByLine.delete(line);
 }
 
-function highlightNamed(name: string): Highlight {
+/** Painted by the style sheet's rule of that name. */
+export function highlightNamed(name: string): Highlight {
   const highlight = CSS.highlights.get(name) ?? new Highlight();
   CSS.highlights.set(name, highlight);
   return highlight;

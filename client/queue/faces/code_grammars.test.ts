@@ -1,0 +1,9 @@
+import { expect, test } from "vitest";
+import { CODE_LANGUAGES } from "#client/editor/line/code_languages.ts";
+import { ensureCodeGrammars, highlighterFor } from "./code_grammars.ts";
+
+test.each(CODE_LANGUAGES)("code in %s is coloured", async (language) => {
+  await ensureCodeGrammars(language);
+  const { value } = highlighterFor(language)!.highlight('\\begin{a} <b class="c">"d"</b> = 1', { language });
+  expect(value).toContain("<span");
+});
