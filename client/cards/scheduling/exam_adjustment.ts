@@ -32,7 +32,10 @@ export function adjustNextDateForExams(
   };
 }
 
-/** The beginnings of the days from `start` to the exam on which the user studies, the newest first. */
+/**
+ * The days from `start` to the exam on which the user studies, the newest first. Each is told by its midnight, so that half a
+ * day later is its noon; where learning days begin only after that, by half a day before they do.
+ */
 export function practicableDayStartsNewestFirst(
   start: number,
   examDate: number,
@@ -42,7 +45,8 @@ export function practicableDayStartsNewestFirst(
   const day = startOfLearningDay(start, startHour);
   const days: { start: number; weekday: string }[] = [];
   for (day.setHours(startHour); day.getTime() < examDate; day.setDate(day.getDate() + 1)) {
-    days.unshift({ start: day.getTime(), weekday: day.toDateString().slice(0, 3) });
+    const midnight = new Date(day).setHours(Math.max(0, startHour - 12));
+    days.unshift({ start: midnight, weekday: day.toDateString().slice(0, 3) });
   }
   const preferred = days.filter(({ weekday }) => prioritizedStudyDays.includes(weekday));
   return (preferred.length > 0 ? preferred : days).map((each) => each.start);
