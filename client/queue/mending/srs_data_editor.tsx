@@ -2,6 +2,7 @@ import dayjs from "dayjs";
 import { type FormEvent, type ReactElement, useState } from "react";
 import { type ScheduleByHand, scheduleByHand } from "#client/cards/card/card_history.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { getStartOfDay } from "#client/cards/learning_days.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -95,7 +96,7 @@ function SrsDataEditor(props: { cards: readonly Card[]; onSave(schedule: Schedul
 
 /** As a date field writes it. Empty when the cards come on different days. */
 function sharedDayOf(cards: readonly Card[]): string {
-  const dayOf = ({ nextTime }: Card) => dayjs(nextTime).subtract(getNextDayStartsAtHour(), "hour").format("YYYY-MM-DD");
+  const dayOf = ({ nextTime }: Card) => dayjs(getStartOfDay(nextTime)).format("YYYY-MM-DD");
   const days = new Set(cards.map(dayOf));
   return days.size === 1 ? [...days][0] : "";
 }
