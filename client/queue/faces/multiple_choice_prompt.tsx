@@ -30,7 +30,7 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
       {!card.hasOneAnswer && (
         <p className="mb-2 text-sm zq-clr-content-tertiary">{translate("Choose all that are right.")}</p>
       )}
-      <Tooltip label={translate("Choose an answer to proceed")} placement="top" visible={isMissing}>
+      <Tooltip label={<ChoiceIsMissing />} placement="left-start" className="z-10!" visible={isMissing}>
         <ul className="queue-beautiful-multiple-choice-options flex flex-col gap-2">
           {options.map(({ isCorrect, isSelected, option, text }, i) => (
             <li key={option._id}>
@@ -59,6 +59,15 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
         </ul>
       </Tooltip>
     </div>
+  );
+}
+
+function ChoiceIsMissing(): ReactElement {
+  return (
+    <span>
+      <b className="block">{translate("Choose an answer")}</b>
+      {translate("to proceed")}
+    </span>
   );
 }
 

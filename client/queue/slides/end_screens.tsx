@@ -29,7 +29,7 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
   return (
     <QueueSlide
-      picture={<SlidePicture of={TrophyIcon} isSuccess />}
+      picture={<SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />}
       title={
         stretch
           ? translate("{{count, number}} cards: far beyond today's goal", { count: stretch })
@@ -77,7 +77,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
   };
   return (
     <QueueSlide
-      picture={<SlidePicture of={CheckIcon} isSuccess />}
+      picture={<SlidePicture of={CheckIcon} isSuccess celebration={numDone > 0 ? "Confetti" : undefined} />}
       title={titleFor(numDone, numLeft, props)}
       text={sentences.filter(Boolean).join(" ")}
       onContinue={wayBack(practice)}

@@ -2,6 +2,7 @@ import { createContext, type ReactElement, type ReactNode, useContext, useEffect
 import { Button, type ButtonProps } from "#client/ui/controls/button.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { Celebration, type CelebrationKind } from "./celebration.tsx";
 
 /** Through it keys and plugins reach the slide on screen. */
 export interface CheckpointHandle {
@@ -67,14 +68,24 @@ export function QueueSlideButton({ action, ...button }: { action: SlideAction } 
   );
 }
 
-/** An icon, or a number of cards. */
-export function SlidePicture({ of: Picture, isSuccess }: { of: Icon | number; isSuccess?: boolean }): ReactElement {
+interface SlidePictureProps {
+  /** An icon, or a number of cards. */
+  of: Icon | number;
+  isSuccess?: boolean;
+  celebration?: CelebrationKind;
+}
+
+export function SlidePicture({ celebration, isSuccess, of: Picture }: SlidePictureProps): ReactElement {
   const look = isSuccess
     ? "zq-clr-background-success zq-clr-content-success"
     : "zq-clr-background-tertiary zq-clr-content-secondary";
   return (
-    <span aria-hidden className={`mb-5 grid size-14 place-items-center rounded-full font-semibold text-xl ${look}`}>
+    <span
+      aria-hidden
+      className={`relative mb-5 grid size-14 place-items-center rounded-full font-semibold text-xl ${look}`}
+    >
       {typeof Picture === "number" ? Picture : <Picture size={26} />}
+      {celebration && <Celebration kind={celebration} />}
     </span>
   );
 }
