@@ -12,7 +12,11 @@ import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
 import { getUpcomingExamDecks } from "./decks/exam_decks.ts";
-import { getExamIdsSatisfiedToday, getPracticedByScopeForToday, getTodaysDailyGoalInfo } from "./goals/daily_goal.ts";
+import {
+  getExamGoalsByExamIdForToday,
+  getPracticedByScopeForToday,
+  isExamGoalSatisfiedToday,
+} from "./goals/daily_goal.ts";
 
 export interface TodaysCardsOptions {
   /** Cards that the queue has already. */
@@ -97,9 +101,9 @@ async function getExamCards(owner: string, options: TodaysCardsOptions): Promise
 /** Its part of today's goal is reached, or counts as reached. */
 export function isExamDoneForToday({ _id, owner }: ZibObject): boolean {
   return Tracker.nonreactive(() => {
-    const goal = getTodaysDailyGoalInfo(owner)?.examGoalsByExamId?.[_id];
+    const goal = getExamGoalsByExamIdForToday(owner)[_id];
     const practised = getPracticedByScopeForToday(owner)[_id] ?? 0;
-    return getExamIdsSatisfiedToday(owner).has(_id) || (goal !== undefined && practised >= Math.ceil(goal));
+    return isExamGoalSatisfiedToday(_id, owner) || (goal !== undefined && practised >= Math.ceil(goal));
   });
 }
 

@@ -345,7 +345,9 @@ test("an answer for which no next time can be found is told, changes nothing, an
 
 test("an exam has had its day when only cards are left that others have given away", async () => {
   const { createChildZib, open, write } = await openPractice();
-  const { getExamIdsSatisfiedToday } = await import("#client/cards/goals/daily_goal.ts");
+  const { getExamIdsSatisfiedToday, hasExamGoalSatisfiedForReasonToday } = await import(
+    "#client/cards/goals/daily_goal.ts"
+  );
   const { makeNestedCounterKey } = await import("#client/cards/goals/day_keys.ts");
   const { getDateBucket } = await import("#client/cards/learning_days.ts");
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
@@ -361,4 +363,8 @@ test("an exam has had its day when only cards are left that others have given aw
   expect([card.item.examDeck, getExamIdsSatisfiedToday("userA").size]).toEqual([exam, 0]);
   answer(card, GOOD);
   await expect.poll(() => [...getExamIdsSatisfiedToday("userA")], { timeout: 20_000 }).toEqual([exam._id]);
+  const reasons = (["buried", "goal_met"] as const).map((reason) =>
+    hasExamGoalSatisfiedForReasonToday(reason, "userA"),
+  );
+  expect(reasons).toEqual([true, false]);
 });

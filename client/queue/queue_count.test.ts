@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -48,4 +49,19 @@ test("cards that come while all are being counted are neither forgotten nor coun
   answers[1]!();
   await until(() => answers.length, 3);
   expect(due()).toBe(2);
+});
+
+test("whoever asks the heavy worker learns what is left to do, and how much of it is being studied", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { provideCards } = await import("#client/cards/provide_cards.ts");
+  provideCards();
+  const { getQueueIndicatorDataAsync } = await import("./goal/queue_goal.ts");
+  for (const [key, status] of [["France"], ["Italy", DeckStatus.Active]] as const) {
+    const zib = await createZib("userA", { key: [key], value: ["capital"] });
+    if (status) await zib.setDeckStatus(status);
+    await zib.ensureCardsExistForZib();
+  }
+  await flush();
+  const data = await getQueueIndicatorDataAsync("userA");
+  expect(data).toEqual({ displayCount: 2, remainingToDailyTarget: 2, numActivePhaseCardsInQueue: 1 });
 });

@@ -45,9 +45,8 @@ export function readQueueCount(): QueueCount {
   if (countedKnowledgeBaseId !== knowledgeBaseId) follow(knowledgeBaseId);
   const counted = dueCards.get();
   const due = cardsInOpenQueue.get() ?? (counted?.knowledgeBaseId === knowledgeBaseId ? counted.count : 0);
-  const goal = due > 0 ? goals.get()?.getQueueGoalDisplay({ knowledgeBaseId, numberOfCards: due }) : undefined;
-  const toGoal = goal?.displayCount ?? 0;
-  return { due, toGoal, remainingToDailyTarget: goal?.isFirstGoalDone ? 0 : toGoal };
+  const indicator = due > 0 ? goals.get()?.getQueueIndicator(knowledgeBaseId, due) : undefined;
+  return { due, toGoal: indicator?.displayCount ?? 0, remainingToDailyTarget: indicator?.remainingToDailyTarget ?? 0 };
 }
 
 /** Nothing when the queue is closed. Its last count stands until the cards are counted. */

@@ -22,6 +22,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   bringBackZib: async () => (await import("#client/model/trash/restoring.ts")).bringBackRemovedZib,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...cardHeavyFunctions,
+  getQueueIndicatorDataAsync: async () => (await import("#client/queue/goal/queue_goal.ts")).getQueueIndicatorDataAsync,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,
   reloadSearchCache: async () => (await searchIndex()).reloadSearchCache,

@@ -8,7 +8,11 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
-import { getExamPracticeScopeKeysForCard, getPracticeScopeKeyForCard } from "../decks/practice_scope.ts";
+import {
+  getExamPracticeScopeKeysForCard,
+  getPracticeScopeKeyForCard,
+  practiceScopeOf,
+} from "../decks/practice_scope.ts";
 import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
 import { noteDailyGoalActionSubmitted } from "../goals/pending_answers.ts";
 import { addToUserAverageTimePerCard, deltaCardsPracticedTodayCounts } from "../goals/practice_limits.ts";
@@ -157,10 +161,20 @@ async function writeStatus(card: Card, { next, changes }: CardStatus, context: C
 }
 
 /** For pages that this one is part of, and for scripts of the user. */
-function announce(type: "AnswerCard" | "Back", detail: RecordedAnswer): void {
+function announce(type: "AnswerCard" | "Back", answer: RecordedAnswer): void {
   if (typeof window === "undefined") return;
-  window.dispatchEvent(
-    new CustomEvent("userActedOnCardInQueue", { detail: { type, score: detail.interaction.score, ...detail } }),
-  );
+  const { interaction, learnedNeedToLearnCardForFirstTime: isLearned, practiceScopeKey } = answer;
+  const detail = {
+    ...answer,
+    type,
+    score: interaction.score,
+    practiceScopeKey: practiceScopeOf(practiceScopeKey),
+    needToLearnPracticeScopeKeys: isLearned ? answer.needToLearnPracticeScopeKeys.map(practiceScopeOf) : undefined,
+    submittedDailyGoalAction:
+      type === "AnswerCard" && isGradeScore(interaction.score)
+        ? { countsTowardDailyGoal: !isLearned, practiceScopeKey }
+        : undefined,
+  };
+  window.dispatchEvent(new CustomEvent("userActedOnCardInQueue", { detail }));
   if (type === "AnswerCard") window.parent.postMessage("userActedOnCardInQueue", "*");
 }

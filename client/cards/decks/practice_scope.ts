@@ -5,6 +5,13 @@ import type { CardContext } from "../card/card_status.ts";
 import type { PracticeScopeKey } from "../goals/daily_goal_record.ts";
 import { isUpcomingExamDeck } from "./exam_decks.ts";
 
+/** As others are told of it. */
+export type PracticeScope = "active" | "other" | { type: "zib"; zibId: string };
+
+export function practiceScopeOf(key: PracticeScopeKey): PracticeScope {
+  return key === "active" || key === "other" ? key : { type: "zib", zibId: key };
+}
+
 /** The part of today's goal that an answer to the card counts for. */
 export function getPracticeScopeKeyForCard({ decks, zib }: CardContext): PracticeScopeKey {
   const exam = decks.find(isUpcomingExamDeck);

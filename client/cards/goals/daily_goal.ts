@@ -27,6 +27,16 @@ export function getTodaysDailyGoalInfo(owner: string = CURRENT_KNOWLEDGE_BASE): 
   return getDailyGoalRecordForBucket(goalSettings.dailyGoalNested.getNestedDict({ owner }), getDateBucket());
 }
 
+/** The part of each exam, by its deck. */
+export function getExamGoalsByExamIdForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Record<string, number> {
+  return getTodaysDailyGoalInfo(owner)?.examGoalsByExamId ?? {};
+}
+
+/** The part of the decks that are being studied. Nothing while there is no goal, or one without parts. */
+export function getActiveCardsTodayTarget(owner: string = CURRENT_KNOWLEDGE_BASE): number | undefined {
+  return getTodaysDailyGoalInfo(owner)?.activeGoal;
+}
+
 export function getStreakGoalForToday(owner: string = CURRENT_KNOWLEDGE_BASE): number | undefined {
   return getTodaysDailyGoalInfo(owner)?.streakGoal;
 }
@@ -69,6 +79,19 @@ export function getQueueActionsTodayIncludingPending(owner: string = CURRENT_KNO
 export function getExamIdsSatisfiedToday(owner: string = CURRENT_KNOWLEDGE_BASE): Set<string> {
   const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner });
   return satisfiedExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
+}
+
+export function isExamGoalSatisfiedToday(examId: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+  return getExamIdsSatisfiedToday(owner).has(examId);
+}
+
+export function hasExamGoalSatisfiedForReasonToday(
+  reason: ExamGoalMark["reason"],
+  owner: string = CURRENT_KNOWLEDGE_BASE,
+): boolean {
+  const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner }) ?? {};
+  const today = makeNestedCounterKey(getDateBucket(), "");
+  return Object.entries(marks).some(([key, mark]) => key.startsWith(today) && mark?.v?.reason === reason);
 }
 
 /** The exam's part of today's goal counts as done. A mark stays as it was first set. */

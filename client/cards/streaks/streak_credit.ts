@@ -29,6 +29,11 @@ export function getCurrentStreakDays(owner: string = CURRENT_KNOWLEDGE_BASE): nu
   return getCurrentStreakState(owner).streakDays;
 }
 
+// For people who look into a window from its console.
+Object.assign(globalThis, {
+  getDailyTargetDontBreakTheChainRunningDaysForCurrentUser: () => Tracker.nonreactive(() => getCurrentStreakDays()),
+});
+
 export function isStreakCreditedOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
   return streakDaysOf(owner).isStreakDay(dateBucket);
 }

@@ -44,6 +44,15 @@ export function getCardsTodayTarget(knowledgeBaseId: string = CURRENT_KNOWLEDGE_
   return record?.totalGoal ?? null;
 }
 
+/** For whoever asks once: in a window that has just opened, the settings are still on their way. */
+export async function getCardsTodayTargetAsync(
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): Promise<number | null> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
+  return Tracker.nonreactive(() => getCardsTodayTarget(owner));
+}
+
 /** Has today's goal worked out anew. Waiting for it is waiting for the heavy worker: never do it inside a write. */
 export async function computeAndSaveTodaysTargetNumberOfItems(
   knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,

@@ -1,4 +1,4 @@
-import { getTodaysDailyGoalInfo, markExamGoalSatisfied } from "#client/cards/goals/daily_goal.ts";
+import { getExamGoalsByExamIdForToday, markExamGoalSatisfied } from "#client/cards/goals/daily_goal.ts";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
@@ -18,7 +18,7 @@ export async function markExamsDoneWhenOnlyBuriedCardsLeft(
   const ofExams = buriedCards.filter((item) => item.examDeck && !isForExamTomorrow(item));
   const doneIds: string[] = [];
   for (const examDeck of new Set(ofExams.map((item) => item.examDeck!))) {
-    const goal = getTodaysDailyGoalInfo(knowledgeBaseId)?.examGoalsByExamId?.[examDeck._id] ?? 0;
+    const goal = getExamGoalsByExamIdForToday(knowledgeBaseId)[examDeck._id] ?? 0;
     if (goal <= 0 || isExamDoneForToday(examDeck)) continue;
     const numBuried = ofExams.filter((item) => item.examDeck === examDeck).length;
     if ((await examDeck.allCramItemsCount()) <= numBuried) doneIds.push(examDeck._id);

@@ -1,14 +1,19 @@
 import {
-  getExamIdsSatisfiedToday,
+  getActiveCardsTodayTarget,
+  getExamGoalsByExamIdForToday,
   getPracticedByScopeForTodayIncludingPending,
   getQueueActionsTodayIncludingPending,
   getTodaysDailyGoalInfo,
   getTodaysDailyGoalProgressIncludingPending,
+  isExamGoalSatisfiedToday,
 } from "#client/cards/goals/daily_goal.ts";
-import { getCardsTodayTarget } from "#client/cards/todays_goal/todays_goal.ts";
+import { countTodaysCards } from "#client/cards/todays_cards.ts";
+import { getCardsTodayTarget, getCardsTodayTargetAsync } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {
   buildGoalSegments,
@@ -47,6 +52,31 @@ export function getQueueGoalDisplay(queue: QueueOfGoal): GoalDisplayInfo {
   });
 }
 
+/** What stands for the queue where it is not open. */
+export interface QueueIndicator {
+  /** Cards to practise until today's goal is reached, and then until the next one. */
+  displayCount: number;
+  /** The same, but 0 once today's goal is reached. */
+  remainingToDailyTarget: number;
+}
+
+/** Reactive. */
+export function getQueueIndicator(knowledgeBaseId: string, numberOfCards: number): QueueIndicator {
+  const { displayCount, isFirstGoalDone } = getQueueGoalDisplay({ knowledgeBaseId, numberOfCards });
+  return { displayCount, remainingToDailyTarget: isFirstGoalDone ? 0 : displayCount };
+}
+
+/** Runs in the heavy worker, for whoever wants to know once. */
+export async function getQueueIndicatorDataAsync(
+  knowledgeBaseId: string,
+): Promise<QueueIndicator & { numActivePhaseCardsInQueue: number }> {
+  await getCardsTodayTargetAsync(knowledgeBaseId);
+  const numberOfCards = await countTodaysCards(knowledgeBaseId);
+  const indicator = Tracker.nonreactive(() => getQueueIndicator(knowledgeBaseId, numberOfCards));
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  return { ...indicator, numActivePhaseCardsInQueue: graph.getTodaysActiveCardCount() };
+}
+
 /** Reactive. */
 export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
   const record = getTodaysDailyGoalInfo(knowledgeBaseId);
@@ -61,8 +91,7 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
 function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueGoal | null {
   const deck = getZibCollection(knowledgeBaseId).findOne(subQueueId);
   if (!deck) return null;
-  const record = getTodaysDailyGoalInfo(knowledgeBaseId);
-  const examGoals = record?.examGoalsByExamId ?? {};
+  const examGoals = getExamGoalsByExamIdForToday(knowledgeBaseId);
   const status = deck.getDeckActiveStatusRecursiveSlow();
   const exam = deck.firstInclusiveZibOrAncestorMatchingPredicate(
     (zib) => zib._id in examGoals && !!zib.getExamConfig(),
@@ -75,8 +104,8 @@ function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueG
   const isStudied =
     status === DeckActiveStatus.InAnyActive ||
     deck.firstInclusiveZibOrAncestorMatchingPredicate((zib) => zib.getDeckStatus() === DeckStatus.Active);
-  if (!isStudied || record?.activeGoal === undefined) return null;
-  return { goalKind: "active", goalTarget: record.activeGoal, scopeKey: "active" };
+  const goalTarget = getActiveCardsTodayTarget(knowledgeBaseId);
+  return isStudied && goalTarget !== undefined ? { goalKind: "active", goalTarget, scopeKey: "active" } : null;
 }
 
 function examGoal(exam: ZibObject | { _id: string }, examGoals: Record<string, number>): SubQueueGoal {
@@ -87,6 +116,6 @@ function examGoal(exam: ZibObject | { _id: string }, examGoals: Record<string, n
 function getStudiedInScope(knowledgeBaseId: string, goal: SubQueueGoal | null): number {
   if (!goal) return 0;
   const practised = getPracticedByScopeForTodayIncludingPending(knowledgeBaseId)[goal.scopeKey] ?? 0;
-  const isSatisfied = goal.goalKind === "exam" && getExamIdsSatisfiedToday(knowledgeBaseId).has(goal.scopeKey);
+  const isSatisfied = goal.goalKind === "exam" && isExamGoalSatisfiedToday(goal.scopeKey, knowledgeBaseId);
   return isSatisfied ? Math.max(practised, Math.ceil(goal.goalTarget)) : practised;
 }

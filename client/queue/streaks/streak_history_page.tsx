@@ -2,22 +2,17 @@ import type { ReactElement } from "react";
 import { getActionsInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getDeviceLabel } from "#client/cards/goals/device_names.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
-import { buildLearningHistoryDays, type LearningHistoryDay } from "#client/cards/streaks/learning_history.ts";
+import type { LearningHistoryDay } from "#client/cards/streaks/learning_history.ts";
 import { nextStreakRewardMilestone } from "#client/cards/streaks/milestones.ts";
-import {
-  countDaysDailyGoalMet,
-  getCurrentStreakDays,
-  getCurrentStreakState,
-  getStreakChainInfo,
-} from "#client/cards/streaks/streak_credit.ts";
+import { getCurrentStreakDays, getCurrentStreakState } from "#client/cards/streaks/streak_credit.ts";
 import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
-import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FreezeIcon } from "#client/ui/icons/icons.ts";
+import { useDaysHitDailyGoal, useLearningHistoryDays } from "./practice_history.ts";
 
 const SHOWN_DAYS = 60;
 /** Mixed from the theme's colours, so that the strongest bar stands out on dark ground too. */
@@ -29,22 +24,17 @@ const GoalBarColors = {
 
 /** The days of practice, the last one first. */
 export function StreakHistoryPage(): ReactElement {
-  const { days, daysHitGoal, longest, streakDays } = useReactive(
-    () => {
-      const today = getDateBucket();
-      const maxDailyTarget = coreUserSettings.maxDailyTarget.get();
-      const chainInfo = getStreakChainInfo();
-      const shown = { endDateString: today, days: SHOWN_DAYS, chainInfo, maxDailyTarget, today };
-      return {
-        days: sinceFirstPractice(buildLearningHistoryDays(shown)).reverse(),
-        daysHitGoal: countDaysDailyGoalMet(),
-        longest: getCurrentStreakState().longestStreakDays,
-        streakDays: getCurrentStreakDays(),
-      };
-    },
+  const { longest, streakDays, today } = useReactive(
+    () => ({
+      longest: getCurrentStreakState().longestStreakDays,
+      streakDays: getCurrentStreakDays(),
+      today: getDateBucket(),
+    }),
     [],
-    "learningHistory",
+    "streak",
   );
+  const days = sinceFirstPractice(useLearningHistoryDays(today, SHOWN_DAYS)).toReversed();
+  const daysHitGoal = useDaysHitDailyGoal();
   const most = Math.max(...days.map(({ count }) => count), 1);
   return (
     <div className="h-full overflow-y-auto px-6 pt-11">
