@@ -6,7 +6,7 @@ import { Application } from "./application.ts";
 
 /** Stands in for the web application, where the translations come from. */
 const catalogues: Record<string, object> = {
-  "/assets/translations/de.json": { "All notes": "Alle Notizen", Today: "Tag", Search: "" },
+  "/assets/translations/de.json": { "All notes": "Alle Notizen", Today: "Tag", Search: "", "type a hint)": "Tipp)" },
   "/assets/translations/de_static.json": { Today: "Heute" },
 };
 const webApp = createServer((request, response) => {
@@ -55,6 +55,8 @@ test("a language chosen later on another device comes after one restart, and sta
   const rows = () => page.locator("aside [data-row] > span:first-of-type").allTextContents();
   await page.locator("aside").waitFor();
   expect(await rows()).toEqual(["Search", "Heute", "Flashcards", "Alle Notizen", "New document"]);
+  const hint = () => getComputedStyle(document.documentElement).getPropertyValue("--text-type-a-hint");
+  expect(await page.evaluate(hint)).toBe('"Tipp)"');
   // Noted last, and only by a start that does not lead to another.
   await page.waitForFunction(() => localStorage.getItem("lastPowerupNameLanguage") === "de");
 });

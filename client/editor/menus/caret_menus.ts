@@ -14,7 +14,6 @@ import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
 import { withOfferBeforePartialHits } from "./offer_to_create.ts";
-import { translatePrompts } from "./prompts.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
 import { SearchMenu } from "./search_menu.ts";
@@ -27,7 +26,6 @@ export interface CaretMenuOptions {
 
 /** Nothing for characters that mean nothing yet. */
 export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup | undefined {
-  translatePrompts();
   const { reference, tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
   if (trigger === reference + reference) return noteMenu(options, insertReference, recentReferences);

@@ -1,3 +1,4 @@
+import { translatePrompts } from "#client/editor/menus/prompts.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 
@@ -9,4 +10,5 @@ export { DocumentView } from "./document_view.tsx";
 export function provideEditor(): void {
   provideOutline();
   provideCommands();
+  translatePrompts();
 }
