@@ -91,7 +91,7 @@ function Buttons({ outline }: OutlineProps): ReactElement {
       {/* In a narrow pane they are among the commands only. */}
       <span className={cards.length > 0 ? "contents @max-[420px]:hidden" : "contents"}>
         {cards.length > 0 && <Gap />}
-        {buttonsOf("list", "table")}
+        {buttonsOf("image", "list", "table")}
       </span>
       <Gap />
       <IconButton
@@ -154,7 +154,7 @@ function FloatingToolbarButton({ action, outline }: OutlineProps & { action: Ins
         }}
       >
         <ActionIcon size={16} />
-        {/* Lists and tables are known by their pictures; in narrow panes those must do for all. */}
+        {/* The others are known by their pictures; in narrow panes those must do for all. */}
         {group === "card" && <span className="hidden @min-[720px]:inline">{title}</span>}
       </button>
     </Tooltip>

@@ -1,8 +1,10 @@
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { CommandId } from "#client/editor/commands/command_table.ts";
 import { actionOfCommand, usableAction } from "#client/editor/commands/slash_command_controller.ts";
+import { isTextItem } from "#client/editor/line/items/items.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -17,7 +19,7 @@ export interface InsertAction {
   id: string;
   title: string;
 
-  group: "card" | "list" | "table";
+  group: "card" | "image" | "list" | "table";
   /** The command that does the like where the caret is. The action has its keys, and is missing where that is. */
   command?: CommandId;
   insert(outline: Outline): Promise<void>;
@@ -34,9 +36,9 @@ export function floatingToolbarInsertActions(): InsertAction[] {
     return { id, title, group: "list", insert: onNewLine(id, build) };
   };
   // These may ask the user, so they write by themselves.
-  const table = (command: CommandId, title: string): InsertAction => {
+  const byCommand = (group: InsertAction["group"], command: CommandId, title: string): InsertAction => {
     const insert = async (outline: Outline) => void (openLineBelow(outline) && (await run(outline, command)));
-    return { id: command, title, group: "table", command, insert };
+    return { id: command, title, group, command, insert };
   };
   const hasCards = editingSettings.enableFlashcardFeatures.get();
   return [
@@ -48,12 +50,13 @@ export function floatingToolbarInsertActions(): InsertAction[] {
       onNewLine("inser-multiline-card", multiLineCard, [createCard, createMultiLineCard]),
     ),
     card("concept", translate("Concept"), onNewLine("insert-card", conceptCard, [createCard])),
+    byCommand("image", "image", translate("Image")),
     list("create-list-item", translate("Bullet list"), (outline, line) => twoItems(outline, line)),
     list("inser-numbered-list", translate("Numbered list"), numberedList),
     list("insert-nested-list", translate("Nested list"), (outline, line) => twoItems(outline, line, true)),
-    table("newTable", translate("Table")),
-    table("simpleTable", translate("Simple table")),
-    table("existingTable", translate("Table of an existing tag")),
+    byCommand("table", "newTable", translate("Table")),
+    byCommand("table", "simpleTable", translate("Simple table")),
+    byCommand("table", "existingTable", translate("Table of an existing tag")),
   ].filter(({ command, group }) => (!command || actionOfCommand(command)) && (hasCards || group !== "card"));
 }
 
@@ -75,14 +78,24 @@ function onNewLine(name: string, build: Build, events: string[] = []): InsertAct
   };
 }
 
-function openLineBelow({ edits, focus, tree }: Outline): EditorTreeNode | undefined {
+function openLineBelow(outline: Outline): EditorTreeNode | undefined {
+  const { edits, focus, tree } = outline;
   const { node } = focus;
   if (!node) return undefined;
   if (node === tree.root) return edits.insertZibAtBeginning();
-  if (edits.isEmpty(node) && node.childrenNodes.length === 0) return node;
+  if (edits.isEmpty(node) && node.childrenNodes.length === 0) {
+    endEmptyCloze(outline);
+    return node;
+  }
   const line = edits.insertZib(node.parentNode!, node.nodePositionAmongstSiblings + 1, "insertFromToolbar");
   focus.focusOn(line, 0);
   return line;
+}
+
+/** Who began one there and wrote nothing wants something else now. */
+function endEmptyCloze(outline: Outline): void {
+  const { line } = new CommandLookup(outline);
+  if (line?.core.text.some((item) => isTextItem(item) && item[RichTextMark.CLOZE])) line.commands.insertClozeCard();
 }
 
 function run(outline: Outline, id: CommandId): unknown {
