@@ -184,5 +184,6 @@ test.each([
   ['""', undefined],
   ["{", undefined],
 ])("the tab %s of the earlier plugin", (json, windowString) => {
-  expect(legacyLayoutToWindowString(json)).toBe(windowString);
+  if (windowString) expect(legacyLayoutToWindowString(json)).toBe(windowString);
+  else expect(() => legacyLayoutToWindowString(json)).toThrow();
 });

@@ -4,13 +4,9 @@ import type { WindowTree } from "../panes/window_tree.ts";
 type LegacyLayout =
   string | { first: LegacyLayout; second: LegacyLayout; direction: "row" | "column"; splitPercentage?: number };
 
-/** Of a tab as the earlier plugin for tabs stored it. Nothing for what is no such layout. */
-export function legacyLayoutToWindowString(json: string): string | undefined {
-  try {
-    return toWindowString(convert(JSON.parse(json)));
-  } catch {
-    return undefined;
-  }
+/** Of a tab as the earlier plugin for tabs stored it. Throws for what is no such layout. */
+export function legacyLayoutToWindowString(json: string): string {
+  return toWindowString(convert(JSON.parse(json)));
 }
 
 function convert(layout: LegacyLayout): WindowTree<PaneContent> {
