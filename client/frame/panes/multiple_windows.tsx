@@ -40,7 +40,12 @@ export function MultipleWindows(): ReactElement | null {
         const pane = shown.get(leaf);
         return (
           pane && (
-            <div key={leaf} className="absolute" style={inPercent(area)}>
+            <div
+              key={leaf}
+              id={leaf === shownAreas.leaves[0].leaf ? "multiple-windows__document" : undefined}
+              className="absolute"
+              style={inPercent(area)}
+            >
               <PaneDocument
                 paneId={leaf}
                 zibId={pane.zibId}

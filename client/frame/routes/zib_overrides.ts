@@ -10,9 +10,13 @@ const overrides = [
   },
 ];
 
+export function findZibOverride(zib: ZibObject): { route: string } | undefined {
+  return overrides.find(({ route, appliesTo }) => router.has(route) && appliesTo(zib));
+}
+
 /** False when the caller has to open the note itself. */
 export function tryOpenZibOverride(zib: ZibObject): boolean {
-  const override = overrides.find(({ route, appliesTo }) => router.has(route) && appliesTo(zib));
+  const override = findZibOverride(zib);
   if (override) router.go(override.route, { zibId: zib._id });
   return override !== undefined;
 }

@@ -9,6 +9,7 @@ import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/g
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { FocusContext, type FocusStep } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { withTracker } from "#client/ui/hooks/with_tracker.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
@@ -58,6 +59,7 @@ export function defineConsoleGlobals(): void {
     UserDataStore,
     UserDataStoreUtils,
     browserInFocusFlag: browserFocusEvents.flag,
+    withTracker,
     panes,
     tabs,
     ...Object.fromEntries(upgrades.map((name) => [name, upgradeByHand(name)])),

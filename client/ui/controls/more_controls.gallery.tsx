@@ -10,7 +10,7 @@ import { ProgressBar, TenSecondProgressBar } from "./progress_bar.tsx";
 import { OptionCard, RadioGroup, RoundCheckIndicator } from "./radio.tsx";
 import { Select } from "./select.tsx";
 import { SettingGroup, SettingRow } from "./setting_row.tsx";
-import { SkeletonBar } from "./skeleton.tsx";
+import { SkeletonBar, SkeletonLoadingBar } from "./skeleton.tsx";
 import { Slider } from "./slider.tsx";
 import { Switch } from "./switch.tsx";
 
@@ -46,6 +46,7 @@ export default {
           <div className="flex flex-col gap-2">
             <SkeletonBar width="70%" />
             <SkeletonBar />
+            <SkeletonLoadingBar width="40%" />
           </div>
           <div className="flex items-center gap-2">
             <Avatar name="My notes" />

@@ -65,7 +65,7 @@ export function RadioButton({
         checked={isChecked}
         disabled={disabled}
         onChange={() => group?.onChange(value)}
-        className={`my-px cursor-[inherit] appearance-none transition-colors ${look}`}
+        className={`zq-radio-button my-px cursor-[inherit] appearance-none transition-colors ${look}`}
         {...rest}
       />
       <span className="flex flex-col">

@@ -1,4 +1,5 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect } from "react";
+import { debugEvents } from "#client/runtime/needs.ts";
 
 interface SkeletonBarProps {
   width?: number | string;
@@ -21,4 +22,10 @@ export function SkeletonBar({
       style={{ width, height, borderRadius }}
     />
   );
+}
+
+/** For a text that is being written: how often people wait for one is noted. */
+export function SkeletonLoadingBar({ width }: Pick<SkeletonBarProps, "width">): ReactElement {
+  useEffect(() => debugEvents().mark("SkeletonLoadingBar"), []);
+  return <SkeletonBar width={width} />;
 }

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactElement, type ReactNode, useState } from "react";
+import { type ComponentProps, type CSSProperties, type ReactElement, type ReactNode, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Env } from "#libs/shared/env.ts";
 import { CalloutBox, type CalloutBoxProps } from "../controls/banner.tsx";
@@ -60,6 +60,20 @@ export function CenteredErrorBlock({ error, reportable, sourceZib }: CenteredErr
 /** Empty room, by a class of width such as "w-4" or one of height. */
 export function Spacer({ w = "w-px", h = "h-px" }: { w?: string; h?: string }): ReactElement {
   return <div aria-hidden className={`shrink-0 ${w} ${h}`} />;
+}
+
+/** Its padding and border are within its width and height, whatever the styles around it say. */
+export function BoxDiv({ className = "", ...rest }: ComponentProps<"div">): ReactElement {
+  return <div className={`box-border ${className}`} {...rest} />;
+}
+
+export function ConditionalRender({ isTrue, children }: { isTrue: boolean; children?: ReactNode }): ReactNode {
+  return isTrue ? children : null;
+}
+
+/** For a part that a feature may lend or not. */
+export function ConditionalComponent({ component }: { component?: ReactElement | null }): ReactNode {
+  return <ConditionalRender isTrue={Boolean(component)}>{component}</ConditionalRender>;
 }
 
 /** First in a header, where macOS draws the window's buttons into the page. */
