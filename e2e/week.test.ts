@@ -136,6 +136,15 @@ test.for([1, 2, 3, 4, 5, 6])(
   },
 );
 
+test("the day before stands below the page of a day, and is searched like a page of its own", async () => {
+  await page.locator("aside").getByText("Today").click();
+  const dayBefore = page.getByRole("region", { name: /^Earlier/ }).first();
+  await dayBefore.locator(".outline-text").first().click();
+  await press(page, "Control+f", "number 5");
+  await expect.poll(() => dayBefore.locator("[data-num-matches]").textContent()).toBe("1 of 1");
+  await press(page, "Escape");
+});
+
 test("the first day's lines are found again, and those of the other days", async () => {
   await press(page, "Control+p", "hooke cork");
   await page.getByRole("option", { name: /in cork in 1665/ }).waitFor();

@@ -24,11 +24,13 @@ export const finderCommands: CommandActions = {
   filter: findBarIn(CtrlFSearchMode.FILTER),
 };
 
-/** In the document with the caret, else in the one that was opened last. */
+/** In the outline with the caret, else in the document that was opened last. What refers to a document has no bar of its own. */
 function findBarIn(mode: CtrlFSearchMode): CommandAction {
   return {
-    isOffered: ({ outline }) => outline !== undefined || shownOutlines.size > 0,
-    run({ outline = [...shownOutlines].at(-1) }) {
+    isOffered: () => shownOutlines.size > 0,
+    run({ outline: written }) {
+      const [lastDocument] = [...shownOutlines].findLast(([, { isPart }]) => !isPart) ?? [];
+      const outline = written && shownOutlines.has(written) ? written : lastDocument;
       if (outline) withScreens(({ showFindBar }) => showFindBar(outline, mode));
     },
   };

@@ -19,5 +19,5 @@ export interface FindRequest {
 /** The outlines over which a find bar stands. Each new request gives its field the caret. */
 export const openFindBars = new ReactiveMap<HierarchyEditorTreeController, FindRequest>("openFindBars");
 
-/** On the page now, the latest last. */
-export const shownOutlines = new Set<HierarchyEditorTreeController>();
+/** Those with a place for a bar, the latest last. A part stands below the document that the page is about. */
+export const shownOutlines = new Map<HierarchyEditorTreeController, { isPart: boolean }>();

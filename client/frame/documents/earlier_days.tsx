@@ -1,6 +1,8 @@
 import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { type MountOutlineOptions, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { earlierDailyDocuments } from "#client/model/daily/daily_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -8,7 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { focusIdOfPane } from "../panes/pane_focus.ts";
+import { earlierDayControllers, focusIdOfPane } from "../panes/pane_focus.ts";
 import { openRow } from "../sidebar/open_row.ts";
 import { findZib, titleOf } from "./documents.ts";
 
@@ -63,6 +65,7 @@ function daysBefore(zibId: string, count: number, shown: Set<string>): { days: Z
 
 function Day({ day, paneId, scroller, readOnly, openZib, onEmptied }: EarlierDaysProps & { day: ZibObject }) {
   const element = useRef<HTMLDivElement>(null);
+  const [outline, setOutline] = useState<HierarchyEditorTreeController>();
   const title = useReactive(() => titleOf(day), [day], "titleOfDay");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
   useEffect(() => {
@@ -80,10 +83,17 @@ function Day({ day, paneId, scroller, readOnly, openZib, onEmptied }: EarlierDay
       openZib,
       onEmptied,
     });
-    return () => mounted.dispose();
+    const key = `${paneId} ${day._id}`;
+    earlierDayControllers.set(key, mounted.controller);
+    setOutline(mounted.controller);
+    return () => {
+      earlierDayControllers.delete(key);
+      mounted.dispose();
+    };
   }, [day, paneId, readOnly]);
   return (
     <section aria-label={translate("Earlier: {{day}}", { day: title })} className="mt-12 border-t zq-clr-border pt-4">
+      {outline && <FindBarPlace outline={outline} isPart />}
       <button
         type="button"
         className="mb-2 rounded-xs font-[650] text-xl hover:underline"

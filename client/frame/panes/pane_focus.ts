@@ -36,6 +36,20 @@ export function focusLine(paneId: string, portalId: string, zibId: string, offse
 /** The outlines on screen, by the panes that show them. */
 export const paneControllers = new ReactiveMap<string, HierarchyEditorTreeController>("paneControllers");
 
+/** Of the earlier days below the page of a day, by their paths. */
+export const earlierDayControllers = new ReactiveMap<string, HierarchyEditorTreeController>("earlierDayControllers");
+
+/** The outline in the pane that has the caret. Reactive, but quiet while the caret moves within one. */
+export function writtenOutlineOf(paneId: string): HierarchyEditorTreeController | undefined {
+  const days = earlierDayControllers.entries().filter(([key]) => key.startsWith(`${paneId} `));
+  return [paneControllers.get(paneId), ...days.map(([, outline]) => outline)].find((outline) => {
+    if (!outline) return false;
+    const { focusId } = outline.focus;
+    FocusManager.getReactOnWindowFocusId(focusId);
+    return Tracker.nonreactive(() => FocusManager.isInFocusOrHasChildInFocus(focusId));
+  });
+}
+
 /** Once the document is there. */
 export async function goOnWriting(paneId: string, zibId: string): Promise<void> {
   const outline = await controllerOfPane(paneId, zibId);

@@ -6,7 +6,6 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -15,7 +14,6 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
-import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   ChevronDownIcon,
@@ -28,7 +26,7 @@ import {
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { focusIdOfOutline, paneControllers } from "../panes/pane_focus.ts";
+import { writtenOutlineOf } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { floatingToolbarInsertActions, type InsertAction } from "./insert_actions.ts";
 import { floatingToolbarCollapsed, useIsToolbarCollapsed } from "./toolbar_collapsed.ts";
@@ -66,12 +64,8 @@ export function FloatingToolbar({ paneId }: { paneId: string }): ReactElement | 
 /** The outline of the pane, while the user is in it and has a hand on the pointer. */
 function writtenOutline(paneId: string): HierarchyEditorTreeController | undefined {
   if (!FastSession.showUI.get() || panes.focusedPaneId !== paneId) return undefined;
-  // Not every move of the caret from line to line: the toolbar would be drawn anew before each new line is.
-  const path = focusIdOfOutline(paneId);
-  FocusManager.getReactOnWindowFocusId(path);
-  const controller = paneControllers.get(paneId);
-  const isWritten = Tracker.nonreactive(() => FocusManager.isInFocusOrHasChildInFocus(path)) && !controller?.readOnly;
-  return isWritten ? controller : undefined;
+  const outline = writtenOutlineOf(paneId);
+  return outline?.readOnly ? undefined : outline;
 }
 
 function Buttons({ outline }: OutlineProps): ReactElement {
