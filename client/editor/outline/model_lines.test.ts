@@ -272,6 +272,16 @@ test("of cut lines those that were deleted since come back as copies, and the ot
   expect(outline.focus.focusedZibId).toBe("b");
 });
 
+test("the first of the lines that are cut into an empty title is the title, with all that hangs on it", async () => {
+  const cut = copied(["a", "b"], true);
+  await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
+  await zib("doc").updateZibProperties({ key: [] });
+  outline.focusOnChild("doc", "doc");
+  outline.clipboard.paste(cut);
+  await expect.poll(shown).toMatch(/^a1\nb\|\n/);
+  expect([zib("doc").key, zib("c").key]).toEqual([["a"], [{ i: "q", _id: "doc" }]]);
+});
+
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {
   await zib("a").setIsMultiChoiceCard(true);
   await zib("a1").setIsCardItem(true);

@@ -23,6 +23,7 @@ import {
   standTogether,
 } from "../tree/editor_tree_node.ts";
 import { type Cut, cutLines } from "./cut_lines.ts";
+import { takeDocumentName } from "./document_name.ts";
 
 const COPIED_LINES = "application/x-outline-lines";
 
@@ -77,10 +78,16 @@ export class LineClipboard {
     const cut = cutLines.find(cutId);
     // In another knowledge base they become copies.
     if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId)
-      this.insertAt(target, linesFromElsewhere(lines.flat(), origin));
+      this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
     else if (cut) void this.pasteCutZibs(cut, lines, target);
-    else this.insertAt(target, lines.flat());
+    else this.insertCopies(target, lines.flat());
     return true;
+  }
+
+  private insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
+    const named = takeDocumentName(lines, target, this.parts);
+    if (named) this.parts.texts.edit(target.zibId, named.name);
+    this.insertAt(target, named?.lines ?? lines);
   }
 
   /** Below the line, or in its place when it is empty. */
@@ -124,6 +131,7 @@ export class LineClipboard {
       return;
     }
     cutLines.clearCutData();
+    const isNamed = takeDocumentName(lines.flat(), target, this.parts) !== undefined;
     const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
     const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
     const removeReplaced = isReplaced ? () => notes.remove([target.zibId], target.portalId) : undefined;
@@ -131,7 +139,7 @@ export class LineClipboard {
       focus.focusOnZib(contextBelow(parent), last);
       if (isReplaced) tree.remove([target]);
     };
-    if (nodes.length === zibIds.length && standTogether(nodes)) {
+    if (!isNamed && nodes.length === zibIds.length && standTogether(nodes)) {
       void moves.moveBefore(nodes, { parent, index }, "pasteCutZibs", removeReplaced);
       showEnd();
       return;
@@ -139,19 +147,34 @@ export class LineClipboard {
     await holdingKeys(async () => {
       await Promise.all([writes.whenIdle(), notes.loadAllBelow(zibIds)]);
       const present = zibIds.filter((id) => notes.exists(id));
-      if (present.length === 0) return this.insertAt(target, lines.flat());
+      if (present.length === 0) return this.insertCopies(target, lines.flat());
       const place = placeBelow(parent, index);
       const restore = present.length < zibIds.length ? await restoring(cut, lines, notes) : undefined;
       const written = writes.addAtOnce("pasteCutZibs", async () => {
         await notes.move(present, { portalId }, place);
         await restore?.(place);
         await removeReplaced?.();
+        if (isNamed && zibIds[0] === present[0]) await this.nameDocumentAfter(zibIds[0]);
       });
       showEnd(present.at(-1));
       await written;
       sync.recheck([parent]);
       await sync.whenDone();
+      if (isNamed && !focus.node) focus.focusNear(tree.nodesAsList.length - 1);
     });
+  }
+
+  /** Its first line goes up into the title, with what hangs on it. To be called in a write. */
+  private async nameDocumentAfter(zibId: string): Promise<void> {
+    const { notes, tree } = this.parts;
+    // It may have been written on since the cut.
+    const { key, value } = notes.text(zibId);
+    const isDocument = notes.look(zibId, tree.rootId).isDocument === true;
+    if (value || key.length === 0 || isDocument || !notes.canMerge(zibId, tree.rootId)) return;
+    const document = { portalId: tree.rootId, parentId: tree.rootId };
+    await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId });
+    await notes.writeText(tree.rootId, { key });
+    await notes.merge(zibId, tree.rootId);
   }
 
   /** What is collapsed need not be in memory, and the browser wants the lines within the event. So it is asked for another. */

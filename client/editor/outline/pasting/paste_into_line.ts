@@ -1,4 +1,3 @@
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { checkIfPastedTextIsFlashcards } from "../../clipboard/pasted_flashcards.ts";
@@ -10,6 +9,7 @@ import { showTitleOfPage } from "../../references/page_titles.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { takeDocumentName } from "./document_name.ts";
 
 export { isPasteWanted };
 
@@ -63,8 +63,13 @@ async function insertLines(
 ): Promise<void> {
   const { clipboard, edits, notes, texts, tree } = outline;
   if (!tree.has(target)) return;
-  const isNameless = target === tree.root && texts.isEmpty(target.zibId);
-  const lines = isNameless ? await nameAfterFirst(pasted, target, outline) : pasted;
+  const named = takeDocumentName(pasted, target, outline);
+  if (named) {
+    const name = await notes.settle({ key: named.name });
+    texts.edit(target.zibId, name.key);
+    notes.keepImages(target.zibId, name);
+  }
+  const { lines } = named ?? { lines: pasted };
   void checkIfPastedTextIsFlashcards(paste.text, target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
@@ -79,21 +84,6 @@ async function insertLines(
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
   clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
-}
-
-/** Words at the top of an article are its title. Answers the lines below it. */
-async function nameAfterFirst(
-  lines: readonly CopiedLine[],
-  { zibId }: EditorTreeNode,
-  { notes, texts }: Outline,
-): Promise<readonly CopiedLine[]> {
-  const [{ key, value, kind = {}, children }, ...others] = lines;
-  const isPlain = !value && Object.keys(kind).every((each) => each === "headingLevel");
-  if (!isPlain || !richTextToString(key, { excludeImages: true }).trim()) return lines;
-  const name = await notes.settle({ key });
-  texts.edit(zibId, name.key);
-  notes.keepImages(zibId, name);
-  return [...children, ...others];
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
