@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DocumentViewProps } from "./document_view.tsx";
+import { tellOfMissingEditor } from "./missing_editor.ts";
 
 type Editor = typeof import("./editor.ts");
 
@@ -8,7 +9,8 @@ const loaded = new ReactiveVar<Editor | undefined>(undefined, undefined, "editor
 
 /** Called once, at start-up. The list of all notes does without the editor; every other screen draws lines. */
 export async function loadEditor(): Promise<void> {
-  const editor = await import("./editor.ts");
+  const editor = await import("./editor.ts").catch(tellOfMissingEditor);
+  if (!editor) return;
   editor.provideEditor();
   loaded.set(editor);
 }
