@@ -415,3 +415,24 @@ test("an outline opens where it was left, as high as it was", async () => {
   await page.evaluate(() => window.outlinePage.showLong(300));
   await expect.poll(state).toEqual(left);
 });
+
+test("a proposed text stands beside the line, and the part that is spoken of is marked, until both are taken back", async () => {
+  await show("doc\n  the quick fox\n  b");
+  const row = () => page.locator(".outline-row").first();
+  const nodeId = await page.evaluate(() => {
+    const { nodesAsList, proposedEdits } = window.outlinePage.outline!.controller;
+    const [, { _id }] = nodesAsList;
+    proposedEdits.setNodeIdComparisionZibInfo([[_id, { key: ["the slow fox"], value: ["an animal"] }]]);
+    proposedEdits.setNodeIdPartialSelectionHighlight(_id, 4, 9);
+    return _id;
+  });
+  await expect.poll(() => row().locator(".outline-proposal").textContent()).toBe("the slow fox → an animal");
+  expect(await row().locator(".outline-text > *").allTextContents()).toEqual(["the ", "quick", " fox"]);
+  await page.evaluate((id) => {
+    const { proposedEdits } = window.outlinePage.outline!.controller;
+    proposedEdits.deleteNodeIdComparisonZibInfo(id);
+    proposedEdits.clearAllNodeIdPartialSelectionHighlight();
+  }, nodeId);
+  await expect.poll(() => page.locator(".outline-proposal").count()).toBe(0);
+  expect(await row().locator(".outline-text > *").allTextContents()).toEqual(["the quick fox"]);
+});

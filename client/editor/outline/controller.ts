@@ -20,6 +20,7 @@ import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
 import { TreeGrower } from "./tree/tree_grower.ts";
 import { TreeSync } from "./tree/tree_sync.ts";
 import type { PlaceInOutline } from "./view/outline_view.ts";
+import { ProposedEdits } from "./view/proposed_edits.ts";
 
 export interface ControllerOptions {
   notes: NotesPort;
@@ -68,6 +69,9 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readonly moves: LineMoves;
   readonly selection: RangeSelection;
   readonly clipboard: LineClipboard;
+  readonly proposedEdits = new ProposedEdits((nodeIds) => {
+    this.display?.redraw(nodeIds.flatMap((id) => this.getNodeForNodeId(id) ?? []));
+  });
   display: OutlineDisplay | undefined;
   readOnly: boolean;
   /** Something was typed since the outline was opened. */

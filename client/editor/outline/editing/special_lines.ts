@@ -29,12 +29,13 @@ export async function insertMultiLineCard(outline: Outline, node: EditorTreeNode
   await insertCardItems(outline, node, "insertMultiLineCard", [(answer) => answer.setIsListItem(isListItem)]);
 }
 
-/** Two options, of which the first is right. */
+/** Two options behind what stands there, of which the first is right. */
 export async function insertMultiChoiceCard(outline: Outline, node: EditorTreeNode): Promise<void> {
-  const options = await insertCardItems(outline, node, "insertMultiChoiceCard", [
+  const finishers: ItemFinisher[] = [
     (right) => right.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true }),
     (wrong) => wrong.setIsMultipleChoiceCorrectAnswerCardItem(false),
-  ]);
+  ];
+  const options = await insertCardItems(outline, node, "insertMultiChoiceCard", finishers, { areLast: true });
   // They are numbered now because of what their parent is.
   outline.display?.redraw(options, true);
 }
@@ -84,18 +85,22 @@ export function insertColumns(outline: Outline, node: EditorTreeNode, count: num
   });
 }
 
-/** First below the line, as one step: one for each function, which says what else it is. */
+type ItemFinisher = (item: ZibObject) => Promise<unknown>;
+
+/** Below the line, as one step: one for each function, which says what else it is. */
 async function insertCardItems(
   outline: Outline,
   node: EditorTreeNode,
   name: string,
-  finishers: readonly ((item: ZibObject) => Promise<unknown>)[],
+  finishers: readonly ItemFinisher[],
+  { areLast = false } = {},
 ): Promise<EditorTreeNode[]> {
   const { focus, notes, texts, writes } = outline;
   let items: EditorTreeNode[] = [];
   await whenOpen(outline, node, () => {
     texts.endTyping();
-    items = finishers.map((_, index) => showDraft(outline, node, index, true));
+    const first = areLast ? node.childrenNodes.length : 0;
+    items = finishers.map((_, index) => showDraft(outline, node, first + index, true));
     const places = items.map(placeOf);
     void writes.add(name, async () => {
       for (const [i, { zibId }] of items.entries()) {
