@@ -33,7 +33,11 @@ export interface DocumentViewProps {
 
 /** A document: its title, where it stands, and its outline. */
 export function DocumentView(props: DocumentViewProps): ReactElement {
-  return useIsMissing(props.zibId, props.closePane) ? <MissingDocument /> : <PresentDocument {...props} />;
+  return useIsMissing(props.zibId, props.closePane) ? (
+    <MissingDocument zibId={props.zibId} />
+  ) : (
+    <PresentDocument {...props} />
+  );
 }
 
 function PresentDocument({ paneId, zibId, readOnly, openNote, hideReferences }: DocumentViewProps): ReactElement {

@@ -44,12 +44,17 @@ export function useIsMissing(zibId: string, onRemoved?: () => void): boolean {
   return isMissing;
 }
 
-export function MissingDocument(): ReactElement {
+export function MissingDocument({ zibId }: { zibId: string }): ReactElement {
   return (
     <EmptyState
       icon={TextDocumentIcon}
       title={translate("This note is no longer there")}
-      action={<Button onClick={() => router.go("Notes")}>{translate("All notes")}</Button>}
+      action={
+        <div className="flex gap-2">
+          <Button onClick={() => router.go("Trash", {}, { zibId })}>{translate("Look in the trash")}</Button>
+          <Button onClick={() => router.go("Notes")}>{translate("All notes")}</Button>
+        </div>
+      }
       className="pt-32"
     >
       {translate("It was deleted here or in another window.")}

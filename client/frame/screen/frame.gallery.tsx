@@ -42,7 +42,7 @@ export default {
       name: "A document that is gone",
       show: () => (
         <div className="rounded-md border">
-          <MissingDocument />
+          <MissingDocument zibId="" />
         </div>
       ),
     },

@@ -5,33 +5,60 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type DeletedZib, fetchTrashPages, type TrashPage } from "#client/model/trash/deleted_zibs.ts";
 import { previewDeletedZibs } from "#client/model/trash/preview.ts";
 import { restoreDeletedZibs } from "#client/model/trash/restoring.ts";
-import { groupZibByDeletedDate, type TrashEvent, zibsToRestore } from "#client/model/trash/trash_events.ts";
+import {
+  deletedWithin,
+  groupZibByDeletedDate,
+  type TrashEvent,
+  type TrashScope,
+  trashScopeOf,
+  zibsToRestore,
+} from "#client/model/trash/trash_events.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
-import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { findZib, titleOf } from "../documents/documents.ts";
 import { dayAndTime, timeOfDay, weekdayAndDate } from "../language/dates.ts";
+import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 
 const focusId = [{ type: FocusContext.Document }, { type: FocusContext.HierarchyEditorTree }];
 
-/** What was deleted, by the minute in which it was. It can be looked at and brought back. */
-export function Trash(): ReactElement {
+/** What was deleted. With a note, only that one, or what was deleted from it. */
+export function Trash({ zibId }: { zibId?: string }): ReactElement {
+  return zibId ? <TrashOf key={zibId} zibId={zibId} /> : <DeletedNotes />;
+}
+
+function TrashOf({ zibId }: { zibId: string }): ReactElement {
+  const scope = useAsync(() => trashScopeOf(zibId), [zibId]);
+  return scope ? <DeletedNotes scope={scope} about={findZib(zibId)} /> : <div />;
+}
+
+interface DeletedNotesProps {
+  scope?: TrashScope;
+  /** From which they were deleted. */
+  about?: ZibObject;
+}
+
+/** By the minute in which they were. They can be looked at and brought back. */
+function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
   const [trash, setTrash] = useState<TrashPage>();
   const [failure, setFailure] = useState<unknown>();
   const [searchQuery, setSearchQuery] = useState("");
   const [chosenTime, setChosenTime] = useState<number>();
   const [numRestored, setNumRestored] = useState(0);
 
+  const wanted = (zibs: DeletedZib[]) => (scope ? deletedWithin(zibs, scope) : zibs);
   const { isLoading, run: readMore } = useAsyncAction(async () => {
     setFailure(undefined);
-    const isEnough = (zibs: DeletedZib[]) => groupZibByDeletedDate(zibs, { searchQuery }).length > 0;
+    const isEnough = (zibs: DeletedZib[]) => groupZibByDeletedDate(wanted(zibs), { searchQuery }).length > 0;
     try {
       const next = await fetchTrashPages(CURRENT_KNOWLEDGE_BASE, trash?.nextBeforeDeletedAt ?? undefined, isEnough);
       setTrash({ ...next, deletedZib: [...(trash?.deletedZib ?? []), ...next.deletedZib] });
@@ -45,14 +72,17 @@ export function Trash(): ReactElement {
   // What has been restored is listed no longer.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   const days = useMemo(
-    () => groupZibByDeletedDate(trash?.deletedZib ?? [], { searchQuery }),
+    () => groupZibByDeletedDate(wanted(trash?.deletedZib ?? []), { searchQuery }),
     [trash, searchQuery, numRestored],
   );
   const events = days.flatMap((day) => day.events);
   const chosen = events.find(({ time }) => time === chosenTime) ?? events[0];
 
   if (!trash && !failure) return <div />;
-  if (trash?.deletedZib.length === 0 || (events.length === 0 && !searchQuery && !trash?.hasMore && !failure)) {
+  if (
+    trash?.deletedZib.length === 0 ||
+    (events.length === 0 && !searchQuery && !scope && !trash?.hasMore && !failure)
+  ) {
     return (
       <EmptyState icon={TrashIcon} title={translate("The trash is empty")} className="pt-32">
         {translate("What you delete can be found and restored here.")}
@@ -61,8 +91,11 @@ export function Trash(): ReactElement {
   }
   return (
     <div className="@container mx-auto flex h-full max-w-[1040px] flex-col px-6 pt-11 max-md:pt-5">
-      <div className="flex items-center gap-6">
-        <h1 className="flex-1 font-[650] text-3xl">{translate("Trash")}</h1>
+      <div className="flex flex-wrap items-center gap-x-6 gap-y-3">
+        <h1 className="min-w-40 flex-1 truncate font-[650] text-3xl">
+          {about ? translate("Deleted from “{{title}}”", { title: titleOf(about) }) : translate("Trash")}
+        </h1>
+        {scope && <Button onClick={() => router.go("Trash")}>{translate("Show everything")}</Button>}
         <TextField
           className="w-60 min-w-0"
           icon={SidebarSearchIcon}

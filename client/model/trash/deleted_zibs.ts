@@ -4,6 +4,7 @@ import { type DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/rec
 import { baseRemoveReason, RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import {
   CURRENT_KNOWLEDGE_BASE,
   isLocalKnowledgeBase,
@@ -47,7 +48,14 @@ export async function fetchTrashPage(
   beforeDeletedAt?: number,
 ): Promise<TrashPage> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
-  if (isSynced(owner)) return post("/trash/page", { knowledgeBaseId: owner, beforeDeletedAt });
+  if (isSynced(owner)) {
+    // What was deleted a moment ago is to be there too. Without it, the rest is still worth showing.
+    if (!beforeDeletedAt)
+      await getDatabaseCache()
+        .syncAll(true, "trash2")
+        .catch(() => {});
+    return post("/trash/page", { knowledgeBaseId: owner, beforeDeletedAt });
+  }
   await waitUntilChangesAreStored("trash");
   const found = await deletedDocuments(owner, `quanta WHERE ${TIME} < ? ORDER BY ${TIME} DESC LIMIT ?`, [
     beforeDeletedAt ?? Number.MAX_SAFE_INTEGER,

@@ -77,6 +77,25 @@ test("paging through a large removal meets each note once", async () => {
   expect([deletedZib.length, new Set(deletedZib.map(({ _id }) => _id)).size, hasMore]).toEqual([1101, 1101, false]);
 });
 
+test("the trash can be asked for one note, or for what was deleted from a document", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPage } = await import("./deleted_zibs.ts");
+  const { deletedWithin, trashScopeOf } = await import("./trash_events.ts");
+  const doc = await createZib("userE");
+  const shown = await createZib("userE", { parent: doc._id });
+  const line = await createZib("userE", { parent: shown._id });
+  const below = await createZib("userE", { parent: line._id });
+  const other = await createZib("userE");
+  for (const zib of [line, other]) await zib.remove(RemoveReason.TEST);
+  await flush();
+  const { deletedZib } = await fetchTrashPage("userE");
+  const asked = async (id: string) => {
+    const found = deletedWithin(deletedZib, await trashScopeOf(id, "userE"));
+    return found.map(({ _id }) => _id).sort();
+  };
+  expect([await asked(doc._id), await asked(other._id)]).toEqual([[line._id, below._id].sort(), [other._id]]);
+});
+
 test("the preview shows removed lines as they stood, and the knowledge base notices nothing", async () => {
   const { createZib, flush } = await openModel(server);
   const { fetchTrashPage } = await import("./deleted_zibs.ts");

@@ -3,11 +3,13 @@ import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
+import { getZibCollection } from "../zib/zib_collection.ts";
 import { type DeletedZib, isRestorable } from "./deleted_zibs.ts";
 
-const { APPLIED_POWERUPS, DELETION_REASON, TYPE } = ZibFieldKeys;
+const { APPLIED_POWERUPS, DELETION_REASON, PORTAL_DIRECTLY_INCLUDED_ZIB, TYPE } = ZibFieldKeys;
 
 /** One action of the user, as people remember it: what was removed within the same minute. */
 export interface TrashEvent {
@@ -28,6 +30,26 @@ export interface TrashDay {
 export type TrashScope = (zib: DeletedZib) => boolean;
 
 const canComeBack: TrashScope = (zib) => isRestorable(zib, zib.owner);
+
+/** Who looks for a note that is gone wants it back; of one that is there, what was deleted from it. */
+export async function trashScopeOf(zibId: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<TrashScope> {
+  const document = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
+  if (!document) return (zib) => zib._id === zibId && canComeBack(zib);
+  const shown = [document, ...(await document.descendantsInViewSortedAsync())];
+  const shownIds = new Set(shown.map(({ _id }) => _id));
+  const itemIds = new Set(shown.flatMap((zib) => Object.keys(zib[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {})));
+  return (zib) => (shownIds.has(zib.parent ?? "") || itemIds.has(zib._id)) && canComeBack(zib);
+}
+
+/** What the scope holds, with all that was deleted below it. */
+export function deletedWithin(zibs: readonly DeletedZib[], scope: TrashScope): DeletedZib[] {
+  const found = new Set<string>();
+  for (let level = zibs.filter(scope); level.length > 0; ) {
+    for (const { _id } of level) found.add(_id);
+    level = zibs.filter(({ _id, parent }) => found.has(parent ?? "") && !found.has(_id));
+  }
+  return zibs.filter(({ _id }) => found.has(_id));
+}
 
 export const deletedAtOf = (zib: DeletedZib): number => zib[DELETED_AT] ?? zib[SyncFieldKeys.U_LAST_UPDATE_TIME] ?? 0;
 
