@@ -32,6 +32,7 @@ export const settingsTable = {
     defaultValue: "never",
   }),
   collapseCompletedTodos: flag("collapseCompletedTodos", Sync),
+  enableTodoPage: flag("enableTodoPage", Sync, true),
   showDocumentStatuses: flag("showDocumentStatuses", Sync),
   sidebarConfiguration: createSetting<"pinned_and_unpinned" | "only_pinned" | "draft_finished_pinned">({
     key: "sidebarConfiguration",

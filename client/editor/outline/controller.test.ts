@@ -162,6 +162,15 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     expect(await stored()).toBe("one\n\nfour");
   });
 
+  test("lines that have been moved out can have those that followed them below them afterwards", async () => {
+    await openAt(port, "one\n  a\n  [b]\n  [c]\n  d\n  e\ntwo");
+    await outline.outdent();
+    await outline.moves.outdentInOriginalLocation();
+    expect(await stored()).toBe("one\n  a\nb\nc\n  d\n  e\ntwo");
+    await outline.moves.outdentInOriginalLocation();
+    expect(await stored()).toBe("one\n  a\nb\nc\n  d\n  e\ntwo");
+  });
+
   test("Shift+Tab can take along the lines that followed", async () => {
     provide(outlineSettings, { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => true });
     await openAt(port, "one\n  a\n  |b\n    b1\n  c\n  d\ntwo");

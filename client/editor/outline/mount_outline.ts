@@ -12,6 +12,7 @@ import { clickBadge } from "./badges/badge_clicks.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
 import { HoveredPortal } from "./badges/hovered_portal.ts";
 import { ReferenceBadges } from "./badges/reference_badges.ts";
+import { TodoDates } from "./badges/todo_dates.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { END_OF_LINE } from "./editing/outline_focus.ts";
 import { CaretMoves } from "./keyboard/caret_moves.ts";
@@ -82,6 +83,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly insertButton = new InsertButton();
   private readonly referenceBadges: ReferenceBadges;
   private readonly duplicateBadge: DuplicateBadge;
+  private readonly todoDates: TodoDates;
   private readonly onScreen: OutlineOnScreen;
   private readonly caretMoves: CaretMoves;
   private readonly listening = new AbortController();
@@ -112,6 +114,7 @@ export class MountedOutline implements OutlineDisplay {
       notes,
       texts,
       listPositions: this.listPositions,
+      proposedEdits: this.controller.proposedEdits,
       nodeAfter: (node) => tree.nodesAsList[node.row + 1],
     });
     this.stickyLines = new StickyLines({
@@ -140,6 +143,7 @@ export class MountedOutline implements OutlineDisplay {
     });
     this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
     this.duplicateBadge = new DuplicateBadge(this.view, notes);
+    this.todoDates = new TodoDates(this.view, this.controller);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey);
     });
@@ -166,7 +170,7 @@ export class MountedOutline implements OutlineDisplay {
     this.listening.abort();
     for (const stop of this.stopListening) stop();
     this.referenceBadges.dispose();
-    this.duplicateBadge.follow(undefined);
+    this.readLine(undefined);
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
@@ -227,7 +231,7 @@ export class MountedOutline implements OutlineDisplay {
     this.listPositions.forget();
     this.view.updateAfterEdit();
     this.toggle.update();
-    this.lookForDuplicates(this.live?.node);
+    this.readLine(this.live?.node);
     // The line with the caret has come or gone, or selected ones have.
     const { focus } = this.controller;
     const selected = focus.selectedNodes;
@@ -270,7 +274,7 @@ export class MountedOutline implements OutlineDisplay {
     if (nodes.some((node) => node.depth === 0) && this.live?.node.depth !== 0) this.drawTitle();
     if (this.live && nodes.includes(this.live.node)) {
       this.live.takeStoredText();
-      this.lookForDuplicates(this.live.node);
+      this.readLine(this.live.node);
     }
     if (hasNewLook) this.listPositions.forget();
     const changed = hasNewLook && nodes.some((node) => node.depth === 0) ? this.view.mountedNodes : nodes;
@@ -278,9 +282,11 @@ export class MountedOutline implements OutlineDisplay {
     this.toggle.update();
   }
 
-  /** The badge offers to merge them, which is an edit. */
-  private lookForDuplicates(node: EditorTreeNode | undefined): void {
-    this.duplicateBadge.follow(this.controller.readOnly ? undefined : node);
+  /** The badges at the line with the caret offer edits. */
+  private readLine(node: EditorTreeNode | undefined): void {
+    const editable = this.controller.readOnly ? undefined : node;
+    this.duplicateBadge.follow(editable);
+    this.todoDates.follow(editable);
   }
 
   private drawTitle(): void {
@@ -314,7 +320,7 @@ export class MountedOutline implements OutlineDisplay {
     if (node?.depth === 0 && !this.options.titleElement) this.options.onEmptied?.();
     if (node !== before?.node) {
       this.live = node && this.goLive(node);
-      this.lookForDuplicates(node);
+      this.readLine(node);
     }
     if (this.live) this.showCaret(this.live);
     // The new line has taken the native focus by now: keyboards on screen stay open.

@@ -1,4 +1,5 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { EditorNodeType } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -47,7 +48,7 @@ export function focusZibInDocumentPane(documentId: string, zibId: string): void 
   focusLine(paneFor(documentId), documentId, zibId, 0);
 }
 
-/** Makes the first lines of a document of what was copied elsewhere, before the user's eyes. */
+/** Makes the first lines of a document of what was copied elsewhere, before the user's eyes. An empty one gives way. */
 export async function magicCopyPasteOntoDocument(documentId: string, html: string): Promise<void> {
   const controller = await Promise.race([getOrOpenControllerForDocument(documentId), sleep(LONGEST_OPENING_MS)]);
   if (!controller || controller.readOnly) {
@@ -55,7 +56,11 @@ export async function magicCopyPasteOntoDocument(documentId: string, html: strin
     return;
   }
   const { htmlToLineTree } = await import("#client/editor/clipboard/html/html_lines.ts");
-  controller.clipboard.insertAt(controller.tree.root, await htmlToLineTree(html));
+  const lines = await htmlToLineTree(html);
+  const { clipboard, edits, tree } = controller;
+  const [first] = tree.root.childrenNodes;
+  const isPlaceThere = first?.nodeType === EditorNodeType.ZIB && edits.isEmpty(first);
+  clipboard.insertAt(isPlaceThere ? first : tree.root, lines);
 }
 
 function paneFor(documentId: string): string {

@@ -24,6 +24,8 @@ import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./docum
 const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
 
 const END_OF_TEXT = 99_999;
+/** In pixels. */
+const ROOM_FOR_SIDEBAR = 1000;
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
@@ -32,7 +34,9 @@ export function provideZibNavigation(): void {
     openSpecialPage: async (zib) => tryOpenZibOverride(zib),
     showLine,
     showAsPage,
+    hasRoomBeside: () => innerWidth > ROOM_FOR_SIDEBAR,
     showLineInSidebar: async ({ document, portalId, zib }) => {
+      if (zib !== document) markLineToShow(portalId, zib._id);
       setSidebarDocument(document._id);
       focusLine(SIDE_PANE, portalId, zib._id, END_OF_TEXT);
     },

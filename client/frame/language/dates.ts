@@ -54,6 +54,17 @@ export function dayWithYear(date: Date): string {
   return new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "medium" }).format(date);
 }
 
+/** "Yesterday", "Today", "Tomorrow", else "Mar 9", with the year where it is another one. */
+export function dayNear(date: Date, today: Date): string {
+  const days = daysBetween(today, date);
+  const language = getInterfaceLocale();
+  if (Math.abs(days) <= 1) {
+    return withCapital(new Intl.RelativeTimeFormat(language, { numeric: "auto" }).format(days, "day"));
+  }
+  if (date.getFullYear() !== today.getFullYear()) return dayWithYear(date);
+  return new Intl.DateTimeFormat(language, { day: "numeric", month: "short" }).format(date);
+}
+
 /** Such as "Monday, March 9". */
 export function weekdayAndDate(time: number): string {
   return new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "long", month: "long", day: "numeric" }).format(time);

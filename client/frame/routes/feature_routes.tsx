@@ -1,5 +1,7 @@
 import { Suspense } from "react";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
@@ -8,7 +10,8 @@ const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
 );
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
-const Trash = lazyComponent<object>(async () => (await import("#client/frame/trash/trash_page.tsx")).Trash);
+const TodosPage = lazyComponent<object>(async () => (await import("#client/frame/todos/todos_page.tsx")).TodosPage);
+const Trash = lazyComponent(async () => (await import("#client/frame/trash/trash_page.tsx")).Trash);
 
 /** The screens of features. Their code loads when they are first shown. */
 export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
@@ -46,13 +49,26 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       ),
   })
   .route({
+    name: "Todos",
+    path: "/todos",
+    title: "To-dos",
+    action() {
+      if (!UserDataStore.enableTodoPage.getNonReactive()) return router.redirect(router.pathFor("Root"));
+      showScreen(
+        <Suspense>
+          <TodosPage />
+        </Suspense>,
+      );
+    },
+  })
+  .route({
     name: "Trash",
     path: "/trash",
     title: "Trash",
-    action: () =>
+    action: (_, { zibId }) =>
       showScreen(
         <Suspense>
-          <Trash />
+          <Trash zibId={zibId} />
         </Suspense>,
       ),
   });

@@ -3,6 +3,7 @@ import {
   LayersIcon,
   NotesIcon,
   SidebarSearchIcon,
+  SquareCheckIcon,
   TagIcon,
   TextDocumentIcon,
   TrashIcon,
@@ -16,6 +17,7 @@ const iconsByRoute: Record<string, Icon> = {
   Notes: NotesIcon,
   Search: SidebarSearchIcon,
   Tags: TagIcon,
+  Todos: SquareCheckIcon,
   Trash: TrashIcon,
 };
 

@@ -1,22 +1,38 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { router } from "./page_router.ts";
+import type { RouteParams } from "./route_table.ts";
 
-/** Notes that have a page of their own in place of their outline. Its route gets the parameter `zibId`, and is `disabled` while its feature is off. */
-const overrides = [
+const { Class, Exam } = BuiltInPowerupCode;
+
+interface Override {
+  /** It is `disabled` while its feature is off. */
+  route: string;
+  appliesTo(zib: ZibObject): boolean;
+  paramsFor(zib: ZibObject): RouteParams;
+}
+
+/** Notes that have a page of their own in place of their outline. */
+const overrides: readonly Override[] = [
   {
     route: "Next.course",
-    appliesTo: (zib: ZibObject) => zib.isFolder() && zib.hasPowerup(BuiltInPowerupCode.Class),
+    appliesTo: (zib) => zib.isFolder() && zib.hasPowerup(Class),
+    paramsFor: ({ _id }) => ({ zibId: _id }),
+  },
+  {
+    route: "LearningExamPage",
+    appliesTo: (zib) => zib.hasPowerup(Exam) || zib.isExamCollectionOfDocuments(),
+    paramsFor: ({ _id }) => ({ examId: _id }),
   },
 ];
 
-export function findZibOverride(zib: ZibObject): { route: string } | undefined {
+export function findZibOverride(zib: ZibObject): Override | undefined {
   return overrides.find(({ route, appliesTo }) => router.has(route) && appliesTo(zib));
 }
 
 /** False when the caller has to open the note itself. */
 export function tryOpenZibOverride(zib: ZibObject): boolean {
   const override = findZibOverride(zib);
-  if (override) router.go(override.route, { zibId: zib._id });
+  if (override) router.go(override.route, override.paramsFor(zib));
   return override !== undefined;
 }

@@ -16,6 +16,7 @@ import {
   PlusIcon,
   RefreshIcon,
   SparklesOneIcon,
+  SquareCheckIcon,
   TagIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
@@ -39,6 +40,7 @@ export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): 
 export function knowledgeBaseEntries(): MenuEntry[] {
   const theme = UserDataStore.darkMode.getNonReactive();
   const showsPreviews = UserDataStore.previewZibOnHover.getNonReactive() !== "never";
+  const hasTodoPage = UserDataStore.enableTodoPage.getNonReactive();
   const themes = { system: translate("Like the system"), light: translate("Light"), dark: translate("Dark") } as const;
   return [
     ...knowledgeBaseList(),
@@ -71,6 +73,12 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       isSelected: showsPreviews,
       action: () =>
         void UserDataStore.previewZibOnHover.set(showsPreviews ? "never" : "queue-and-editor", NOT_FOR_UNDO),
+    },
+    {
+      label: translate("Page of to-dos"),
+      artwork: SquareCheckIcon,
+      isSelected: hasTodoPage,
+      action: () => void UserDataStore.enableTodoPage.set(!hasTodoPage, NOT_FOR_UNDO),
     },
     {
       label: translate("Keyboard shortcuts"),

@@ -18,6 +18,7 @@ import {
   PanelLeftIcon,
   PlusIcon,
   SidebarSearchIcon,
+  SquareCheckIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu, onOpenCreateMenu } from "../documents/create_menu.ts";
@@ -27,6 +28,7 @@ import { keepFocus } from "../screen/keep_focus.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
 import { panes } from "../tabs/window_tabs.ts";
+import { useHasTodos } from "../todos/todo_lists.ts";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
@@ -43,6 +45,7 @@ export function LeftSidebar(): ReactElement {
   const routeName = useReactive(() => router.current().name, [], "routeName");
   const isToday = useReactive(showsToday, [], "showsToday");
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
+  const hasTodos = useHasTodos();
   const fileDrop = useFileDrop();
   const createButton = useRef<HTMLButtonElement>(null);
   useEffect(
@@ -92,6 +95,14 @@ export function LeftSidebar(): ReactElement {
             }
             isCurrent={routeName?.startsWith("Flashcards")}
             onClick={() => router.go("Flashcards")}
+          />
+        )}
+        {hasTodos && (
+          <SidebarRow
+            icon={SquareCheckIcon}
+            label={translate("To-dos")}
+            isCurrent={routeName === "Todos"}
+            onClick={() => router.go("Todos")}
           />
         )}
         <SidebarRow

@@ -71,6 +71,7 @@ const upgrades = [
   "dontShowAutomaticSearchPortals",
   "editLaterCreationDate",
   "fixDuplicateDrawingItems",
+  "fixKBList",
   "mergeDupeUserDataItems",
   "migrateAutoTemplateToNewSystem",
   "migrateClozeHintsPlugin",

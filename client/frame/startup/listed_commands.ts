@@ -2,6 +2,8 @@ import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { TrashIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
@@ -14,7 +16,13 @@ export function listedCommands(lookup: CommandLookup): SlashCommand[] {
 /** Among commands for a line, a bare "Delete" would be taken for one of them. */
 function getDocumentCommands({ document }: CommandLookup): SlashCommand[] {
   if (!document) return [];
-  return usableOptions(documentMenu(document))
+  // What was deleted from it.
+  const itsTrash: MenuOption = {
+    label: translate("Trash"),
+    artwork: TrashIcon,
+    action: () => router.go("Trash", {}, { zibId: document._id }),
+  };
+  return usableOptions([...documentMenu(document), itsTrash])
     .flatMap((option) => (option.options ? usableOptions(option.options) : [option]))
     .flatMap(({ label, artwork, action }) => {
       if (!action || typeof label !== "string") return [];
@@ -42,6 +50,9 @@ function getSiteMapCommands(): SlashCommand[] {
   const pages = [
     { route: "Search", name: translate("Search Page"), keywords: "find all results" },
     { route: "Tags", name: translate("Tags"), keywords: "all labels pinned new create" },
+    ...(UserDataStore.enableTodoPage.getNonReactive()
+      ? [{ route: "Todos", name: translate("To-dos"), keywords: "tasks due open done" }]
+      : []),
     { route: "Trash", name: translate("Trash"), keywords: "deleted removed restore recover" },
     ...(usesCards ? [{ route: "Flashcards.streak", name: translate("Streak History"), keywords: "days goal" }] : []),
   ];

@@ -41,8 +41,8 @@ export function isTodaysDocument(zib: ZibObject): boolean {
   return dayOfDailyDocument(zib) === toDayText(today());
 }
 
-/** Today lasts until the hour at which the user's days begin. Who shows it is told then. */
-function today(): Date {
+/** As a local midnight. It lasts until the hour at which the user's days begin. Who shows it is told then. */
+export function today(): Date {
   reactOnNewDay();
   return startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
 }

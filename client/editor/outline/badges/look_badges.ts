@@ -7,9 +7,11 @@ import "./badges.css";
 
 /** At the right end of a line, as far as its look tells. What counts references adds its own. */
 export function drawBadges(row: HTMLElement, look: LineLook, before: LineLook | undefined): void {
-  const { tags, powerups, hiddenChildren, isForLater, laterMessage, isCode, codeLanguage, isRightOption } = look;
+  const { tags, powerups, hiddenChildren, isForLater, laterMessage, isCode, codeLanguage, isRightOption, taskDates } =
+    look;
   if (before) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
   if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
+  if (taskDates) addBadge(row, "outline-task-dates", taskDates);
   if (tags || powerups) {
     const group = addBadge(row, "outline-tags", "");
     for (const { id, name } of tags ?? []) addText(group, "outline-tag", name).dataset.tagId = id;

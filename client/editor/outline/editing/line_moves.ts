@@ -27,6 +27,9 @@ interface MoveOptions {
  * returns, written when its promise resolves.
  */
 export class LineMoves {
+  /** Lines that have left others behind them, and where those begin. */
+  private lastOutdent: { parentZibId: string; portalId: string; zibIds: string[]; end: number } | undefined;
+
   constructor(private readonly parts: OutlineParts) {}
 
   canIndent(nodes: readonly EditorTreeNode[]): boolean {
@@ -108,7 +111,14 @@ export class LineMoves {
       await notes.removeFormat(idsOf(todos), "todo");
     };
     const takesFollowing = outlineSettings().outdentsWithFollowing() && last.nodeType === EditorNodeType.ZIB;
+    this.lastOutdent = undefined;
     if (!takesFollowing || following.length === 0) {
+      this.lastOutdent = {
+        parentZibId: parent.zibId,
+        portalId: parent.portalId,
+        zibIds: idsOf(nodes),
+        end: nodes[0].nodePositionAmongstSiblings,
+      };
       await this.move(nodes, outer, behind, "outdentZib", { alongWith: endList });
       return;
     }
@@ -120,6 +130,17 @@ export class LineMoves {
       await endList();
     };
     await this.move(nodes, outer, behind, "outdentZib", { alongWith });
+  }
+
+  /** The lines that followed those moved out last go below them, so that all stand where they stood before. */
+  async outdentInOriginalLocation(): Promise<void> {
+    const { tree } = this.parts;
+    const { parentZibId, portalId, zibIds, end } = this.lastOutdent ?? {};
+    this.lastOutdent = undefined;
+    const following = tree.getNodeForZibAndPortal(parentZibId, portalId)?.childrenNodes.slice(end) ?? [];
+    const last = tree.getNodeForZibAndPortal(zibIds?.at(-1), portalId);
+    if (last && following.length > 0)
+      await this.move(following, last, last.childrenNodes.length, "outdentInOriginalLocation");
   }
 
   /** Up (-1) or down (1) among the siblings. */

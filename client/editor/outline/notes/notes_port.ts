@@ -68,6 +68,8 @@ export interface LineLook {
   /** A document whose lines have none. */
   hidesBullets?: boolean;
   todo?: "open" | "done";
+  /** When it is to be done, in words. */
+  taskDates?: string;
   isListItem?: boolean;
   isCardItem?: boolean;
   /** The lines below are options, of which the user chooses. */

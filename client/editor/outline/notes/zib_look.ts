@@ -1,11 +1,13 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
+import { taskOfZib } from "#client/model/todos/tasks.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { LazyCacheFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
 import { hiddenChildrenIn } from "../badges/hidden_children.ts";
+import { describeTaskDates } from "../badges/task_dates.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
 const { Callout, Divider, Document, EditLater, Header, Highlight, MultiLineCard, MultipleChoice } = BuiltInPowerupCode;
@@ -24,6 +26,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
     isForLater: zib.isInEditLater(),
     laterMessage: laterMessageOf(zib),
+    taskDates: taskDatesOf(zib),
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
     isDocument: zib.hasPowerup(Document),
     isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
@@ -109,6 +112,10 @@ function isTreePortal(portal: ZibObject | undefined): boolean {
 function todoOf(zib: ZibObject): LineLook["todo"] {
   if (!zib.hasPowerup(Todo)) return undefined;
   return zib.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished" ? "done" : "open";
+}
+
+function taskDatesOf(zib: ZibObject): string | undefined {
+  return (zib.hasPowerup(Todo) && describeTaskDates(taskOfZib(zib))) || undefined;
 }
 
 function laterMessageOf(zib: ZibObject): string | undefined {

@@ -1,5 +1,6 @@
 import { type ReactElement, type Ref, Suspense } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -11,6 +12,9 @@ import { DocumentFacts } from "./document_facts.tsx";
 import { EnableTypeInAnswerButton } from "./type_in_answer.tsx";
 
 const TodoDocumentFields = lazyComponent(async () => (await import("./todo_fields.tsx")).TodoDocumentFields);
+const PinnedDocumentTodos = lazyComponent(
+  async () => (await import("../../todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
+);
 const FolderStatusBars = lazyComponent(async () => (await import("./folder_status.tsx")).FolderStatusBars);
 
 interface DocumentHeaderProps {
@@ -22,12 +26,13 @@ interface DocumentHeaderProps {
 
 /** All that stands above the lines of a document. */
 export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProps): ReactElement {
-  const { zib, isTodo, isFolder, isExplicitFolder } = useReactive(
+  const { zib, isTodo, showsTodos, isFolder, isExplicitFolder } = useReactive(
     () => {
       const zib = findZib(zibId);
       return {
         zib,
         isTodo: zib?.getTodoStatus(),
+        showsTodos: zib?.[ZibFieldKeys.PINNED_TODOS_PANEL] === true,
         isFolder: zib?.isFolder(),
         isExplicitFolder: zib?.isExplicitFolder(),
       };
@@ -44,6 +49,7 @@ export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProp
         <DocumentFacts zibId={zibId} readOnly={readOnly} />
         <Suspense>
           {zib && isTodo && <TodoDocumentFields zib={zib} readOnly={readOnly} />}
+          {zib && showsTodos && !readOnly && <PinnedDocumentTodos document={zib} />}
           {zib && isFolder && <FolderStatusBars folder={zib} />}
         </Suspense>
         {zib && !readOnly && <EnableTypeInAnswerButton document={zib} />}

@@ -1,0 +1,15 @@
+import type { TaskDate, TaskFields } from "#client/model/todos/tasks.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+
+/** "Mon, Dec 28, 17:00". */
+export function describeTaskDates({ dueDate, startDate, priority }: TaskFields): string {
+  const start = startDate && translate("from {{when}}", { when: inWords(startDate) });
+  const parts = [start, dueDate && inWords(dueDate), priority && `!${priority}`];
+  return parts.filter(Boolean).join(" · ");
+}
+
+function inWords({ date, time }: TaskDate): string {
+  const parts = { weekday: "short", day: "numeric", month: "short" } as const;
+  const day = new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(date);
+  return time ? `${day}, ${time}` : day;
+}

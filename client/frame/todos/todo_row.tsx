@@ -1,0 +1,54 @@
+import type { ReactElement } from "react";
+import { today } from "#client/model/daily/daily_documents.ts";
+import { todoEntryOf } from "#client/model/todos/todo_views.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { RefreshIcon } from "#client/ui/icons/icons.ts";
+import { dayNear } from "../language/dates.ts";
+
+/** In pixels. */
+export const TODO_ROW_HEIGHT = 36;
+
+interface TodoRowProps {
+  zib: ZibObject;
+  onToggled?(zibId: string): void;
+}
+
+/** Its text leads to the line. */
+export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
+  const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib], "TodoRow");
+  const title = task.title.trim() || translate("Untitled");
+  const now = useReactive(today, [], "today");
+  const date = (task.dueDate ?? task.startDate)?.date;
+  const isLate = !isCompleted && !!task.dueDate && task.dueDate.date < now;
+  return (
+    <div className="flex h-9 items-center gap-2.5 rounded-sm px-2 text-ui hover:zq-clr-background-secondary">
+      <Checkbox
+        aria-label={title}
+        checked={isCompleted}
+        onChange={() => {
+          onToggled?.(zib._id);
+          void zib.toggleTodoStatus();
+        }}
+      />
+      <button
+        type="button"
+        data-row
+        className={`min-w-0 flex-1 truncate text-start focus-visible:-outline-offset-2 ${isCompleted ? "line-through zq-clr-content-tertiary" : ""}`}
+        onClick={({ ctrlKey, metaKey, shiftKey }) =>
+          void zib.goToZib({ openInNewTab: ctrlKey || metaKey, openInNewPane: shiftKey })
+        }
+      >
+        {title}
+      </button>
+      {task.recurrence !== "None" && <RefreshIcon size={14} className="zq-clr-content-tertiary" />}
+      {date && (
+        <span className={`shrink-0 text-sm ${isLate ? "zq-clr-content-danger" : "zq-clr-content-tertiary"}`}>
+          {dayNear(date, now)}
+        </span>
+      )}
+    </div>
+  );
+}

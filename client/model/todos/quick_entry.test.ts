@@ -1,0 +1,69 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import type { RichText } from "#client/records/rich_text.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import { toDayText } from "./calendar_days.ts";
+import { addTaskFromTodoQuickEntry, findTodoQuickEntry } from "./quick_entry.ts";
+import { type TaskDate, taskOfZib } from "./tasks.ts";
+
+// A Sunday.
+const now = new Date(2026, 11, 27, 9);
+const inWords = (when: TaskDate | undefined) => when && [toDayText(when.date), when.time].filter(Boolean).join(" ");
+
+function read(text: RichText): unknown {
+  const { rest, fields } = findTodoQuickEntry(text, now) ?? {};
+  return rest && [rest, inWords(fields?.dueDate), inWords(fields?.startDate), fields?.priority];
+}
+
+test.each<[string, string, string?, string?, number?]>([
+  ["Pay the rent tomorrow", "Pay the rent", "2026-12-28"],
+  ["Pay  the rent, by Friday 5pm", "Pay  the rent", "2027-01-01 17:00"],
+  ["Call Anna at 9:30 today !1 ", "Call Anna", "2026-12-27 09:30", undefined, 1],
+  ["Lunch sunday at 12 pm", "Lunch", "2027-01-03 12:00"],
+  ["Revise from Monday until 12 January", "Revise", "2027-01-12", "2026-12-28"],
+  ["Send it in 3 days", "Send it", "2026-12-30"],
+  ["Renew the card next week", "Renew the card", "2027-01-03"],
+  ["Feb 29th report Dec 28th", "Feb 29th report", "2026-12-28"],
+  ["Party 2027-05-03", "Party", "2027-05-03"],
+])("“%s”", (text, ...expected) => {
+  const [rest, ...fields] = expected;
+  expect(read([text])).toEqual([[rest], ...[0, 1, 2].map((i) => fields[i])]);
+});
+
+test.each([
+  "tomorrow",
+  "Tomorrow is another day",
+  "See you tomorrow.",
+  "The train leaves at 17:00",
+  "Meet on 31 April",
+  "Version 3 of May",
+  "The cat sat",
+])("“%s” is a text as it stands", (text) => {
+  expect(read([text])).toBeUndefined();
+});
+
+test("what stands before the last words stays as it is", () => {
+  const reference = { i: "q", _id: "note" } as const;
+  expect(read([reference, " tomorrow"])).toEqual([[reference], "2026-12-28", undefined, undefined]);
+  expect(read([{ i: "m", text: "tomorrow", b: true }])).toBeUndefined();
+});
+
+beforeAll(() => {
+  registerBuiltInPowerups([]);
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+test("only for who wants it, a line becomes a to-do; one that is done stays done", async () => {
+  const zib = await openOutline("a\nb", { a: { key: ["Pay tomorrow"] }, b: { key: ["Call tomorrow"] } });
+  expect(await addTaskFromTodoQuickEntry(zib("a"))).toBe(false);
+  vi.spyOn(UserDataStore.enableTodoPage, "getNonReactive").mockReturnValue(true);
+  await zib("b").setTodoStatus("Finished");
+  for (const id of ["a", "b"]) expect(await addTaskFromTodoQuickEntry(zib(id))).toBe(true);
+  expect(["a", "b"].map((id) => [zib(id).key, zib(id).getTodoStatus()])).toEqual([
+    [["Pay"], "Unfinished"],
+    [["Call"], "Finished"],
+  ]);
+  expect(taskOfZib(zib("a")).dueDate).toBeDefined();
+});
