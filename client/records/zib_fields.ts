@@ -231,7 +231,7 @@ export const ZibFieldSchema = {
   ACTIVE_CARDS_IN_DECK: count("active_cards_in_deck"),
   DECK_NEXT_PRACTICE_TIME: time("deck_next_practice_time"),
   DECK_MASTERY_LEVEL_COUNTS: value<Record<string, number>>()("deck_mastery_level_counts"),
-  DECK_ACTIVE_STATUS_CACHE: text("deck_active_status_cache"),
+  DECK_ACTIVE_STATUS_CACHE: count("deck_active_status_cache"),
   CARDS_IN_QUEUE_IN_DECK: count("cards_in_queue_in_deck"),
   EXAM_PROGRESS_SNAPSHOT: value<Record<string, any>>()("exam_progress_snapshot", inBackups),
   ALREADY_SCHEDULED_CARDS_FOR_RETRIEVABILITIY_PERIOD: count("cards_scheduled_for_retrievability_period"),

@@ -19,7 +19,7 @@ export function copyZib(zibId: string, text: string, data: DataTransfer): void {
 
 /** For other programs, the name of a note that leads to it. */
 export function noteAsHtml(zibId: string, text: string): string {
-  return `<a href="${linkToNote(zibId)}">${escapeHTML(text)}</a>`;
+  return `<a href="${linkToNote(zibId)}" target="_blank">${escapeHTML(text)}</a>`;
 }
 
 /** The note that was copied to be referred to. */

@@ -3,6 +3,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
@@ -25,17 +26,31 @@ export interface CachedCounts {
   deckMasteryLevelCounts(): Record<string, number>;
   /** Writes nothing when nothing has changed. Nothing for a Zib that the graph index has not met. */
   countOfActiveAndDueCardsRecomputeAndCache(): Promise<DeckCounts | undefined>;
+  /** They keep all of the counts and answer one. */
+  countOfActiveCardsRecomputeAndCache(): Promise<number | undefined>;
+  countOfDueCardsInQueueRecomputeAndCache(): Promise<number | undefined>;
+
+  /** What the decks around the Zib made of its cards when it was last worked out. */
+  cachedDeckActiveStatusRecursive(): DeckActiveStatus | undefined;
+  _recomputeAndCacheDeckActiveStatusRecursiveSlowInWorker(): Promise<DeckActiveStatus>;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends CachedCounts {}
 }
 
-const { ACTIVE_CARDS_IN_DECK, CARDS_IN_QUEUE_IN_DECK, DECK_MASTERY_LEVEL_COUNTS, DECK_NEXT_PRACTICE_TIME } =
-  ZibFieldKeys;
+const {
+  ACTIVE_CARDS_IN_DECK,
+  CARDS_IN_QUEUE_IN_DECK,
+  DECK_ACTIVE_STATUS_CACHE,
+  DECK_MASTERY_LEVEL_COUNTS,
+  DECK_NEXT_PRACTICE_TIME,
+} = ZibFieldKeys;
 
 defineZibMethods<CachedCounts>(
-  { worker: ["countOfActiveAndDueCardsRecomputeAndCache"] },
+  {
+    worker: ["countOfActiveAndDueCardsRecomputeAndCache", "_recomputeAndCacheDeckActiveStatusRecursiveSlowInWorker"],
+  },
   {
     countOfActiveCardsInDeckCached() {
       dependOnFields(this, ACTIVE_CARDS_IN_DECK);
@@ -55,6 +70,24 @@ defineZibMethods<CachedCounts>(
     },
     countOfActiveAndDueCardsRecomputeAndCache() {
       return withLock(`deckCounts:${this.owner}:${this._id}`, () => recompute(this));
+    },
+    async countOfActiveCardsRecomputeAndCache() {
+      return (await this.countOfActiveAndDueCardsRecomputeAndCache())?.activeCardsCount;
+    },
+    async countOfDueCardsInQueueRecomputeAndCache() {
+      return (await this.countOfActiveAndDueCardsRecomputeAndCache())?.dueCardsCount;
+    },
+
+    cachedDeckActiveStatusRecursive() {
+      dependOnFields(this, DECK_ACTIVE_STATUS_CACHE);
+      return (this[DECK_ACTIVE_STATUS_CACHE] as DeckActiveStatus | undefined) ?? undefined;
+    },
+    async _recomputeAndCacheDeckActiveStatusRecursiveSlowInWorker() {
+      await this.getTinyGraphAsync();
+      const status = this.getDeckActiveStatusRecursiveSlow();
+      const isStored = this[DECK_ACTIVE_STATUS_CACHE] === status;
+      if (!isStored) await this.update({ [DECK_ACTIVE_STATUS_CACHE]: status }, { dontAddToUndoRedo: true });
+      return status;
     },
   },
 );

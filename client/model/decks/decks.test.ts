@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { provide } from "#libs/shared/service.ts";
 import { questions } from "../card_settings/needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -76,6 +77,18 @@ test("counting a deck again writes nothing", async () => {
   getZibCollection(zib.owner).ReactiveStore.changes.addListener(listener);
   await zib.countOfActiveAndDueCardsRecomputeAndCache();
   expect(listener).not.toHaveBeenCalled();
+});
+
+test("a note keeps what the decks around it make of its cards, until that is worked out again", async () => {
+  const zib = await openOutline("deck\n  a");
+  const line = zib("a");
+  await zib("deck").setDeckStatus("Active");
+  expect(line.cachedDeckActiveStatusRecursive()).toBeUndefined();
+  const status = await line._recomputeAndCacheDeckActiveStatusRecursiveSlowInWorker();
+  await zib("deck").setDeckStatus("Paused");
+  expect([status, line.cachedDeckActiveStatusRecursive()]).toEqual([DeckActiveStatus.InAnyActive, status]);
+  await line._recomputeAndCacheDeckActiveStatusRecursiveSlowInWorker();
+  expect(line.cachedDeckActiveStatusRecursive()).toBe(DeckActiveStatus.OnlyInPaused);
 });
 
 test("the queue of a folder leaves out what is in a paused deck, unless that is the folder", async () => {

@@ -31,6 +31,7 @@ export interface Navigation {
   goToZibInSidebar(): Promise<void>;
   zoomIntoZibInSidebar(): Promise<void>;
   goToZibInPopup(): Promise<void>;
+  goToZibInSidebarOrFallbackToPopup(): Promise<void>;
   zoomIntoZibInPopup(): Promise<void>;
   openGraphView(options?: ZoomOptions): Promise<void>;
   viewZibMetadata(): void;
@@ -75,7 +76,7 @@ defineZibMethods<Navigation>(
       if (!options.skipSpecialPageNavigation && (await this.tryNavigateToSpecialPage())) return;
       await zibNavigation().showAsPage(this, options);
       void recordUsage(Trackables.ZoomIntoZib);
-      void recordUsage(Trackables.OutlinerFeatureUsed);
+      void recordUsage(Trackables.OutlinerFeatureUsed, { feature: "zoomIntoZib" });
       countVisit(this);
     },
     async goToZibInSidebar() {
@@ -86,6 +87,9 @@ defineZibMethods<Navigation>(
     },
     async goToZibInPopup() {
       await zibNavigation().showLineInPopup(await lineAt(this, await placeOf(this)));
+    },
+    goToZibInSidebarOrFallbackToPopup() {
+      return zibNavigation().hasRoomBeside() ? this.goToZibInSidebar() : this.goToZibInPopup();
     },
     zoomIntoZibInPopup() {
       return zibNavigation().showAsPageInPopup(this);

@@ -41,7 +41,8 @@ export const zibNavigation = service<{
   openSpecialPage(zib: ZibObject): Promise<boolean>;
   showLine(line: LineToShow, options: ShowOptions): Promise<void>;
   showAsPage(zib: ZibObject, options: ZoomOptions): Promise<void>;
-  /** Beside the page, or in a popup where there is no room. */
+  /** Whether a document fits beside the page. */
+  hasRoomBeside(): boolean;
   showLineInSidebar(line: LineToShow): Promise<void>;
   showAsPageInSidebar(zib: ZibObject): Promise<void>;
   showLineInPopup(line: LineToShow): Promise<void>;

@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
 import { listItemDepth } from "../zib/list_items.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -113,4 +114,15 @@ test("list items that two devices have put below each other still have a depth",
   expect(["doc", "a", "b"].map((id) => listItemDepth(zib(id)))).toEqual([0, 1, 2]);
   await zib("a").update({ parent: "b" });
   expect(listItemDepth(zib("a"))).toBe(2);
+});
+
+test("a new option gets the one colour that no other has, and none when all are taken", async () => {
+  const zib = await openOutline("property\n  a\n  b\n  c\n  d\n  e\n  f\n  new\n  late");
+  for (const [id, color] of Object.entries({ a: "Gray", b: "Red", c: "Orange", d: "Brown", e: "Green", f: "Blue" }))
+    await zib(id).setHighlightColor(color);
+  await zib("late").setHighlightColor("Purple");
+  await assignUnusedHighlightColor(zib("property"), zib("new"));
+  expect(zib("new").getHighlightColor()).toBe("Yellow");
+  await assignUnusedHighlightColor(zib("property"), zib("late"));
+  expect(zib("late").getHighlightColor()).toBeUndefined();
 });

@@ -15,6 +15,7 @@ import type { MergeOptions } from "./merge_plan.ts";
 export interface Duplicates {
   /** From memory; what a view shows is there. */
   hasSiblingZibsWithMatchingKey(): boolean;
+  hasDuplicateChildrenWithKeyAsync(): Promise<boolean>;
   siblingZibsWithMatchingKey(): Promise<ZibObject[]>;
   /** The children whose key is just this. */
   childrenZibsWithKeyAsync(item: RichTextItem): Promise<ZibObject[]>;
@@ -38,6 +39,9 @@ defineZibMethods<Duplicates>(
       const text = this[DUPLICATE_KEY_STRING];
       if (!text || RichTextStore.empty(this.key) || isUnmergeableByTags(this)) return false;
       return findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text).length > 1;
+    },
+    async hasDuplicateChildrenWithKeyAsync() {
+      return (await this.siblingZibsWithMatchingKey()).length > 0;
     },
     async siblingZibsWithMatchingKey() {
       return isUnmergeableByTags(this) ? [] : othersWithSame(this, DUPLICATE_KEY_STRING);

@@ -13,6 +13,8 @@ export interface TableCards {
   isTagStoredInTable(): boolean;
   /** The table in which the tag itself stands. Others only show the same rows. */
   isPrimaryTable(): boolean;
+  /** Whether the table as a whole can be a card. */
+  canEnableTableTestShowEntireTable(): boolean;
   setTableTestShowEntireTable(mode: "none" | "show_entire_table" | "test_cells"): Promise<void>;
   /** Called on a tag, a column or a cell. */
   getAssociatedTableForTableCell(): Promise<ZibObject | undefined>;
@@ -38,11 +40,14 @@ defineZibMethods<TableCards>(
     isPrimaryTable() {
       return this.isTableView() && !!this.getTagForSearchPortal()?.isGrandChildOf(this);
     },
+    canEnableTableTestShowEntireTable() {
+      return this.isPrimaryTable();
+    },
     async setTableTestShowEntireTable(mode) {
       const tag = await this.getTagForSearchPortalAsync();
       await tag?.getAncestorsAsync();
       const isWhole = mode === "show_entire_table";
-      if (isWhole && !this.isPrimaryTable()) {
+      if (isWhole && !this.canEnableTableTestShowEntireTable()) {
         const text = 'This is not the primary table for this tag, so "Show Entire Table" cannot be enabled';
         toasts().error(translate(text));
         return;

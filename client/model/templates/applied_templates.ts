@@ -9,6 +9,12 @@ import { createChildZib } from "../zib/new_zib.ts";
 import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
+interface SetTemplateOptions {
+  dontShowEmptyWarning?: boolean;
+  /** The outline in which the user chose it. There the properties that show elsewhere are no content. */
+  contextRootZibId?: string;
+}
+
 /** A template stands below its tag and says what an instance begins with. */
 export interface AppliedTemplates {
   /** Called on a tag, as the next four. */
@@ -25,7 +31,7 @@ export interface AppliedTemplates {
   /** The templates of the Zib's tags that it could have too. */
   potentialTemplates(): ZibObject[];
   /** In place of another one. Taken off again, it leaves what the user has changed or added. */
-  setTemplate(template: ZibObject, isApplied: boolean, options?: { dontShowEmptyWarning?: boolean }): Promise<void>;
+  setTemplate(template: ZibObject, isApplied: boolean, options?: SetTemplateOptions): Promise<void>;
   getTemplateNameAsString(withTagName?: boolean): string;
 }
 
@@ -85,7 +91,8 @@ defineZibMethods<AppliedTemplates>(
       await this.setAppliedTemplates(isApplied ? [template] : []);
       if (isApplied) await takeLookFrom(template, this);
       await this.updateThisInstanceToMatchTemplate(template, isApplied);
-      if (isApplied && !options.dontShowEmptyWarning) await warnIfEmpty(template);
+      if (!isApplied || options.dontShowEmptyWarning) return;
+      await warnIfEmpty(template, options.contextRootZibId === this._id);
     },
     getTemplateNameAsString(withTagName = false) {
       const name = this.getKeyAsString() || translate("Untitled Template");
@@ -108,11 +115,11 @@ async function takeLookFrom(template: ZibObject, instance: ZibObject): Promise<v
 }
 
 /** Properties that show elsewhere than in the outline are content too. */
-async function warnIfEmpty(template: ZibObject): Promise<void> {
+async function warnIfEmpty(template: ZibObject, isOwnOutline: boolean): Promise<void> {
   if ((await template.portalContext(template._id).visibleChildrenZibAsync()).length > 0) return;
   const slots = (await (await template.parentZibAsync())?.slotsOfThisTagAsync()) ?? [];
   const shownElsewhere: unknown[] = [FieldLocation.BELOW, FieldLocation.RIGHT];
-  if (slots.some((slot) => shownElsewhere.includes(slot[ZibFieldKeys.FIELD_LOCATION]))) return;
+  if (!isOwnOutline && slots.some((slot) => shownElsewhere.includes(slot[ZibFieldKeys.FIELD_LOCATION]))) return;
   const templateName = template.getTemplateNameAsString();
   toasts().warning(translate('The template "{{templateName}}" has no content to apply.', { templateName }));
 }

@@ -18,6 +18,8 @@ export interface SlotsFromTemplatesInfo {
 export interface PropertyOverview {
   /** Worked out in the background, once until something about the properties changes. Empty until then. */
   slotsFromTemplatesInfoAsyncReactive(): SlotsFromTemplatesInfo;
+  /** For changes that tell nobody of themselves. */
+  invalidateSlotsFromTemplatesInfo(): void;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -54,6 +56,9 @@ defineZibMethods<PropertyOverview>(
         presentSlotsInstances: read(ids?.presentSlotsInstances),
         slotsInstancesWithMissingTypeParents: read(ids?.slotsInstancesWithMissingTypeParents),
       };
+    },
+    invalidateSlotsFromTemplatesInfo() {
+      propertiesChanged.dispatchEvent({ owner: this.owner, zibId: this._id });
     },
   },
 );

@@ -8,7 +8,7 @@ import {
   editLaterCreationDate,
   migrateHiddenColumnsToBeASearchPortalProperty,
 } from "./search_portals.ts";
-import { mergeDupeUserDatItems } from "./settings.ts";
+import { fixKBList, mergeDupeUserDatItems } from "./settings.ts";
 import {
   migrateAutoTemplateToNewSystem,
   migrateOldTagListsToFlatListsAndTemplates,
@@ -22,6 +22,7 @@ export const upgradesByHand = {
   dontShowAutomaticSearchPortals,
   editLaterCreationDate,
   fixDuplicateDrawingItems,
+  fixKBList,
   mergeDupeUserDataItems: mergeDupeUserDatItems,
   migrateAutoTemplateToNewSystem,
   migrateClozeHintsPlugin,

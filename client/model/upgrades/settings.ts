@@ -1,6 +1,8 @@
 import { createSetting, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { findSettingDocuments, type SettingDocument } from "#client/settings/setting_documents.ts";
-import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import { getSettingsCollection, SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -50,6 +52,18 @@ async function mergeIntoNewest(collection: DocumentCollection, documents: Settin
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 const isEntry = (value: unknown) => isRecord(value) && "v" in value;
+
+/** The backend knows which knowledge bases the account has. Its list is taken over once on each device. */
+export async function fixKBList(): Promise<void> {
+  await UserDataStoreUtils.waitUntilLoaded();
+  const { fixedKBListMarch2024, knowledgeBases } = UserDataStore;
+  if (!SignInStore.get() || fixedKBListMarch2024.getNonReactive()) return;
+  const list = await callServerApi("/knowledgebases/fix_kb_list", { method: "POST", data: {} });
+  // An account has at least its own.
+  if (!Array.isArray(list) || list.length === 0) return;
+  await knowledgeBases.set(list);
+  await fixedKBListMarch2024.set(true);
+}
 
 export const swapAIEnablementBoolean: UpgradeAction = async (context) => {
   const { enableAIFeatures, UNSAFE_DEPRECATED_optOutOfAIFeatures: optOut } = UserDataStore;

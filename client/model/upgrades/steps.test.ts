@@ -1,7 +1,10 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
+
+vi.mock("#client/storage/backend/backend_request.ts");
 
 async function openUpgrades() {
   return { ...(await openModel(server)), ...(await import("./global_upgrades.ts")) };
@@ -299,6 +302,21 @@ test("what the user chose in former versions goes on, and what was chosen since 
   await settings.disabledAiFeatures.set([]);
   await run();
   expect([settings.enableAIFeatures.get(), settings.disabledAiFeatures.get()]).toEqual([true, []]);
+});
+
+test("the backend's list of knowledge bases is taken over once, and never an empty one", async () => {
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { SignInStore } = await import("#client/storage/backend/sign_in.ts");
+  const { fixKBList } = await import("./settings.ts");
+  const ids = async (answer: unknown) => {
+    vi.mocked(callServerApi).mockResolvedValue(answer);
+    await fixKBList();
+    return UserDataStore.knowledgeBases.get().map(({ _id }) => _id);
+  };
+  const before = await ids([{ _id: "nobody is signed in" }]);
+  SignInStore.set({ user: { _id: "userA" }, token: "t" });
+  expect([await ids([]), await ids({})]).toEqual([before, before]);
+  expect([await ids([{ _id: "a" }]), await ids([{ _id: "b" }])]).toEqual([["a"], ["a"]]);
 });
 
 test("of a setting that was stored twice nothing is lost", async () => {
