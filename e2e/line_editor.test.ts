@@ -395,6 +395,13 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ],
   ["a cloze and what follows", [], 0, "{{hola}} there", [cloze("hola"), " there"]],
   [
+    "a cloze that is closed behind its hint",
+    [],
+    0,
+    "{{hola((hello))}} there",
+    [cloze("hola"), { ...cloze("hello"), [RichTextMark.CLOZE]: undefined, [RichTextMark.CLOZE_HINT]: true }, " there"],
+  ],
+  [
     "a cloze whose first letter was wrong, and a comma in place of a blank",
     [],
     0,
@@ -442,6 +449,14 @@ test("a command leaves nothing in the text, and is never stored", async () => {
   await page.evaluate(() => window.linePage.lookup!.take());
   expect(await shownText()).toBe("Title");
   expect(await caretOffset()).toBe(5);
+});
+
+test("a query that an edit cuts in two is ordinary text as a whole", async () => {
+  await show([]);
+  await select(0);
+  await page.keyboard.type("/abc");
+  for (const key of ["ArrowLeft", "Control+b", "x"]) await page.keyboard.press(key);
+  await expect.poll(() => stored()).toEqual(["/ab", bold("x"), "c"]);
 });
 
 test.each([
@@ -492,6 +507,15 @@ test("in a React view, React draws inside items and never in the text that is ty
   expect(await stored()).toEqual(["two", { ...image, [RichTextMark.BOLD]: true }, bold("one")]);
   expect(await page.innerText("label")).toBe("twoa.pngone\n3 items");
   expect([complaints, opened.errors]).toEqual([[], []]);
+});
+
+test("a field that keeps tags shows them, and gives up the one that is taken off", async () => {
+  await page.evaluate(() => window.linePage.showInReact([], "a", "b"));
+  const bar = page.locator(".hierarchy-editor__tag-bar");
+  await expect.poll(() => bar.textContent()).toBe("ref aref b");
+  await page.getByRole("button", { name: "Remove “ref a”", exact: true }).click();
+  await expect.poll(() => bar.textContent()).toBe("ref b");
+  expect(await page.evaluate(() => window.linePage.calls)).toContain("tags");
 });
 
 test("the spelling checker's word takes the place of the wrong one, marks and caret included", async () => {

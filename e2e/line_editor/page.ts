@@ -64,10 +64,11 @@ const linePage = {
   },
 
   /** A field in a React view that keeps its text in its own state, and shows how long it is. */
-  showInReact(text: RichText): void {
+  showInReact(text: RichText, ...tagIds: string[]): void {
     linePage.show([]);
     function Field() {
       const [shown, setShown] = useState(text);
+      const [tags, setTags] = useState<readonly string[]>(tagIds);
       linePage.stored = [shown];
       const editorRef = (editor: LineEditor | null) => {
         if (editor) linePage.editors[0] = editor;
@@ -77,6 +78,9 @@ const linePage = {
         setText: setShown,
         placeholder: "Front",
         editorRef,
+        tags,
+        setTags,
+        onTagsModified: () => linePage.calls.push("tags"),
       });
       return createElement("label", {}, editor, `${shown.length} items`);
     }

@@ -110,6 +110,8 @@ function isClosedByHint({ core }: LineEditor, pair: string): boolean {
   const before = core.text[path - 1];
   if (pair !== "}}" || offset !== 1 || !isTextItem(before) || !before[RichTextMark.CLOZE_HINT]) return false;
   makeDelete(core, -1);
+  // The caret is at the end of the hint again.
+  applyMarkToRange(core, RichTextMark.CLOZE_HINT, undefined);
   return true;
 }
 
