@@ -1,6 +1,7 @@
+import { isBuiltin } from "node:module";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { drawnFiles } from "./client/ui/drawn_files_plugin.ts";
 import { splitIcons } from "./client/ui/icons/split_icons_plugin.ts";
 
@@ -14,5 +15,15 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1500,
   },
-  worker: { format: "es" },
+  worker: { format: "es", plugins: () => [withoutNode("tesseract.js-core")] },
 });
+
+/** For a package with a part for Node that no browser comes to. */
+function withoutNode(name: string): Plugin {
+  return {
+    name: `${name} without Node`,
+    enforce: "pre",
+    resolveId: (id, importer) => (importer?.includes(name) && isBuiltin(id) ? "\0nothing" : undefined),
+    load: (id) => (id === "\0nothing" ? "export {}" : undefined),
+  };
+}

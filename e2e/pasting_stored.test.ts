@@ -51,6 +51,21 @@ const pasteFiles = (options: { thenKey?: string } = {}) =>
       document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
   }, options);
 
+test.each([
+  ["words", { "text/plain": "pasted" }],
+  ["words of a page", { "text/plain": "pasted", "text/html": "<b>pas</b>ted" }],
+])("what is typed right behind pasted %s is taken back before them", async (_, entries) => {
+  await press(page, "pastes", "Enter", "a ");
+  await paste(page, entries);
+  await expect.poll(lines).toEqual(["a pasted"]);
+  await press(page, " on");
+  await expect.poll(lines).toEqual(["a pasted on"]);
+  for (const left of ["a pasted", "a "]) {
+    await press(page, "Control+z");
+    await expect.poll(lines).toEqual([left]);
+  }
+});
+
 test("a pasted text is one step for undo, with the notes that it names", async () => {
   await press(page, "pastes", "Enter", "before");
   await page.evaluate(() => navigator.clipboard.writeText("# Part\n- see [[Other]]\n- [x] done #[[Tag]]"));
@@ -279,4 +294,26 @@ test("a note that is copied as a pin, or with its content, is pasted so", async 
   await copy("with content");
   await press(page, "End", "Enter", "Control+v");
   await expect.poll(async () => (await lines())[1]).toMatch(/^capital: Paris/);
+});
+
+test("an image is found by the words in it", async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(600, 100);
+    const context = canvas.getContext("2d")!;
+    context.font = "32px sans-serif";
+    context.fillText("Photosynthesis needs light", 20, 60);
+    Object.assign(window, { copiedFiles: [new File([await canvas.convertToBlob()], "a.png", { type: "image/png" })] });
+  });
+  await press(page, "scan", "Enter");
+  await pasteFiles();
+  await expect.poll(imageWidths).toEqual([600]);
+  await press(page, "Control+p", "photosyn");
+  const results = page.getByRole("option");
+  // The list asks once: what is read later is found by the next query.
+  const askAgain = async () => {
+    await press(page, "Backspace", "n");
+    return (await results.allTextContents()).join();
+  };
+  await expect.poll(askAgain, { interval: 500 }).toContain("Photosynthesis needs light");
+  await press(page, "Escape");
 });

@@ -1,3 +1,4 @@
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import {
   type RichText,
   RichTextElementKind,
@@ -5,6 +6,7 @@ import {
   type RichTextMarks,
   type TextElement,
 } from "#client/records/rich_text.ts";
+import { nameOfStoredFile } from "../images/stored_images.ts";
 import type { LineText } from "../line/needs.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
@@ -40,6 +42,13 @@ export function isUnsettledText(richText: RichText): boolean {
 /** The addresses of images that lie on other computers. */
 export function webImagesIn({ key, value = [] }: LineText): string[] {
   return [...key, ...value].map(addressOfImageItem).filter((url) => /^(https?|local):/i.test(url));
+}
+
+/** The addresses of images that are files of the knowledge base, and whose words nobody has read yet. */
+export function unreadImagesIn({ key, value = [] }: LineText): string[] {
+  return [...key, ...value].flatMap((item) =>
+    isRichTextImageItem(item) && nameOfStoredFile(item.url) !== undefined && !item.textData ? item.url : [],
+  );
 }
 
 /** The notes that lines refer to and are tagged with by their names. */

@@ -34,7 +34,12 @@ export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
   const { element, line } = image;
   if (!element) return;
   const entries: MenuEntry[] = [
-    { label: translate("Open Image in Popup"), artwork: ExpandIcon, action: () => showLarge(element) },
+    {
+      label: translate("Open Image in Popup"),
+      artwork: ExpandIcon,
+      shortcut: translate("double click"),
+      action: () => showLarge(element),
+    },
     { label: translate("Download Image"), artwork: DownloadIcon, action: () => void download(element) },
   ];
   if (!line.inputs.readOnly) entries.push(...changesOf(image));

@@ -2,6 +2,7 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { remapElements } from "../line/zib_text_cache.ts";
+import { keepImageWords } from "./image_words.ts";
 import { keepWebImage } from "./stored_images.ts";
 
 let last: Promise<void> = Promise.resolve();
@@ -13,10 +14,12 @@ export function keepWebImages(zibId: string, urls: readonly string[]): Promise<v
 }
 
 async function keep(zibId: string, urls: readonly string[]): Promise<void> {
+  const files: string[] = [];
   await waitUntilFinishedAllWriteGuarantees("keepWebImages");
   for (const url of urls) {
     const kept = await keepWebImage(url);
     if (!kept) continue;
+    files.push(kept);
     // Nobody has done this, so nobody takes it back.
     await writeGuarantee("keepWebImages", { pauseUndoRedo: true }, () =>
       remapElements(zibId, (element) =>
@@ -24,4 +27,5 @@ async function keep(zibId: string, urls: readonly string[]): Promise<void> {
       ),
     );
   }
+  void keepImageWords(zibId, files);
 }

@@ -22,7 +22,7 @@ import {
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
-import { hasUnsettledParts, namesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
+import { hasUnsettledParts, namesIn, unreadImagesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts, notices } from "../../line/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { takeFocusOfTyping } from "../editing/undo_focus.ts";
@@ -381,9 +381,13 @@ export class ZibNotes implements NotesPort {
   }
 
   keepImages(zibId: string, text: LineText): void {
-    const urls = webImagesIn(text);
-    if (urls.length === 0) return;
-    void import("../../images/web_images.ts").then(({ keepWebImages }) => keepWebImages(zibId, urls));
+    const [fromWeb, unread] = [webImagesIn(text), unreadImagesIn(text)];
+    if (fromWeb.length > 0) {
+      void import("../../images/web_images.ts").then(({ keepWebImages }) => keepWebImages(zibId, fromWeb));
+    }
+    if (unread.length > 0) {
+      void import("../../images/image_words.ts").then(({ keepImageWords }) => keepImageWords(zibId, unread));
+    }
   }
 
   async settle(text: LineText): Promise<LineText> {

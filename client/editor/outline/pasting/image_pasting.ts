@@ -41,6 +41,8 @@ export async function pasteImages(
   if (images.length === 0) return;
   outline.texts.endTyping();
   await place.insert(images);
+  outline.texts.endTyping();
+  outline.notes.keepImages(node.zibId, { key: images });
   const urls = images.map(({ url }) => url);
   if (labsImageToTextMenuOnPaste.getNonReactive()) offerText(place, urls);
 }

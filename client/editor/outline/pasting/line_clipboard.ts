@@ -69,7 +69,11 @@ export class LineClipboard {
       // Something else has been copied since, in another program.
       cutLines.clearCutData();
       const { editor } = this.parts.focus;
-      if (editor && (paste.richText || isPlainWords(paste))) return false;
+      if (editor && (paste.richText || isPlainWords(paste))) {
+        // The editor inserts it next. What is typed behind it is a step of its own.
+        queueMicrotask(() => this.parts.texts.endTyping());
+        return false;
+      }
       if (paste.richText) this.insertAt(target, [{ ...lineTextOf(paste.richText), children: [] }]);
       else void this.pasteFromElsewhere(paste, target);
       return true;

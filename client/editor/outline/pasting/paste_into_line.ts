@@ -96,6 +96,7 @@ async function insertPiece(piece: Omit<CopiedLine, "children">, outline: Outline
   const { kind } = piece;
   const text = await notes.settle({ key: piece.key });
   await place.insert(text.key);
+  texts.endTyping();
   notes.keepImages(zibId, text);
   if (!kind || Object.keys(kind).length === 0) return;
   const write = async () => {
