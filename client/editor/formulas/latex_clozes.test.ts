@@ -14,6 +14,13 @@ test.each([
     "\\blue{[...]}\\gray{[...]}",
     ["c1", "c2"],
   ],
+  [
+    "switched off",
+    "{{c1::x}}{{c2::y}}",
+    { isClozeDisabled: (id: string) => id === "c1" },
+    "\\gray{x}\\blue{y}",
+    ["c1", "c2"],
+  ],
   ["braces of its own", "{{c1::\\frac{a}{b}}}+{{c2::\\{{x}}}", {}, "\\blue{\\frac{a}{b}}+\\blue{\\{{x}}", ["c1", "c2"]],
   ["never closed", "{{c1::x", {}, "{{c1::x", []],
   ["one in another", "{{c1::x^{{c2::2}}}}", { clozeIdToTest: "c1" }, "\\blue{[...]}", ["c1", "c2"]],

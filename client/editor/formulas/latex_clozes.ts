@@ -19,25 +19,29 @@ export function readSource(typed: string): Pick<LatexElement, "text" | "latexClo
 export interface LatexClozeOptions {
   /** The cloze that a card asks for now. */
   clozeIdToTest?: string;
+  /** No card asks for it: the user has switched it off. */
+  isClozeDisabled?(clozeId: string): boolean;
   /** The answer is shown. */
   revealTestedZib?: boolean;
   hideAllClozes?: boolean;
 }
 
-/** The source to typeset: what is asked for in blue and, on a card, the other clozes in grey. */
+/** The source to typeset: what is asked for in blue, other clozes of a card and those that no card asks for in grey. */
 export function renderLatexClozes(
   source: string,
   options: LatexClozeOptions = {},
 ): { text: string; clozeIds: string[] } {
-  const { clozeIdToTest, revealTestedZib = false, hideAllClozes = false } = options;
+  const { clozeIdToTest, isClozeDisabled, revealTestedZib = false, hideAllClozes = false } = options;
   const text = replaceLatexClozes(source, ({ answer, clozeId, hint, innerIds }) => {
-    // One that is still empty must be seen to be clicked.
-    if (clozeIdToTest === undefined) return `\\blue{${answer.trim() ? answer : "\\square"}}`;
     const isTested = clozeId === clozeIdToTest;
+    const isGrey = isClozeDisabled?.(clozeId) || (clozeIdToTest !== undefined && !isTested);
+    const color = isGrey ? "\\gray" : "\\blue";
+    // One that is still empty must be seen to be clicked.
+    if (clozeIdToTest === undefined) return `${color}{${answer.trim() ? answer : "\\square"}}`;
     // What is asked for may stand within another one.
     const isHidden = isTested ? !revealTestedZib : hideAllClozes && !innerIds.includes(clozeIdToTest);
     const shown = isHidden ? `[${hint ? `\\text{${asWords(hint)}}` : "..."}]` : answer;
-    return `\\${isTested ? "blue" : "gray"}{${shown}}`;
+    return `${color}{${shown}}`;
   });
   return { text, clozeIds: latexClozeIdsIn(source) };
 }

@@ -4,16 +4,16 @@ let loaded: Typeset | undefined;
 let hasChemistry = false;
 
 /** Wherever it stands in the formula: without its part of the library, the whole cannot be read. */
-const isChemistryLatex = (source: string) => /\\(ce|pu)\b/.test(source);
+const hasChemistryIn = (source: string) => /\\(ce|pu)\b/.test(source);
 
 /** Nothing while the library, which is large and brings its fonts, is not there for this source. */
 export function typesetterFor(source: string): Typeset | undefined {
-  return hasChemistry || !isChemistryLatex(source) ? loaded : undefined;
+  return hasChemistry || !hasChemistryIn(source) ? loaded : undefined;
 }
 
 export async function loadTypesetter(source: string): Promise<Typeset> {
   const { typeset } = await import("./typesetter.ts");
-  if (isChemistryLatex(source)) {
+  if (hasChemistryIn(source)) {
     await import("katex/contrib/mhchem");
     hasChemistry = true;
   }

@@ -22,12 +22,16 @@ const address = /https?:\/\/[^\s<>"\u201C\u201D\u3001\u3002\uFF0C]+/y;
 
 /** An address that stands in the text as it is. */
 export const bareAddress: Rule = ({ text }, start, marks) => {
-  address.lastIndex = start;
-  const found = address.exec(text)?.[0];
-  if (!found || isWordSign(text[start - 1]) || marks[INLINE_LINK_URL] || marks[INLINE_LINK]) return undefined;
-  const url = withoutEndOfSentence(found);
-  return { items: [markedText(url, { ...marks, ...linkMarks(url) })], end: start + url.length };
+  const url = marks[INLINE_LINK_URL] || marks[INLINE_LINK] ? undefined : addressAt(text, start);
+  return url ? { items: [markedText(url, { ...marks, ...linkMarks(url) })], end: start + url.length } : undefined;
 };
+
+/** The address that begins at this place. */
+export function addressAt(text: string, start: number): string | undefined {
+  address.lastIndex = start;
+  const found = isWordSign(text[start - 1]) ? undefined : address.exec(text)?.[0];
+  return found && withoutEndOfSentence(found);
+}
 
 /** A sentence may end behind an address, or a bracket around it. */
 function withoutEndOfSentence(found: string): string {
