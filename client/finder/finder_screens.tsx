@@ -1,11 +1,15 @@
 import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { search } from "#client/search/search.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { CtrlFSearchBar } from "./find/find_bar.tsx";
 import { type CtrlFSearchMode, openFindBars } from "./find/open_find_bars.ts";
 import { Omnibar } from "./omnibar/omnibar.tsx";
 import { type OmnibarRequest, promptOf } from "./omnibar/omnibar_kinds.ts";
+
+// Why a note is found, or is not, can be looked into from the console of the window.
+Object.assign(window, { search });
 
 /** Both have the caret when they return: the next key belongs to them. */
 

@@ -75,6 +75,12 @@ export function queryWords(text: string): string[] {
   });
 }
 
+/** "cardCluster" as words: "Card Cluster". */
+export function camelCaseToTitle(text: string): string {
+  const words = text.replace(/[A-Z]/g, " $&");
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
 /** Most lines are: they take a third of the time. */
 function isPlain(text: string): boolean {
   for (let index = 0; index < text.length; index++) {

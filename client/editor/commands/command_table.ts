@@ -44,6 +44,8 @@ export interface CommandRow {
   /** Its default key stands in `default_keys.ts`. */
   keycode?: ShortcutActionId;
   description?: string;
+  /** More than fits into the list: shown while the pointer rests on the name. */
+  tooltip?: string;
   keywords?: string;
   /** Offered in the palette, not in a line. */
   isOmnibarOnly?: true;
@@ -396,6 +398,7 @@ const commands = {
   cardCluster: command("Card Cluster", HierarchyAdvanced, "cl", onCards, {
     keywords: "together slide",
     description: "Turn this bullet into a card cluster",
+    tooltip: "Test this bullet and all of its descendant cards together on a single slide in your queue.",
   }),
 
   // What lines are turned into
@@ -696,7 +699,7 @@ export type CommandId = keyof typeof commands;
 export const commandTable: Readonly<Record<CommandId, CommandRow>> = commands;
 
 type Place = string | { category: string; subCategory: string };
-type Details = Pick<CommandRow, "keycode" | "description" | "keywords" | "isFrequent">;
+type Details = Pick<CommandRow, "keycode" | "description" | "tooltip" | "keywords" | "isFrequent">;
 
 function command(name: string, place: Place, quickCode: string, when: Condition, details?: Details): CommandRow {
   return { name, ...(typeof place === "string" ? { category: place } : place), quickCode, when, ...details };

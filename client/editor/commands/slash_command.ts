@@ -27,6 +27,7 @@ export interface SlashCommand {
   /** Translated, like the other texts. */
   name: string;
   description?: string;
+  tooltip?: string;
   category: string;
   subCategory?: string;
   /** A few letters that find it at once: "h1". */

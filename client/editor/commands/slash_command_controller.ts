@@ -69,11 +69,12 @@ function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLoo
 }
 
 function describe(id: CommandId): Omit<SlashCommand, "action"> {
-  const { name, description, category, subCategory, quickCode, keycode, keywords = "" } = commandTable[id];
+  const { name, description, tooltip, category, subCategory, quickCode, keycode, keywords = "" } = commandTable[id];
   return {
     id,
     name: translate(name),
     description: description && translate(description),
+    tooltip: tooltip && translate(tooltip),
     category,
     subCategory,
     quickCode,

@@ -254,3 +254,8 @@ export const defaultKeys: Readonly<Record<ShortcutActionId, string>> = {
 };
 
 export const shortcutActionIds = Object.keys(defaultKeys) as ShortcutActionId[];
+
+/** Whether a key is given as the name of an action, and not as a combination. */
+export function isShortcutActionId(text: string): text is ShortcutActionId {
+  return Object.hasOwn(defaultKeys, text);
+}

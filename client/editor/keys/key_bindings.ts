@@ -3,7 +3,13 @@ import { CachedReading } from "#client/settings/cached_reading.ts";
 import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { defaultKeys, defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "./default_keys.ts";
-import { combinationsOf, type KeyPress, normalizeCombination, spellCombination } from "./key_combinations.ts";
+import {
+  combinationsOf,
+  type KeyPress,
+  matchesKeyCombination,
+  normalizeCombination,
+  spellCombination,
+} from "./key_combinations.ts";
 
 /** What the user has chosen for an action: nothing yet, "" for no key at all, or null for the default once more. */
 export function keyboardShortcutSetting(action: ShortcutActionId): SettingDefinition<string | null | undefined> {
@@ -26,8 +32,7 @@ export function bindKeys(action: ShortcutActionId, keys: string | null): Shortcu
 }
 
 export function matchesShortcutAction(event: KeyPress, action: ShortcutActionId): boolean {
-  const keys = keysOf(action);
-  return keys !== "" && combinationsOf(event).includes(normalizeCombination(keys));
+  return matchesKeyCombination(keysOf(action))(event);
 }
 
 /** All actions with this key, in the order of the table. Which one is meant depends on where it was pressed. */

@@ -31,6 +31,12 @@ export function combinationsOf(event: KeyPress, isMac = Env.os.isLikeMac): strin
   return keys.map((key) => normalizeCombination([...held, key].join("+"), isMac));
 }
 
+/** Answers a test of key presses. No key at all matches the empty combination. */
+export function matchesKeyCombination(combination: string): (event: KeyPress) => boolean {
+  const wanted = normalizeCombination(combination);
+  return (event) => wanted !== "" && combinationsOf(event).includes(wanted);
+}
+
 /** For the operating system, which knows a key by its place and Shift as a key of its own. */
 export function combinationByPlace(event: KeyPress, isMac = Env.os.isLikeMac): string {
   return [...modifiersOf(event, isMac), signsByCode[event.code] ?? keysNamedBy(event)[0]].join("+");

@@ -37,7 +37,7 @@ export function CommandList({
         suggestions={commands.map((command) => ({
           id: command.id,
           label: (
-            <span data-test="command-name" className="whitespace-normal">
+            <span data-test="command-name" title={command.tooltip} className="whitespace-normal">
               {command.name}
             </span>
           ),

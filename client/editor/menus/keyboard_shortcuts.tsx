@@ -94,11 +94,11 @@ function findShortcuts(query: string): ShortcutGroup[] {
   return groups.filter(({ shortcuts }) => shortcuts.length > 0);
 }
 
-/** Every word begins one of the name or of the keys: "head", "ctrl+b". */
+/** Every word begins one of the name or of the keys, as they are shown or called: "head", "ctrl+b", "enter". */
 function fits(query: string, name: string, keys: string): boolean {
   const wordsOf = (text: string) => text.toLowerCase().split(/[\s+]+/);
   const all = (words: string[]) => wordsOf(query).every((typed) => words.some((word) => word.startsWith(typed)));
-  return all(wordsOf(name)) || all(wordsOf(keysToText(toKeyHint(keys))));
+  return all(wordsOf(name)) || all(wordsOf(`${keysToText(toKeyHint(keys))} ${keys}`));
 }
 
 function ShortcutRow({ action }: { action: ShortcutActionId }): ReactElement {

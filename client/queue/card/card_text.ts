@@ -1,4 +1,5 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
+import { detectTextDirection } from "#client/editor/line/text_direction.ts";
 import { isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
@@ -59,10 +60,8 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
 /** The hint that a line of an answer has while it is hidden. */
 export const lineHintOf = (texts: CardTexts): string | undefined => lastHint(texts, MULTILINE_CARD_HINT);
 
-/** By its first letter. */
 export function textDirectionOf(text: RichText): "ltr" | "rtl" {
-  const letter = text.map((item) => textOfItem(item)?.match(/\p{L}/u)?.[0]).find(Boolean) ?? "";
-  return /[\p{sc=Arabic}\p{sc=Hebrew}\p{sc=Syriac}\p{sc=Thaana}\p{sc=Nko}\p{sc=Adlam}]/u.test(letter) ? "rtl" : "ltr";
+  return detectTextDirection(text.map((item) => textOfItem(item) ?? "").join(""));
 }
 
 function sides(question: MaybeText, answer: MaybeText, hint: string | undefined): CardFace {

@@ -6,6 +6,7 @@ test.each([
   ["Mod++", "Ctrl +", "⌘+"],
   ["ArrowUp", "↑", "↑"],
   ["Escape", "Esc", "Esc"],
+  ["Shift+Enter", "Shift ↵", "⇧↵"],
 ])("%s is written as the keyboard names it", (keys, elsewhere, onMac) => {
   expect([keysToText(keys, false), keysToText(keys, true)]).toEqual([elsewhere, onMac]);
 });

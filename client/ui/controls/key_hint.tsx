@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { Env } from "#libs/shared/env.ts";
 
-const macNames: Record<string, string> = { Mod: "⌘", Shift: "⇧", Alt: "⌥", Ctrl: "⌃", Enter: "↩", Backspace: "⌫" };
+const macNames: Record<string, string> = { Mod: "⌘", Shift: "⇧", Alt: "⌥", Ctrl: "⌃" };
 const otherNames: Record<string, string> = { Mod: "Ctrl" };
 const commonNames: Record<string, string> = {
   ArrowUp: "↑",
@@ -9,6 +9,9 @@ const commonNames: Record<string, string> = {
   ArrowLeft: "←",
   ArrowRight: "→",
   Escape: "Esc",
+  Enter: "↵",
+  Backspace: "⌫",
+  Delete: "delete",
 };
 
 /** The keys as this computer's keyboard names them: "Mod+Shift+p" is "Ctrl Shift P", or "⌘⇧P" on a Mac. */
