@@ -75,7 +75,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
         void UserDataStore.previewZibOnHover.set(showsPreviews ? "never" : "queue-and-editor", NOT_FOR_UNDO),
     },
     {
-      label: translate("Page of to-dos"),
+      label: translate("To-dos page"),
       artwork: SquareCheckIcon,
       isSelected: hasTodoPage,
       action: () => void UserDataStore.enableTodoPage.set(!hasTodoPage, NOT_FOR_UNDO),
