@@ -10,7 +10,7 @@ const prepare = registerHeavyFunction<[KnowledgeBaseId], void>("prepareSearchInd
 const finish = registerHeavyFunction<[KnowledgeBaseId], void>("finishSearchIndex", mayRepeat);
 const raiseRecency = registerHeavyFunction<[KnowledgeBaseId, string], void>("raiseSearchRecency");
 const empty = registerHeavyFunction<[KnowledgeBaseId], void>("emptySearchIndex", mayRepeat);
-const makeWay = registerHeavyFunction<[KnowledgeBaseId], void>("makeWayForSearches");
+const makeWay = registerHeavyFunction<[KnowledgeBaseId], void>("makeWayForSearches", { atOnce: true });
 
 /** Less than the time for which the heavy worker makes way. */
 const ASK_AGAIN_MS = 400;

@@ -35,6 +35,8 @@ import { StoreClock } from "./store_clock.ts";
 
 /** How often a long import shows the database that it still lives. */
 const KEEP_ALIVE_MS = 15_000;
+/** A crash would take all that waits, so more than this does not wait for the timer. */
+const MOST_WAITING_ITEMS = 500;
 
 /**
  * The `Database` of a knowledge base, made at the first call. Those that are only read (published ones and articles)
@@ -167,6 +169,10 @@ export class Database {
 
   numItemsInDatabaseStoreQueue(): number {
     return this.collections.reduce((sum, collection) => sum + collection.flush.numItemsToSave(), 0);
+  }
+
+  isDatabaseStoreQueueTooFull(): boolean {
+    return this.hasStore && this.numItemsInDatabaseStoreQueue() > MOST_WAITING_ITEMS;
   }
 
   /** Takes what has changed in all collections. Must not wait. */

@@ -29,6 +29,7 @@ let ongoing = 0;
 let ongoingWithoutMemoryRelease = 0;
 /** Changes on their way to the heavy worker. */
 let handOvers = 0;
+const runningHandOvers = new Set<Promise<void>>();
 /** Set while no write is open and all changes have been handed over. */
 const allFinishedFlag = new WaitableFlag("finishedAllWriteGuarantees", true);
 const lastEndEvent = new EventHub<void>("lastWriteGuaranteeEnded");
@@ -80,6 +81,11 @@ export async function waitUntilFinishedAllWriteGuarantees(reason: string): Promi
   );
 }
 
+/** Resolves when the heavy worker has what was handed over until now. Also inside a write, whose own changes come later. */
+export async function waitUntilHandedOver(): Promise<void> {
+  if (!hasDatabaseError()) await Promise.allSettled(runningHandOvers);
+}
+
 export function getNumOngoingWriteGuarantees(): number {
   return ongoing;
 }
@@ -122,11 +128,15 @@ async function endLast(name: string): Promise<void> {
 async function handOver(name: string): Promise<void> {
   const options = { reloadAfterwards: blockBroadcastAndReload };
   handOvers++;
+  const running = runJob(JobCategory.WINDOW_SYNCING, `handOver.${name}`, () => madeChanges().handOver(name, options));
+  runningHandOvers.add(running);
   try {
-    await runJob(JobCategory.WINDOW_SYNCING, `handOver.${name}`, () => madeChanges().handOver(name, options));
+    await running;
   } catch {
     // The job has put this thread into the database-error state: no write counts as finished any more.
     return;
+  } finally {
+    runningHandOvers.delete(running);
   }
   handOvers--;
   // A write that began meanwhile took over the hold; its end looks here again.

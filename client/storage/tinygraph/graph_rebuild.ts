@@ -16,6 +16,7 @@ let isRequested = false;
 /** Runs `forgetStoredGraph` below. */
 const forgetStoredGraphInWorker = registerHeavyFunction<[string, KnowledgeBaseId], void>("forgetStoredTinyGraph", {
   mayRepeat: true,
+  atOnce: true,
 });
 
 /**

@@ -1,5 +1,6 @@
 import { inBackground } from "../documents/in_background.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
+import { waitUntilHandedOver } from "../locks/write_guarantee.ts";
 import { askUntilAnswered, getHeavyWorker, type HeavyWorkerClient } from "./heavy_worker_client.ts";
 import { waitUntilElected } from "./leader_election.ts";
 import { heavyFunctionModules } from "./needs.ts";
@@ -11,6 +12,8 @@ export interface HeavyFunctionOptions {
   waitForWorkerWrites?: boolean;
   /** Run it again when the worker ended before it answered. Else the call fails: nobody knows how far it came. */
   mayRepeat?: boolean;
+  /** Does not wait for what windows have just written: they need it to write, or the worker cannot take it in. */
+  atOnce?: boolean;
 }
 
 const optionsByName = new Map<string, HeavyFunctionOptions>();
@@ -27,7 +30,9 @@ export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
 export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
   if (ownsLocalStore) return runHeavyFunctionHere(name, args);
   const options = optionsByName.get(name) ?? {};
-  const run = (worker: HeavyWorkerClient) => worker.runHeavyWorkerFunctionAndWaitForWrites(name, args);
+  const { atOnce = false } = options;
+  if (!atOnce) await waitUntilHandedOver();
+  const run = (worker: HeavyWorkerClient) => worker.runHeavyWorkerFunctionAndWaitForWrites(name, args, atOnce);
   const { result } = await (options.mayRepeat ? askUntilAnswered(run) : getHeavyWorker().then(run));
   if (!options.waitForWorkerWrites) return result;
   // No window could hand these writes over again, nor knows that it has to stay for them.

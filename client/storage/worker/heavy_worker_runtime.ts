@@ -86,7 +86,8 @@ const servingCommands = {
       for (const collection of collections) untold.add(collection);
       if (waitingBatches === 1 || Date.now() - toldAt > LONGEST_UNTOLD_MS) tellWindows();
       windowBatches.markProcessed(batch);
-      flushTimer.startIfNotRunning();
+      if (collections.some(({ database }) => database.isDatabaseStoreQueueTooFull())) storeInBackground();
+      else flushTimer.startIfNotRunning();
     };
     runWindowReceiver(() => receiving.withLock(takeIn))
       .catch(() => {})
@@ -117,7 +118,9 @@ const servingCommands = {
     return storeWindowBatches(reason);
   },
 
-  async runHeavyWorkerFunctionAndWaitForWrites(_window: LinkerRef, name: string, args: unknown[]) {
+  async runHeavyWorkerFunctionAndWaitForWrites(_window: LinkerRef, name: string, args: unknown[], atOnce = false) {
+    // It may be about what its window has just written.
+    if (!atOnce) await receiving.withLock(() => {});
     const result = await runHeavyFunctionHere(name, args);
     return { result, workerWriteBatchCounter: getWorkerWriteBatchCounter() };
   },

@@ -8,11 +8,11 @@ import type { ZibNumberIdMapper } from "./number_id_mapper.ts";
 
 const getNextNumberIdBatchInWorker = registerHeavyFunction<[KnowledgeBaseId, string], number[]>(
   "getNextNumberIdBatchInWorker",
-  { mayRepeat: true },
+  { mayRepeat: true, atOnce: true },
 );
 const allocateMissingNumberId = registerHeavyFunction<[KnowledgeBaseId, string, string], number>(
   "allocateMissingNumberId",
-  { mayRepeat: true },
+  { mayRepeat: true, atOnce: true },
 );
 
 /** For windows: the heavy worker gives out the numbers of all of them. */

@@ -12,7 +12,10 @@ import { showTinyGraphMigrationPage } from "./migration_progress.ts";
 /** A wait shorter than this needs no explanation. */
 const UNNOTICED_MS = 500;
 
-const copyTinyGraphInWorker = registerHeavyFunction<[KnowledgeBaseId], Blob>("copyTinyGraph", { mayRepeat: true });
+const copyTinyGraphInWorker = registerHeavyFunction<[KnowledgeBaseId], Blob>("copyTinyGraph", {
+  mayRepeat: true,
+  atOnce: true,
+});
 
 /**
  * For a window that finds no snapshot: the heavy worker reads all documents anyway, and reading them twice at once takes
