@@ -1,5 +1,6 @@
 import { cardHeavyFunctions } from "#client/cards/heavy_functions.ts";
 import { callZibMethod } from "#client/model/decks/heavy_worker_methods.ts";
+import { noteHeavyFunctions } from "#client/model/heavy_functions.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
 import { forgetStoredGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
 import { numberIdFunctions } from "#client/storage/tinygraph/numbers/heavy_worker_ids.ts";
@@ -21,6 +22,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   callZibMethod: async () => callZibMethod,
   bringBackZib: async () => (await import("#client/model/trash/restoring.ts")).bringBackRemovedZib,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
+  ...noteHeavyFunctions,
   ...cardHeavyFunctions,
   getQueueIndicatorDataAsync: async () => (await import("#client/queue/goal/queue_goal.ts")).getQueueIndicatorDataAsync,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,

@@ -2,7 +2,9 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { ownsLocalStore } from "#client/storage/locks/storage_mode.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -30,12 +32,18 @@ const ITEMS_OF_A_HOLDER = 100;
 const { APPLIED_POWERUPS, DRAWING } = ZibFieldKeys;
 
 defineZibMethods<DrawingSaves>(
-  { worker: ["setDrawingItems__RUNS_IN_WORKER__", "setDrawingItemDiffs__RUNS_IN_WORKER__"] },
+  {},
   {
-    setDrawingItems__RUNS_IN_WORKER__(items, options) {
-      return save(this, async () => items, options);
+    async setDrawingItems__RUNS_IN_WORKER__(items, options) {
+      if (ownsLocalStore) return save(this, async () => items, options);
+      await heavyWorkerFunctions.saveDrawingItemsInHeavyWorker(this.owner, this._id, items, options);
     },
-    setDrawingItemDiffs__RUNS_IN_WORKER__({ changedItems, deletedItemIds }, options) {
+    async setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options) {
+      if (!ownsLocalStore) {
+        await heavyWorkerFunctions.saveDrawingItemDiffsInHeavyWorker(this.owner, this._id, diffs, options);
+        return;
+      }
+      const { changedItems, deletedItemIds } = diffs;
       const replaced = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);
       const others = async () => (await this.getAllAliveDrawingItems()).filter(({ _id }) => !replaced.has(_id));
       return save(this, async () => [...(await others()), ...changedItems], options);

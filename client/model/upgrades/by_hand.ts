@@ -1,6 +1,7 @@
+import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { dailyDocTimestamp } from "./daily_dates.ts";
 import { multipleChoiceCards, removeExamDates } from "./decks.ts";
-import { fixDuplicateDrawingItems, pdfPageMigration } from "./files.ts";
+import { pdfPageMigration } from "./files.ts";
 import { migrateClozeHintsPlugin, removeClozeHintsPowerup } from "./line_texts.ts";
 import { inCards } from "./needs.ts";
 import {
@@ -15,13 +16,16 @@ import {
   migrateOldTemplatesToTags,
   migrateTemplates,
 } from "./tags_and_templates.ts";
+import type { UpgradeContext } from "./upgrade_step.ts";
 
 /** What people who help a user run from the console of a window, by the names that they know. */
 export const upgradesByHand = {
   dailyDocTimestampMigration: dailyDocTimestamp,
   dontShowAutomaticSearchPortals,
   editLaterCreationDate,
-  fixDuplicateDrawingItems,
+  // Where drawings are saved.
+  fixDuplicateDrawingItems: ({ knowledgeBaseId }: UpgradeContext) =>
+    heavyWorkerFunctions.fixDuplicateDrawingItems(knowledgeBaseId),
   fixKBList,
   mergeDupeUserDataItems: mergeDupeUserDatItems,
   migrateAutoTemplateToNewSystem,

@@ -2,6 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -94,19 +95,23 @@ export const migratePDFTitleGenerationState: UpgradeAction = (context) =>
 
 /** Of items that lie on several holders of a drawing the one that was changed last stays. */
 export const fixDuplicateDrawingItems: UpgradeAction = (context) =>
-  forEachZibWithPowerup(context, "fixDuplicateDrawingItems", HandwrittenDocument, async (document) => {
-    const kept = new Map<string, { holder: ZibObject; item: DrawingItem }>();
-    for (const holder of [document, ...(await document.getDrawingItemChildrenZibs())]) {
-      for (const item of holder.getDirectlyStoredDrawingItems()) {
-        if (item.deletedAt) continue;
-        const other = kept.get(item._id);
-        const isNewer = !other || (item.updatedAt ?? 0) > (other.item.updatedAt ?? 0);
-        if (isNewer) kept.set(item._id, { holder, item });
-        const loser = isNewer ? other?.holder : holder;
-        await loser?.update({ [fieldPath(DRAWING, item._id, "i")]: null });
-      }
+  withLock("fixDuplicateDrawingItemsLock", () =>
+    forEachZibWithPowerup(context, "fixDuplicateDrawingItems", HandwrittenDocument, keepNewestItems),
+  );
+
+async function keepNewestItems(document: ZibObject): Promise<void> {
+  const kept = new Map<string, { holder: ZibObject; item: DrawingItem }>();
+  for (const holder of [document, ...(await document.getDrawingItemChildrenZibs())]) {
+    for (const item of holder.getDirectlyStoredDrawingItems()) {
+      if (item.deletedAt) continue;
+      const other = kept.get(item._id);
+      const isNewer = !other || (item.updatedAt ?? 0) > (other.item.updatedAt ?? 0);
+      if (isNewer) kept.set(item._id, { holder, item });
+      const loser = isNewer ? other?.holder : holder;
+      await loser?.update({ [fieldPath(DRAWING, item._id, "i")]: null });
     }
-  });
+  }
+}
 
 /** Only the canvas knows how to make an item smaller. */
 export const fixLargeDrawingItems: UpgradeAction = async (context) => {

@@ -35,8 +35,8 @@ export const heavyWorkerFunctions = {
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
   fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),
   tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),
-  saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker"),
-  saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker"),
+  saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker", untilVisible),
+  saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker", untilVisible),
   runOnStartupWorkerForKB: registerHeavyFunction("runOnStartupWorkerForKB"),
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: registerHeavyFunction(
     "ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker",
