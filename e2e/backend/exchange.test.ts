@@ -233,6 +233,37 @@ test("after the clock was set back, edits are sent once it has caught up", async
   expect(TabSyncedSession.syncDataInMemoryTooBig.get()).toBeUndefined();
 });
 
+test("with a clock that is days behind nothing is exchanged until it is set right", async () => {
+  const here = await open(0);
+  const notes = here.notes("day");
+  backend.takeFromOtherDevice("userA", "day", [{ _id: "a" }]);
+  const { TabSyncedSession } = await import("#client/storage/worker/tab_synced_session.ts");
+  shortenLongWaits();
+  backend.timeAhead = 2 * 86_400_000;
+  const isRefused = TabSyncedSession.futureSyncTimestamps("userA:day");
+  const synced = here.syncAll();
+  await vi.waitFor(() => expect(isRefused.get()).toBe(true));
+  expect(notes.findOne("a")).toBeUndefined();
+  backend.timeAhead = 0;
+  await synced;
+  expect(notes.findOne("a")).toBeDefined();
+  expect(isRefused.get()).toBe(false);
+});
+
+test("whoever signs out waits for what is sent, not for all that others have written", async () => {
+  const here = await open(0);
+  const notes = here.notes("leaving");
+  const others = Array.from({ length: 50 }, (_, count) => ({ _id: `other${count}` }));
+  backend.takeFromOtherDevice("userA", "leaving", others);
+  backend.largestBatch = 1;
+  const { TabSyncedSession } = await import("#client/storage/worker/tab_synced_session.ts");
+  TabSyncedSession.loggingOut.set(true);
+  await notes.insert({ _id: "last" });
+  await here.syncAll();
+  expect(onBackend("leaving", "last")).toBeDefined();
+  expect(notes.ReactiveStore.numDocs()).toBeLessThan(10);
+});
+
 test("an edit is sent although its window hands it over after the upload that should have had it", async () => {
   const here = await open(0);
   const notes = here.notes("late");

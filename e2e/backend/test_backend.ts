@@ -37,6 +37,8 @@ export class TestBackend {
   countNotes = (owner: string): number | "fails" | "throttled" => this.documentsOf(owner, "quanta").storedById.size;
   /** Documents in one answer at most. */
   largestBatch = Number.POSITIVE_INFINITY;
+  /** How many milliseconds its clock goes ahead of the devices'. */
+  timeAhead = 0;
   private readonly userIdsByToken = new Map<string, string>();
   private readonly collections = new Map<string, SyncedDocuments>();
   private readonly listeners = new Map<WebSocket, SyncInfoMessage>();
@@ -134,6 +136,7 @@ export class TestBackend {
     if (refusal) send(response, refusal, { message: trouble });
     if (refusal || trouble === "silence") return;
     const data = this.documentsOf(owner, collectionName).exchange(request, this.largestBatch);
+    data.lastServerTime += this.timeAhead;
     if (sent.length > 0) this.triggerOthers(owner, token);
     if (trouble === "loseAnswer") response.destroy();
     else if (trouble !== "silenceAfter") send(response, 200, data);

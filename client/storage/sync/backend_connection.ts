@@ -1,3 +1,4 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
@@ -8,6 +9,7 @@ import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { onlineFlag } from "./online.ts";
 import type { SyncTransport } from "./sync_client.ts";
+import { addToSyncHistoryGeneral } from "./sync_history.ts";
 import { syncHttpCall } from "./sync_http_call.ts";
 import {
   ClientMessageKind,
@@ -87,6 +89,7 @@ export class BackendConnection implements SyncTransport {
       const socket = new WebSocket(joinServerUrl(WEBSOCKET_PATH).replace(/^http/, "ws"));
       this.socket = socket;
       socket.onopen = () => {
+        addToSyncHistoryGeneral("socket.open", { time: currentTimeMs() });
         this.introduce();
         this.connectedFlag.set(true);
         this.connectedEvent.dispatchEvent();
@@ -94,10 +97,13 @@ export class BackendConnection implements SyncTransport {
       socket.onmessage = ({ data }) => this.receive(JSON.parse(data));
       // `onclose` follows.
       socket.onerror = () => {};
-      socket.onclose = () => {
+      socket.onclose = ({ code }) => {
         const wasConnected = this.isConnected;
         this.connectedFlag.set(false);
-        if (wasConnected) this.lostEvent.dispatchEvent();
+        if (wasConnected) {
+          addToSyncHistoryGeneral("socket.close", { time: currentTimeMs(), code });
+          this.lostEvent.dispatchEvent();
+        }
         resolve(wasConnected);
       };
     });

@@ -19,13 +19,22 @@ import { StagedChanges } from "./staged_changes.ts";
 import { SyncBackoff } from "./sync_backoff.ts";
 import type { SyncClient } from "./sync_client.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";
-import { makeSyncRequest, type ServerBatch, type SyncResponse, THROTTLED } from "./sync_protocol.ts";
+import {
+  MAX_DOCUMENTS_FROM_SERVER,
+  makeSyncRequest,
+  type ServerBatch,
+  type SyncResponse,
+  THROTTLED,
+} from "./sync_protocol.ts";
 import { countUnsent, readUpload, type Upload, withBareRemovals } from "./uploads.ts";
 
 const ON_EDIT_DELAY_MS = 2000;
 const FIRST_UPLOAD_LIMIT = 2000;
 const LARGEST_UPLOAD = 10_000;
 const LONGEST_WAIT_FOR_CLOCK_MS = 600_000;
+/** What lies further ahead is no difference between two clocks: one of them has the wrong day. */
+const MOST_TIME_AHEAD_MS = 43_200_000;
+const FROM_THE_FUTURE = "The backend's time lies in the future";
 
 export interface CatchUpOptions {
   /** Fetches only: what was edited here waits. */
@@ -81,7 +90,9 @@ export class CollectionSync implements ServerSyncModule {
       let hasFetched = false;
       while (!this.isOver() && !(options.dontSendDiffsOnlyFetch ? hasFetched : this.hasSentUpTo(time) && hasFetched)) {
         const response = await this.exchange(time, options);
-        hasFetched = response.status === "success" && !this.syncData.lastServerBatchFull;
+        // Whoever signs out waits for what is sent, not for what others have written.
+        const hasAll = !this.syncData.lastServerBatchFull || TabSyncedSession.loggingOut.getNonReactive();
+        hasFetched = response.status === "success" && hasAll;
       }
       await this.showWhatIsUnsent();
       this.waitForClockIfBehind();
@@ -153,16 +164,30 @@ export class CollectionSync implements ServerSyncModule {
     const syncRequestId = generateId();
     const isLoggingOut = TabSyncedSession.loggingOut.getNonReactive();
     const request = makeSyncRequest(owner, this.syncData, upload.documents, syncRequestId, isLoggingOut);
-    this.log("send", {
-      syncRequestId,
-      sent: upload.documents.length,
+    this.log("computeAndSendDiffsToServer3", {
       dontSendDiffsOnlyFetch,
       ...cursorsOf(this.syncData),
+      newLastSyncTime: upload.reached.lastSync,
+      hasNewLastSyncPaginationId: upload.reached.lastSyncPaginationId !== undefined,
+      diffsForServerBatchLength: upload.documents.length,
+      deleteDocsForServerLength: upload.documents.filter(({ removedAt }) => removedAt !== undefined).length,
     });
+    this.log("send", { syncRequestId, numDocsRequested: MAX_DOCUMENTS_FROM_SERVER });
     this.setSyncState("ul.Sending diffs");
-    const response = await this.client.exchange(owner, { syncRequestId, collectionName, request });
+    const response = this.refuseFuture(await this.client.exchange(owner, { syncRequestId, collectionName, request }));
     await this.handleSyncResponse(response, upload);
     return response;
+  }
+
+  /**
+   * If our clock is wrong, edits made here would lose against older ones. If the backend's is, we would miss whatever comes
+   * until that time, because the cursors never go back.
+   */
+  private refuseFuture(response: SyncResponse): SyncResponse {
+    if (response.status !== "success") return response;
+    const isFromFuture = response.data.lastServerTime > currentTimeMs() + MOST_TIME_AHEAD_MS;
+    TabSyncedSession.futureSyncTimestamps(this.displayId).set(isFromFuture);
+    return isFromFuture ? { status: "error", error: FROM_THE_FUTURE } : response;
   }
 
   /** What this thread holds is written first: the database says what is unsent. */
@@ -311,7 +336,16 @@ function showHowFarClockIsBehind(displayId: string, milliseconds: number): void 
 }
 
 /** Ids of documents stay out of the logs. */
-function cursorsOf({ lastSync, lastServerTime, lastServerFullBatchDoneTime, lastServerPaginationId }: SyncData) {
-  const hasLastServerPaginationId = lastServerPaginationId !== undefined;
-  return { lastSync, lastServerTime, lastServerFullBatchDoneTime, hasLastServerPaginationId };
+function cursorsOf(data: SyncData) {
+  const { lastSync, lastSyncFullBatchDoneTime, lastServerTime, lastServerFullBatchDoneTime } = data;
+  const hasLastSyncPaginationId = data.lastSyncPaginationId !== undefined;
+  const hasLastServerPaginationId = data.lastServerPaginationId !== undefined;
+  return {
+    lastSync,
+    lastSyncFullBatchDoneTime,
+    lastServerTime,
+    lastServerFullBatchDoneTime,
+    hasLastSyncPaginationId,
+    hasLastServerPaginationId,
+  };
 }

@@ -24,9 +24,10 @@ export function syncStatusOf(owner: KnowledgeBaseId = currentKnowledgeBaseId()):
   const ids = syncedCollections(owner).map(({ collectionName }) => `${owner}:${collectionName}`);
   const states = ids.map((id) => TabSyncedSession.syncingStatus(id).get());
   const hasUnsent = ids.some((id) => TabSyncedSession.haveUnsyncedInformation(id).get());
+  const isClockWrong = ids.some((id) => TabSyncedSession.futureSyncTimestamps(id).get());
   const times = ids.map((id) => TabSyncedSession.lastSyncedTime(id).get() ?? 0);
   return {
-    trouble: troubleOf(states, hasUnsent),
+    trouble: troubleOf(states, hasUnsent, isClockWrong),
     isSynced: !hasUnsent && states.every((state) => state === ""),
     lastSyncedTime: Math.min(...times) || undefined,
   };
@@ -45,13 +46,14 @@ function syncedCollections(owner: KnowledgeBaseId) {
   return getDatabaseForOwner(owner)?.collections.filter(({ enableSyncing }) => enableSyncing) ?? [];
 }
 
-function troubleOf(states: string[], hasUnsent: boolean): SyncTrouble | undefined {
+function troubleOf(states: string[], hasUnsent: boolean, isClockWrong: boolean): SyncTrouble | undefined {
   if (TabSyncedSession.needToReAuthenticate.get()) return "signIn";
   if (TabSyncedSession.cannotAccessKB.get()) return "noAccess";
   if (TabSyncedSession.needToUpgradeSyncing.get()) return "upgrade";
   if (!TabSyncedSession.isBackendConnected.get()) return "offline";
   if (states.includes("TooLarge")) return "tooLarge";
-  if (hasUnsent && (TabSyncedSession.syncDataInMemoryTooBig.get() ?? 0) > NOTICEABLE_WAIT_MS) return "clock";
+  const hasToWait = hasUnsent && (TabSyncedSession.syncDataInMemoryTooBig.get() ?? 0) > NOTICEABLE_WAIT_MS;
+  if (isClockWrong || hasToWait) return "clock";
   if (states.includes("Throttled")) return "throttled";
   return states.includes("Error") ? "error" : undefined;
 }

@@ -2,6 +2,7 @@ import { dequal } from "dequal";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { AppVersion } from "#libs/shared/app_version.ts";
 import { JobCategory } from "../../jobs/job_categories.ts";
 import { runJob } from "../../jobs/run_job.ts";
 import type { ClientDatabaseStore, TransactionItem } from "../../local_store/client_database_store.ts";
@@ -189,6 +190,7 @@ export function firstSyncData(collectionName: string, oldRows: OldSyncRow[]): Sy
     isApplyingStagedChanges: false,
     hasStagedChangesToApply: false,
     finishedApplyingFirstChangeBatch: false,
+    lastSyncKessaroVersion: AppVersion,
   };
 }
 
