@@ -5,7 +5,7 @@ export type HttpResponseType = "arraybuffer" | "blob" | "json" | "text" | "docum
 export interface RequestOptions {
   method: HTTPMethod;
   params?: Record<string, string | string[]>;
-  /** The body, sent as JSON. */
+  /** The body: files and forms as they are, everything else as JSON. */
   data?: unknown;
   headers?: Record<string, string>;
   /** Default: JSON, or text when it is none. */
@@ -13,6 +13,8 @@ export interface RequestOptions {
   /** In milliseconds, for the whole answer. Without one the request may take as long as it likes. */
   timeout?: number;
   signal?: AbortSignal;
+  /** Also sends the cookies of another origin. */
+  withCredentials?: boolean;
 }
 
 export interface RequestResponse<T = any> {
@@ -37,15 +39,17 @@ export class TransportError extends Error {
 
 /** One request. Every answer counts, whatever its status; without one it fails with a `TransportError`. */
 export async function sendRequest<T = any>(url: string, options: RequestOptions): Promise<RequestResponse<T>> {
-  const { method, params = {}, data, headers, timeout, signal } = options;
+  const { method, params = {}, data, headers, timeout, signal, withCredentials } = options;
   const timeLimit = timeout === undefined ? undefined : AbortSignal.timeout(timeout);
   const signals = [signal, timeLimit].filter((given) => given !== undefined);
   try {
+    const { body, type } = encodeBody(data);
     const response = await fetch(withParams(url, params), {
       method,
-      headers: data === undefined ? headers : { "content-type": "application/json", ...headers },
-      body: data === undefined ? undefined : JSON.stringify(data),
+      headers: { ...type, ...headers },
+      body,
       signal: AbortSignal.any(signals),
+      ...(withCredentials && { credentials: "include" }),
     });
     return {
       url,
@@ -60,7 +64,14 @@ export async function sendRequest<T = any>(url: string, options: RequestOptions)
   }
 }
 
-function withParams(url: string, params: Record<string, string | string[]>): string {
+/** The browser names the type of files and forms itself. */
+export function encodeBody(data: unknown): { body?: string | Blob | FormData; type?: Record<string, string> } {
+  if (data === undefined) return {};
+  if (data instanceof Blob || data instanceof FormData) return { body: data };
+  return { body: JSON.stringify(data), type: { "content-type": "application/json" } };
+}
+
+export function withParams(url: string, params: Record<string, string | string[]>): string {
   const query = new URLSearchParams(
     Object.entries(params).flatMap(([name, value]) => [value].flat().map((one) => [name, one])),
   ).toString();
@@ -72,7 +83,10 @@ async function readBody(response: Response, type: HttpResponseType | undefined):
   if (type === "blob") return response.blob();
   const text = await response.text();
   if (type === "document") return new DOMParser().parseFromString(text, "text/html");
-  if (type === "text") return text;
+  return type === "text" ? text : parseIfJson(text);
+}
+
+export function parseIfJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -38,3 +38,7 @@ test.each([
 test("an answer of the backend is its body", async () => {
   expect(await callServerApi('200/ours/{"a":1}'.replace('{"a":1}', encodeURIComponent('{"a":1}')))).toEqual({ a: 1 });
 });
+
+test("whoever asks for plain text gets every answer as it is", async () => {
+  expect(await callServerApi(`404/ours/${encodeURIComponent('{"a":1}')}`, { dontParseJSON: true })).toBe('{"a":1}');
+});

@@ -6,10 +6,14 @@ import { redactDebugText } from "#libs/shared/redaction.ts";
 import { responseOf } from "./failed_response.ts";
 import { checkServerIdentifier } from "./server_identifier.ts";
 import { SignInStore } from "./sign_in.ts";
+import { sendRequestWithProgress, type UploadProgress } from "./upload_request.ts";
 
 export interface BackendRequestOptions extends Partial<RequestOptions> {
   /** For bodies that hold passwords. */
   omitRequestBodyFromDebugLog?: boolean;
+  /** For GET: the body stays text, and an answer counts whatever its status. */
+  dontParseJSON?: boolean;
+  onUploadProgress?(progress: UploadProgress): void;
 }
 
 const LOGGED_CHARACTERS = 100;
@@ -23,17 +27,21 @@ export async function callServerApi<T = any>(path: string, options: BackendReque
 /** Refusals of the backend, and requests without an answer, fail as `DomainError`. */
 export async function requestFromBackend<T = any>(
   url: string,
-  { omitRequestBodyFromDebugLog, ...options }: BackendRequestOptions = {},
+  { omitRequestBodyFromDebugLog, dontParseJSON, onUploadProgress, ...given }: BackendRequestOptions = {},
 ): Promise<RequestResponse<T>> {
-  const method = options.method ?? "GET";
+  const method = given.method ?? "GET";
+  const isPlain = method === "GET" && dontParseJSON;
+  const options: RequestOptions = { ...given, method, ...(isPlain && { responseType: "text" }) };
   let response: RequestResponse;
   try {
-    response = await sendRequest(url, { ...options, method });
+    response = await (onUploadProgress
+      ? sendRequestWithProgress(url, options, onUploadProgress)
+      : sendRequest(url, options));
   } catch (error) {
     throw error instanceof TransportError ? new DomainError(500, error.code, error.message) : error;
   }
   logRequest(method, response, omitRequestBodyFromDebugLog ? undefined : options.data);
-  if (response.status >= 400) {
+  if (response.status >= 400 && !isPlain) {
     const error = DomainError.fromJSON(response.data?.error);
     error.transportStatusCode = response.status;
     throw error;
