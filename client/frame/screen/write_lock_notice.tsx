@@ -1,5 +1,7 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ClockAddIcon } from "#client/ui/icons/icons.ts";
 import { HoverPopup } from "#client/ui/popups/hover_popup.tsx";
 
@@ -19,11 +21,16 @@ export function WriteLockNotice(): ReactElement {
 }
 
 function Explanation(): ReactElement {
+  const isWaiting = useReactive(() => tabWriteSharedLock.hasAwaiters.getReactive(), [], "isWaitingForWriteLock");
   return (
-    <p className="w-[300px] p-3 text-ui zq-clr-content-secondary">
-      {translate(
-        "This message should automatically disappear. If it doesn't, please try closing all other open Kessaro tabs.",
-      )}
-    </p>
+    <div className="w-[300px] p-3 text-ui">
+      <p className="font-semibold">{translate("Waiting for Other Tab")}</p>
+      {isWaiting && <p>{translate("Waiting for write lock")}</p>}
+      <p className="mt-2 zq-clr-content-secondary">
+        {translate(
+          "This message should automatically disappear. If it doesn't, please try closing all other open Kessaro tabs.",
+        )}
+      </p>
+    </div>
   );
 }

@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import fc from "fast-check";
 import { expect, test } from "vitest";
-import { BLOCK_SIZE, BlockFile } from "./block_file.ts";
+import { BLOCK_SIZE, BlockFile, getRawDbSize } from "./block_file.ts";
 import { openDatabaseFileStore } from "./file_store.ts";
 
 const FEW_BLOCKS = 3;
@@ -83,6 +83,7 @@ test("a worker that has lost the file stores nothing any more", async () => {
   await other.begin();
   await other.write(new Uint8Array(BLOCK_SIZE).fill(2), 0);
   await other.sync();
+  expect(await getRawDbSize("stolen")).toBe(BLOCK_SIZE);
   await expect(slow.sync()).rejects.toThrow("Another worker has taken over");
   slow.end();
   await slow.begin();

@@ -1,5 +1,5 @@
 import { generateId } from "../ids/document_id.ts";
-import { BLOCKS_RECORD, FileStores } from "./file_store.ts";
+import { BLOCKS_RECORD, FileStores, openDatabaseFileStore } from "./file_store.ts";
 import { resultOf } from "./request_result.ts";
 
 /** Also SQLite's page size: a page is written as one block. */
@@ -209,4 +209,17 @@ function finished(transaction: IDBTransaction): Promise<void> {
     transaction.oncomplete = () => resolve();
     transaction.onabort = () => reject(transaction.error ?? new Error("The transaction was aborted"));
   });
+}
+
+/** How much room the file of a database takes, in bytes. */
+export async function getRawDbSize(databaseName: string): Promise<number> {
+  const ignore = () => {};
+  const store = await openDatabaseFileStore(databaseName, ignore, ignore);
+  try {
+    const transaction = store.transaction([FIRST, SECOND, METADATA]);
+    const { value: blocks } = await resultOf(transaction.objectStore(METADATA).get(BLOCKS_RECORD));
+    return BLOCK_SIZE * (await resultOf(transaction.objectStore(blocks).count()));
+  } finally {
+    store.close();
+  }
 }

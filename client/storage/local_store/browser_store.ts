@@ -4,6 +4,8 @@
  */
 export class BrowserStore<Entry extends { key: string }> {
   private opening?: Promise<IDBDatabase>;
+  /** The last attempt to open it. */
+  hasFailedToOpen = false;
 
   constructor(
     private readonly databaseName: string,
@@ -76,10 +78,12 @@ export class BrowserStore<Entry extends { key: string }> {
           request.result.createObjectStore(this.storeName, { keyPath: "key" });
       };
       request.onerror = () => {
+        this.hasFailedToOpen = true;
         this.opening = undefined;
         reject(request.error);
       };
       request.onsuccess = () => {
+        this.hasFailedToOpen = false;
         request.result.onversionchange = () => this.close();
         request.result.onclose = () => {
           this.opening = undefined;

@@ -6,6 +6,8 @@ export interface IndexedDBFailureInfo {
   idbOperation: string;
   idbAttempts: number;
   idbOpen: boolean;
+  /** It could not be opened. */
+  idbFailed: boolean;
 }
 
 interface KeyValue {
@@ -65,5 +67,10 @@ async function retry<T>(operation: string, run: () => Promise<T>): Promise<T> {
 
 function noteFailure(error: unknown, idbOperation: string): void {
   if (typeof error !== "object" || error === null) return;
-  infoByError.set(error, { idbOperation, idbAttempts: ATTEMPTS, idbOpen: values.isOpen });
+  infoByError.set(error, {
+    idbOperation,
+    idbAttempts: ATTEMPTS,
+    idbOpen: values.isOpen,
+    idbFailed: values.hasFailedToOpen,
+  });
 }

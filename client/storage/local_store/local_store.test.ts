@@ -44,6 +44,14 @@ test("reading by time returns each row once, in order, and only rows with a time
   const after = await store.wherePropertyIsGreaterThan("y", 10, false, undefined, true);
   expect(after.map(({ _id }) => _id)).toEqual(documents.slice(11, count).map(({ _id }) => _id));
   expect(await store.wherePropertyIsGreaterThan("y", 10, true, 2, true)).toHaveLength(2);
+  const before = await store.wherePropertyIsLessOrGreaterThan("y", 100, true, undefined, true, false);
+  expect(before.map(({ _id }) => _id)).toEqual(
+    [...documents.slice(20, count), ...documents.slice(0, 20).reverse()].map(({ _id }) => _id),
+  );
+  expect((await store.getOrderedFields(["y", "_id"])).slice(1, 3)).toEqual([
+    [0, "000000"],
+    [1, "000001"],
+  ]);
   expect(await store.findOne("marked")).toEqual({ _id: "marked", y: undefined });
   expect(await store.fetchAll()).toHaveLength(count + 2);
 });

@@ -68,32 +68,55 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     return this.readPages(text, values);
   }
 
-  async wherePropertyIsGreaterThan(
+  wherePropertyIsGreaterThan(
     property: string,
     value: number,
     inclusive: boolean,
     limit?: number,
     ordered = false,
   ): Promise<StoredDocument[]> {
+    return this.wherePropertyIsLessOrGreaterThan(property, value, inclusive, limit, ordered, true);
+  }
+
+  /** In order: away from the value, and then by id. */
+  async wherePropertyIsLessOrGreaterThan(
+    property: string,
+    value: number,
+    inclusive: boolean,
+    limit: number | undefined,
+    ordered: boolean,
+    greater: boolean,
+  ): Promise<StoredDocument[]> {
     const field = propertyExpression(property, this.columns);
+    const isBeyond = greater ? ">" : "<";
     // Texts sort after all numbers; those that stand for absent values are not meant.
     const isNumber = `${field} < ''`;
-    const order = ordered ? `ORDER BY ${field}, _id` : "";
+    const order = ordered ? `ORDER BY ${field} ${greater ? "ASC" : "DESC"}, _id` : "";
     const pageSize = limit ?? (ordered ? ROWS_PER_ORDERED_PAGE : -1);
     const found = await this.read(
-      `WHERE ${field} ${inclusive ? ">=" : ">"} ? AND ${isNumber} ${order} LIMIT ${pageSize}`,
+      `WHERE ${field} ${isBeyond}${inclusive ? "=" : ""} ? AND ${isNumber} ${order} LIMIT ${pageSize}`,
       [value],
     );
+    const sign = greater ? "" : "-";
     let page = found;
     while (limit === undefined && ordered && page.length === pageSize) {
       const last = page.at(-1)!;
-      page = await this.read(`WHERE (${field}, _id) > (?, ?) AND ${isNumber} ${order} LIMIT ${pageSize}`, [
-        last[property],
-        last._id,
-      ]);
-      found.push(...page);
+      page = await this.read(
+        `WHERE (${sign}${field}, _id) > (${sign}?, ?) AND ${isNumber} ${order} LIMIT ${pageSize}`,
+        [last[property], last._id],
+      );
+      for (const document of page) found.push(document);
     }
     return found;
+  }
+
+  /** For each row the values of some properties, ordered by them. */
+  async getOrderedFields(properties: string[]): Promise<SqlValue[][]> {
+    const fields = properties.map((property) => propertyExpression(property, this.columns));
+    const named = fields.map((field, index) => `${field} AS field${index}`);
+    const text = `SELECT ${named.join(", ")} FROM ${this.tableName} ORDER BY ${fields.join(", ")}`;
+    const rows = await this.query({ text, values: [] });
+    return rows.map((row) => fields.map((_, index) => row[`field${index}`]!));
   }
 
   async greatestNumber(property: string): Promise<number> {

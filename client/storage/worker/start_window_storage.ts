@@ -6,7 +6,13 @@ import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
 import { forceUpdateActiveJobs } from "../jobs/job_tracker.ts";
 import { localStore } from "../jobs/needs.ts";
 import { runJob } from "../jobs/run_job.ts";
+import {
+  getIndexedDBKeyValue,
+  removeIndexedDBKeyValue,
+  setIndexedDBKeyValue,
+} from "../local_store/device_key_value_store.ts";
 import { getNumOpenTabs } from "../locks/client_id.ts";
+import { tryRunningConsumerJobs } from "../locks/consumer_jobs.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
 import { hasTabWriteGuaranteeLockFlag, tabWriteSharedLock } from "../locks/storage_locks.ts";
@@ -14,7 +20,7 @@ import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
 import { addSyncHistoryLog, addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 import { startSyncInWindow } from "../sync/window_sync.ts";
-import { getHeavyWorker, startHeavyWorkerClient } from "./heavy_worker_client.ts";
+import { getHeavyWorker, heavyWorkerIsStartedFlag, startHeavyWorkerClient } from "./heavy_worker_client.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
 import { handOverToWorker, startHandOvers, waitUntilChangesAreStored } from "./window_hand_over.ts";
@@ -53,10 +59,15 @@ const consoleHelpers = {
   getDatabaseCache,
   getDatabaseStoreError: hasDatabaseError,
   getHeavyWorker,
+  getIndexedDBKeyValue,
   getNumOpenTabs,
   hasTabWriteGuaranteeLockFlag,
+  heavyWorkerIsStartedFlag,
+  removeIndexedDBKeyValue,
   runJob,
   setDatabaseError,
+  setIndexedDBKeyValue,
   tabWriteLock: tabWriteSharedLock,
+  tryRunningConsumerJobsForAllRegisteredKBs: tryRunningConsumerJobs,
   waitUntilChangesAreStored,
 };

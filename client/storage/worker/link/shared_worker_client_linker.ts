@@ -9,10 +9,10 @@ import {
   transferablesOf,
 } from "./gigalink.ts";
 import { fromSentError, type LinkMessage, type WorkerLogEntry } from "./linker_messages.ts";
+import { addToList, toFinished, withoutArguments } from "./logged_commands.ts";
 
 const HEARTBEAT_MS = 5000;
 const ANSWER_HEARTBEAT_MS = 2500;
-const MAX_REMEMBERED = 50;
 /** Doubled with each attempt, so that a worker that is slow to start gets its time. */
 const FIRST_CONNECT_TIMEOUT_MS = 1000;
 
@@ -223,17 +223,3 @@ export class SharedWorkerClientLinker implements Linker {
 }
 
 const startFailure = "Failed to start worker, check the the log right below or the network tab for reason";
-
-/** Arguments may hold whole documents. */
-function withoutArguments({ command, number, startedAt }: LoggedCommand): LoggedCommand {
-  return { command, number, arguments: [], startedAt };
-}
-
-function toFinished(command: LoggedCommand): LoggedCommand {
-  return { ...withoutArguments(command), finishedAt: Date.now() };
-}
-
-function addToList<T>(list: T[], entry: T): void {
-  list.unshift(entry);
-  if (list.length > MAX_REMEMBERED) list.pop();
-}
