@@ -51,16 +51,6 @@ test("a to-do that is open as a page has its dates", async () => {
   expect(await page.getByRole("button", { name: "Start date" }).textContent()).toBe("No date");
 });
 
-test("a to-do whose text ends with a date offers to take it over", async () => {
-  await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
-  await press(page, "Control+Enter");
-  await page.getByText("Sat, May 17, 17:00").click();
-  await expect.poll(lines).toEqual(["Pay"]);
-  await page.getByText("Sat, May 17, 17:00").waitFor();
-  await press(page, "Control+z");
-  await expect.poll(lines).toEqual(["Pay 2031-05-17 5pm"]);
-});
-
 test("the to-dos of all documents are listed, ticked off there, and kept above a document on demand", async () => {
   await writeDocument(page, "Garden", "Mow the lawn", "Water the plants");
   await withNotes(page, ["Mow the lawn", "Water the plants"], async (...lines) => {
@@ -79,6 +69,16 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
   await panel.click();
   await expect.poll(() => done.count()).toBe(2);
   await expect.poll(() => panel.count()).toBe(0);
+});
+
+test("a to-do whose text ends with a date offers to take it over", async () => {
+  await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
+  await press(page, "Control+Enter");
+  await page.getByText("Sat, May 17, 17:00").click();
+  await expect.poll(lines).toEqual(["Pay"]);
+  await page.getByText("Sat, May 17, 17:00").waitFor();
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["Pay 2031-05-17 5pm"]);
 });
 
 test("what a portal hides is counted, found and brought in", async () => {

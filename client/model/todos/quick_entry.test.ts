@@ -57,8 +57,8 @@ beforeAll(() => {
 
 test("only for who wants it, a line becomes a to-do; one that is done stays done", async () => {
   const zib = await openOutline("a\nb", { a: { key: ["Pay tomorrow"] }, b: { key: ["Call tomorrow"] } });
+  vi.spyOn(UserDataStore.enableTodoPage, "getNonReactive").mockReturnValueOnce(false);
   expect(await addTaskFromTodoQuickEntry(zib("a"))).toBe(false);
-  vi.spyOn(UserDataStore.enableTodoPage, "getNonReactive").mockReturnValue(true);
   await zib("b").setTodoStatus("Finished");
   for (const id of ["a", "b"]) expect(await addTaskFromTodoQuickEntry(zib(id))).toBe(true);
   expect(["a", "b"].map((id) => [zib(id).key, zib(id).getTodoStatus()])).toEqual([
