@@ -133,6 +133,8 @@ test.for([1, 2, 3, 4, 5, 6])(
     await expect
       .poll(() => page.locator("aside [data-row]", { hasText: "Flashcards" }).textContent())
       .toBe("Flashcards");
+    // Whoever ends the application from outside does not wait for that.
+    await page.evaluate(`waitUntilChangesAreStored("test")`);
   },
 );
 
