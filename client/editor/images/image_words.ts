@@ -1,8 +1,6 @@
-import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { getPastedImageOCRWordsForSearch } from "#client/search/images/image_text.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { remapElements } from "../line/zib_text_cache.ts";
+import { completeImage } from "./complete_image.ts";
 import { readImage } from "./stored_images.ts";
 
 /** Reads images of a line that are files of the knowledge base, and keeps their words with them: search finds the line by these. */
@@ -13,19 +11,9 @@ export async function keepImageWords(zibId: string, urls: readonly string[]): Pr
       // A drawing has no pixels to read.
       if (image.type === "image/svg+xml") continue;
       const words = await getPastedImageOCRWordsForSearch(image);
-      if (words) await write(zibId, url, words);
+      if (words) await completeImage(zibId, url, (kept) => (kept.textData ? kept : { ...kept, textData: words }));
     } catch (error) {
       failures().report(error, "reading the words of an image");
     }
   }
-}
-
-async function write(zibId: string, url: string, textData: string): Promise<void> {
-  await waitUntilFinishedAllWriteGuarantees("keepImageWords");
-  // Nobody has done this, so nobody takes it back.
-  await writeGuarantee("keepImageWords", { pauseUndoRedo: true }, () =>
-    remapElements(zibId, (element) =>
-      isRichTextImageItem(element) && element.url === url && !element.textData ? { ...element, textData } : element,
-    ),
-  );
 }

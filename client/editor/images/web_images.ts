@@ -1,7 +1,5 @@
-import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { remapElements } from "../line/zib_text_cache.ts";
+import { completeImage } from "./complete_image.ts";
 import { keepImageWords } from "./image_words.ts";
 import { keepWebImage } from "./stored_images.ts";
 
@@ -15,17 +13,11 @@ export function keepWebImages(zibId: string, urls: readonly string[]): Promise<v
 
 async function keep(zibId: string, urls: readonly string[]): Promise<void> {
   const files: string[] = [];
-  await waitUntilFinishedAllWriteGuarantees("keepWebImages");
   for (const url of urls) {
     const kept = await keepWebImage(url);
     if (!kept) continue;
     files.push(kept);
-    // Nobody has done this, so nobody takes it back.
-    await writeGuarantee("keepWebImages", { pauseUndoRedo: true }, () =>
-      remapElements(zibId, (element) =>
-        element.i === RichTextElementKind.IMAGE && element.url === url ? { ...element, url: kept } : element,
-      ),
-    );
+    await completeImage(zibId, url, (image) => ({ ...image, url: kept }));
   }
   void keepImageWords(zibId, files);
 }

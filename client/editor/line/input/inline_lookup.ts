@@ -230,8 +230,6 @@ export class InlineLookup implements LineEditorPlugin {
     if (!item) return;
     const { core } = this.line;
     const path = core.text.indexOf(item);
-    // An edit within the query has cut it in two.
-    const ended = core.text.map((each) => (isWorkInProgress(each) ? withoutWorkInProgress(each) : each));
     if (words && item.text === words.text) {
       const start = pointToOffset(core, { path, offset: 0 });
       replaceStretch(core, start, start + item.text.length, words.items);
@@ -240,6 +238,8 @@ export class InlineLookup implements LineEditorPlugin {
     const text = words ? item.text : typed + query;
     const follow = (point: LinearPoint) =>
       point.path === path ? { path, offset: Math.max(0, point.offset + text.length - item.text.length) } : point;
+    // An edit within the query has cut it in two.
+    const ended = core.text.map((each) => (isWorkInProgress(each) ? withoutWorkInProgress(each) : each));
     core.setText(ended.with(path, { ...withoutWorkInProgress(item), text }), {
       selection:
         core.selection && new LinearEditorSelection(follow(core.selection.anchor), follow(core.selection.focus)),
