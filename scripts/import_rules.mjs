@@ -1,0 +1,122 @@
+// Which folder may import which: one list, from which the rules in biome.json are made. `npm run check` fails when they
+// differ or when a folder of `client/` stands in no row; `npm run fix` writes them anew.
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { root } from "./prepare.mjs";
+
+/** From the ground up: a folder imports from itself and from rows before its own. */
+const rows = [
+  ["runtime"],
+  ["records"],
+  ["diagnostics"],
+  ["storage"],
+  ["settings"],
+  ["model"],
+  ["ai_calls", "cards", "search"],
+  ["ui"],
+  ["editor"],
+  // One folder a feature. They meet through slots.
+  [
+    "admin",
+    "ai",
+    "ai_agent",
+    "audio",
+    "calendar",
+    "community",
+    "courses",
+    "devtools",
+    "drawing",
+    "exams",
+    "finder",
+    "graph_view",
+    "import_export",
+    "learning",
+    "onboarding",
+    "plugins",
+    "queue",
+    "reader",
+    "support",
+  ],
+  ["frame"],
+];
+
+/** Features that stand on others. */
+const alsoImports = {
+  reader: ["drawing"],
+  ai_agent: ["ai"],
+  learning: ["ai", "ai_agent"],
+  community: ["ai", "ai_agent", "learning"],
+  onboarding: ["ai", "ai_agent", "learning", "community"],
+};
+
+/** These also load in workers and Node. */
+const withoutReact = rows.slice(0, 7).flat();
+/** From here on, tests may start a SQLite server. */
+const withTestServer = rows.slice(3).flat();
+
+const libraries = { shared: [], shell: ["shared"], sqlite_server: ["shared"], desktop: ["shared", "shell"] };
+
+const folders = rows.flat();
+
+function rulesOfClient(folder) {
+  const row = rows.findIndex((names) => names.includes(folder));
+  const allowed = [...rows.slice(0, row).flat(), ...(alsoImports[folder] ?? []), folder];
+  const others = folders.filter((name) => name !== folder);
+  return rules(`client/${folder}`, [
+    {
+      group: [
+        "#client/**",
+        "#workers/**",
+        "#libs/**",
+        "!#libs/shared/**",
+        ...(withTestServer.includes(folder) ? ["!#libs/sqlite_server/test_server.ts"] : []),
+        ...allowed.map((name) => `!#client/${name}/**`),
+      ],
+      message: `client/${folder} may import only from itself and from folders below it (see ARCHITECTURE.md).`,
+    },
+    { group: [`**/../{${others}}/**`], message: "Write imports across folders as #client/… or #libs/…." },
+    ...(withoutReact.includes(folder)
+      ? [
+          {
+            group: ["react", "react-dom", "react-dom/**"],
+            message: "This folder also loads in workers and Node: no React here.",
+          },
+        ]
+      : []),
+  ]);
+}
+
+function rulesOfLibrary(folder) {
+  const below = libraries[folder].map((name) => `libs/${name}`);
+  return rules(`libs/${folder}`, [
+    {
+      group: ["#client/**", "#workers/**", "#libs/**", ...[`libs/${folder}`, ...below].map((name) => `!#${name}/**`)],
+      message: `libs/${folder} may import only from ${["itself", ...below].join(" and ")} (see ARCHITECTURE.md).`,
+    },
+  ]);
+}
+
+function rules(folder, patterns) {
+  const noRestrictedImports = { level: "error", options: { patterns } };
+  return { includes: [`${folder}/**`], linter: { rules: { style: { noRestrictedImports } } } };
+}
+
+const configurationFile = path.join(root, "biome.json");
+const configuration = JSON.parse(readFileSync(configurationFile, "utf8"));
+const overrides = [...folders.map(rulesOfClient), ...Object.keys(libraries).map(rulesOfLibrary)];
+
+const unlisted = readdirSync(path.join(root, "client"), { withFileTypes: true })
+  .filter((entry) => entry.isDirectory() && entry.name !== "public" && !folders.includes(entry.name))
+  .map(({ name }) => `client/${name}`);
+if (unlisted.length > 0) {
+  console.error(`Give ${unlisted.join(", ")} a row in scripts/import_rules.mjs: without one it could import anything.`);
+  process.exitCode = 1;
+} else if (!isDeepStrictEqual(configuration.overrides, overrides)) {
+  if (process.argv.includes("--write")) {
+    writeFileSync(configurationFile, JSON.stringify({ ...configuration, overrides }));
+  } else {
+    console.error("The import rules in biome.json are not those of scripts/import_rules.mjs: run `npm run fix`.");
+    process.exitCode = 1;
+  }
+}
