@@ -2,8 +2,8 @@ import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../line/needs.ts";
 import "./formulas.css";
+import { loadTypesetter, typesetterFor } from "#client/ui/formulas/typesetting.ts";
 import { renderLatexClozes } from "./latex_clozes.ts";
-import { loadTypesetter, typesetterFor } from "./typesetting.ts";
 
 /** At once when the library is there, so that the line has its height when it is measured. Until then as its source. */
 export const drawFormula: DrawItem<LatexElement> = (host, formula) => {

@@ -8,6 +8,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
@@ -17,7 +18,6 @@ import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
 import { latexDecorations } from "./latex_decorations.ts";
-import { loadTypesetter } from "./typesetting.ts";
 
 interface FormulaPopupOptions {
   anchor: Element;

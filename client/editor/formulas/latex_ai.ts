@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { lineAi } from "../line/needs.ts";
-import { loadTypesetter } from "./typesetting.ts";
 
 /** A formula with what stands around it. */
 export type FormulaInText = {

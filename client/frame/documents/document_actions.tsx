@@ -1,5 +1,7 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useCardCounts } from "#client/queue/card_counts.ts";
+import { practiseDocument } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -7,9 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { panes } from "../tabs/window_tabs.ts";
-import { useCardCounts } from "./card_counts.ts";
 import { documentMenu } from "./document_menu.ts";
-import { practiseDocument } from "./document_practice.ts";
 import { findZib } from "./documents.ts";
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */

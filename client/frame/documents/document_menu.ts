@@ -2,6 +2,7 @@ import { removalDialogs } from "#client/model/needs.ts";
 import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { practiseDocument } from "#client/queue/document_practice.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/truncate_title.ts";
@@ -19,7 +20,6 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { practiseDocument } from "./document_practice.ts";
 import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
 
 interface Pinning {

@@ -1,9 +1,9 @@
 import type { ReactElement, ReactNode, RefObject } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { moveBetweenRows, moveInLongList } from "../screen/row_keys.ts";
-import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { openRow } from "../sidebar/open_row.ts";
 
 const ROW_HEIGHT = 44;

@@ -1,9 +1,12 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { sideDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
@@ -77,6 +80,8 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
     FocusManager.takeFocus(left.path, left.props);
     return;
   }
+  // What shows no outline takes the keyboard by itself.
+  if (paneId !== SIDE_PANE && hasViewOfItsOwn(zibId, panes.panes.get(paneId)?.prefix)) return;
   const pressed = nextPress(window);
   const focusedBefore = document.activeElement;
   const outline = await controllerOfPane(paneId, zibId);
@@ -86,6 +91,10 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
   const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
   if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
+  return sourceViews.viewOf(getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId), prefix) !== undefined;
 }
 
 function enterFirstLine(outline: HierarchyEditorTreeController): void {

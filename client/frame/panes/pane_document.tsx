@@ -4,6 +4,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, SixDotIcon } from "#client/ui/icons/icons.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { DocumentView } from "../documents/document_view.tsx";
 import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
@@ -30,6 +31,7 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
     [zibId, prefix],
     "isGuidedReadingMode",
   );
+  const sourceView = useReactive(() => sourceViews.viewOf(findZib(zibId), prefix), [zibId, prefix], "sourceView");
   return (
     <section
       data-pane-id={paneId}
@@ -39,17 +41,25 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
     >
       {isOneOfSeveral && <PaneControls paneId={paneId} onDragOver={onDragOver} />}
       <ErrorBoundary key={zibId}>
-        {!isShownElsewhere && (
-          <DocumentView
-            paneId={paneId}
-            zibId={zibId}
-            closePane={isOneOfSeveral ? () => closePane(paneId) : undefined}
-          />
+        {sourceView ? (
+          <Suspense>
+            <sourceView.View paneId={paneId} zibId={zibId} />
+          </Suspense>
+        ) : (
+          !isShownElsewhere && (
+            <DocumentView
+              paneId={paneId}
+              zibId={zibId}
+              closePane={isOneOfSeveral ? () => closePane(paneId) : undefined}
+            />
+          )
         )}
       </ErrorBoundary>
-      <Suspense>
-        <FloatingToolbar paneId={paneId} />
-      </Suspense>
+      {!sourceView && (
+        <Suspense>
+          <FloatingToolbar paneId={paneId} />
+        </Suspense>
+      )}
     </section>
   );
 });

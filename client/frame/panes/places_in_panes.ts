@@ -1,9 +1,9 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { PlaceInOutline } from "#client/editor/outline/view/outline_view.ts";
+import { scrollerAround } from "#client/ui/display/virtual_rows.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { PlacesInPage } from "../routes/router.ts";
-import { scrollerAround } from "../screen/virtual_rows.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { type Caret, caretOfPane } from "./pane_carets.ts";
 import { focusIdOfPane, paneControllers } from "./pane_focus.ts";

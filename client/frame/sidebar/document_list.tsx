@@ -13,6 +13,7 @@ import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
+import { scrollerAround, VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
@@ -22,7 +23,6 @@ import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, titleOf, useZib } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { moveInLongList } from "../screen/row_keys.ts";
-import { scrollerAround, VirtualRows } from "../screen/virtual_rows.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import {
   type DropPlace,

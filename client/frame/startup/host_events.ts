@@ -1,5 +1,7 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -20,13 +22,24 @@ export function listenToMainProcess(): void {
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
-  listenToHost("ipcListenOnReloadApp", () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp"));
+  listenToHost("ipcListenOnReloadApp", () => whenNothingIsUnderWay(reloadForHost));
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) openNewTab();
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
       void import("../documents/quick_add.tsx").then((popup) => popup.openQuickAdd());
   });
+}
+
+const reloadForHost = () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp");
+
+/** An update of the page has time until a recording ends. */
+function whenNothingIsUnderWay(run: () => void): void {
+  Tracker.autorun((computation) => {
+    if (unwrittenWork.questions().length > 0) return;
+    computation.stop();
+    run();
+  }, "whenNothingIsUnderWay");
 }
 
 /** The notes themselves are saved, so nothing else tells of it. */

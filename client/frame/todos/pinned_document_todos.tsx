@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { moveBetweenRows } from "../screen/row_keys.ts";
-import { VirtualRows } from "../screen/virtual_rows.tsx";
 import { PinButton } from "./pin_button.tsx";
 import { useTodos } from "./todo_lists.ts";
 import { TODO_ROW_HEIGHT, TodoRow } from "./todo_row.tsx";

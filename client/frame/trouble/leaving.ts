@@ -5,6 +5,7 @@ import { ipcClose } from "#client/runtime/desktop_host.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
@@ -22,7 +23,8 @@ export function stayUntilStored(): void {
   addEventListener("beforeunload", (event) => {
     // A failed store takes nothing any more: the screen that tells of it keeps what is left.
     if (mayLeave || isReadyToReload || hasDatabaseError()) return;
-    if (!hasUnwrittenText() && !hasUnwrittenEdits() && !hasUnstoredChanges() && !hasUnsavedTexts()) return;
+    const isWriting = hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges() || hasUnsavedTexts();
+    if (!isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0) return;
     event.preventDefault();
     void storeAndClose();
   });
@@ -31,6 +33,10 @@ export function stayUntilStored(): void {
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
+  if (!(await mayEndWork())) {
+    isStoring = false;
+    return;
+  }
   const isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
   // With a failed store the window stays, and says so.
   mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
@@ -48,6 +54,14 @@ async function storeUnlessRefused(): Promise<boolean> {
   });
   const isTooLate = sleep(LONGEST_STORE_MS).then(() => false);
   return Promise.race([storeEverything("close"), isRefused, isTooLate]).finally(() => watch?.stop());
+}
+
+/** What a feature would rather go on with, such as a recording. */
+async function mayEndWork(): Promise<boolean> {
+  for (const question of unwrittenWork.questions()) {
+    if (!(await confirmUser(question, { acceptButtonLabel: translate("Close window") }))) return false;
+  }
+  return true;
 }
 
 const hasUnsavedTexts = () => unsavedTexts().length > 0;

@@ -1,4 +1,5 @@
 import { sleep } from "#client/runtime/sleep.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 
@@ -34,6 +35,8 @@ export async function keepEverything(): Promise<void> {
 async function writeWhatIsOnScreen(): Promise<void> {
   const { flushAllTextCaches } = await import("#client/editor/line/zib_text_cache.ts");
   const { whenEditsAreWritten } = await import("#client/editor/outline/notes/write_queue.ts");
-  // One text that cannot be written must not take the edits along.
-  await flushAllTextCaches().finally(whenEditsAreWritten);
+  // One text that cannot be written must not take the edits along, nor these what features have on screen.
+  await flushAllTextCaches()
+    .finally(whenEditsAreWritten)
+    .finally(() => unwrittenWork.write());
 }

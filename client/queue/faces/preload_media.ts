@@ -1,7 +1,7 @@
-import { loadTypesetter } from "#client/editor/formulas/typesetting.ts";
 import { addressOfImage } from "#client/editor/images/stored_images.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { ensureCodeGrammars } from "./code_grammars.ts";
 
 /** So that a card is whole in its first frame. Nobody waits for it: what fails here fails again, in sight. */

@@ -3,13 +3,13 @@ import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
 import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
+import { useCardCounts } from "#client/queue/card_counts.ts";
+import { practiceMenu } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { useCardCounts } from "../card_counts.ts";
-import { practiceMenu } from "../document_practice.ts";
 import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
 
 /** The quiet line under the title: where the document stands, and who refers to it. */

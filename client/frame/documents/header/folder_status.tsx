@@ -1,6 +1,8 @@
 import type { ReactElement, ReactNode } from "react";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useCardCounts } from "#client/queue/card_counts.ts";
+import { practiceMenu, practiseDocument } from "#client/queue/document_practice.ts";
 import { getQueueGoalDisplay } from "#client/queue/goal/queue_goal.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -9,8 +11,6 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { useCardCounts } from "../card_counts.ts";
-import { practiceMenu, practiseDocument } from "../document_practice.ts";
 import { useZib } from "../documents.ts";
 import { examScreens } from "../needs.ts";
 

@@ -1,0 +1,5 @@
+/**
+ * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
+ * folder. It runs before the first screen, so what a feature needs for its work loads when that is asked for.
+ */
+export function provideFeatures(): void {}

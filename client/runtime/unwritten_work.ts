@@ -1,0 +1,30 @@
+/** What a window has on screen and not yet handed over for writing: strokes of a canvas, a recording. */
+export interface UnwrittenWork {
+  has(): boolean;
+  /** Puts it away. Resolves when it is in the notes. */
+  write(): Promise<void>;
+  /** Why the window should stay all the same, as a question to the user: "A recording is running. Stop it?". Reactive. */
+  question?(): string | undefined;
+}
+
+const works = new Set<UnwrittenWork>();
+
+/** Asked before a window closes or loads anew. */
+export const unwrittenWork = {
+  /** Answers a function that takes it off the list. */
+  add(work: UnwrittenWork): () => void {
+    works.add(work);
+    return () => void works.delete(work);
+  },
+
+  has: (): boolean => [...works].some((work) => work.has()),
+
+  /** All of it: one that fails does not keep the others from the disk. */
+  async write(): Promise<void> {
+    const results = await Promise.allSettled([...works].map(async (work) => work.has() && work.write()));
+    const failure = results.find((result) => result.status === "rejected");
+    if (failure) throw failure.reason;
+  },
+
+  questions: (): string[] => [...works].flatMap((work) => work.question?.() ?? []),
+};
