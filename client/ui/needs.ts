@@ -22,3 +22,10 @@ export const lentViews = service<{
   SanitizedMarkdownView?: ComponentType<{ forceInline: boolean; children: string }>;
   ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject }>;
 }>("lentViews", {});
+
+/** Where the person chooses how the application behaves. */
+export const settingsPage = service<{
+  /** Without arguments an open page stays as it is. A `search` shows the rows found in place of the pane. */
+  open(pane?: string, state?: { group?: string }, search?: string): void;
+  close(): Promise<void>;
+}>("settingsPage", { open() {}, async close() {} });

@@ -1,0 +1,139 @@
+import type { ComponentType } from "react";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { SettingDefinition } from "#client/settings/setting_definition.ts";
+import type { ButtonKind } from "../controls/button.tsx";
+import type { SelectOption } from "../controls/select.tsx";
+import type { Icon } from "../icons/make_icon.tsx";
+
+/**
+ * What features bring to the page of settings. Each enters its groups of rows at start-up, from its own folder:
+ *
+ *     addSettings({ pane: "Queue", load: async () => (await import("./practice_settings.tsx")).practiceSettings });
+ *
+ * The rows themselves load when the page opens.
+ */
+export interface SettingsSource {
+  /** The key of the pane in which the groups stand. Others open the page by it, so it never changes. */
+  pane: string;
+  /** Only from the feature that brings the pane itself. */
+  paneLook?: SettingsPaneLook;
+  /** Among those of the same pane; by default they stand in the order in which they were added, around 0. */
+  order?: number;
+  /** Reactive. While it is false, nothing of the source is there. */
+  isShown?(): boolean;
+  load(): Promise<readonly SettingsGroup[]>;
+}
+
+export interface SettingsPaneLook {
+  name: string;
+  icon: Icon;
+  /** In the list of panes: General 10, Writing 20, Keyboard 30, Practice 40, Labs 70, This computer 80, Help 90. */
+  order: number;
+  /** Further words by which people look for what is in it, before its rows have loaded. */
+  keywords?: string;
+}
+
+/** Rows that belong together, in one box under one heading. */
+export interface SettingsGroup {
+  /** Unique in its pane. `settingsPage().open(pane, { group: key })` begins with it. */
+  key: string;
+  title?: string;
+  options: readonly SettingsOption[];
+  /** Reactive. */
+  isShown?(): boolean;
+  /** The group is a screen of its own (a list of keys, a market place) and has no box around it. */
+  isFrameless?: boolean;
+}
+
+export type SettingsOption = SwitchOption | ChoiceOption | NumberOption | BoxesOption | ButtonsOption | ViewOption;
+
+interface OptionText {
+  /** As people call it. Sentence case, without a full stop. */
+  title: string;
+  /** One quiet sentence that says what changes for the person. */
+  description?: string;
+  /** Further words by which people look for it. */
+  keywords?: string;
+  /** Reactive. */
+  isShown?(): boolean;
+}
+
+/**
+ * Where the value of a row lives: in `setting`, or behind functions. Whatever functions write, or a row changes beside its
+ * own setting, is named in `alsoResets`, so that "Reset" finds it.
+ */
+interface ValueOf<T> {
+  setting?: SettingDefinition<T>;
+  /** Reactive; in place of what the setting has. */
+  valueReactive?(): T;
+  /** False leaves all as it is: it may ask the person. */
+  beforeChange?(value: T): boolean | Promise<boolean>;
+  /** After the setting is written; without a setting it writes. */
+  onChange?(value: T): unknown;
+  /** In place of the setting's own default when the pane is reset. */
+  defaultValue?: T;
+  alsoResets?: readonly SettingDefinition<any>[];
+}
+
+export interface SwitchOption extends OptionText, ValueOf<boolean> {
+  kind: "switch";
+}
+
+/** One of several values. Make it with `choice`, which checks them against the setting. */
+export interface ChoiceOption<T = any> extends OptionText, ValueOf<T> {
+  kind: "choice";
+  values: readonly SelectOption<T>[];
+}
+
+export function choice<T>(option: Omit<ChoiceOption<T>, "kind">): ChoiceOption<T> {
+  return { kind: "choice", ...option };
+}
+
+/** Whole numbers only. */
+export interface NumberOption extends OptionText, ValueOf<number> {
+  kind: "number";
+  min: number;
+  max: number;
+  /** Behind the field: "minutes". */
+  unit?: string;
+}
+
+/** Several yes or no under one title. */
+export interface BoxesOption extends OptionText {
+  kind: "boxes";
+  options: readonly SwitchOption[];
+}
+
+export interface ButtonsOption extends OptionText {
+  kind: "buttons";
+  buttons: readonly SettingsButton[];
+}
+
+export interface SettingsButton {
+  settingButtonName: string;
+  /** The button shows that it works for as long as the promise does. The action tells of its own failures. */
+  action(): unknown;
+  kind?: ButtonKind;
+  startEnhancer?: Icon;
+}
+
+/** Anything else. With a `title` and no `isWide` it stands at the right end of a usual row, as other controls do. */
+export interface ViewOption extends OptionText {
+  kind: "view";
+  View: ComponentType<{ titleId?: string }>;
+  /** The view draws the whole row, up to the edges of the box; title and description only serve the search. */
+  isWide?: boolean;
+  /** What it writes. */
+  alsoResets?: readonly SettingDefinition<any>[];
+}
+
+const sources = new ReactiveVar<readonly SettingsSource[]>([], Object.is, "settingsSources");
+
+/** Answers a function that takes them away again, for what can be switched off while the page lives. */
+export function addSettings(source: SettingsSource): () => void {
+  sources.set([...sources.getNonReactive(), source]);
+  return () => sources.set(sources.getNonReactive().filter((each) => each !== source));
+}
+
+/** Reactive. */
+export const settingsSources = (): readonly SettingsSource[] => sources.get();
