@@ -1,5 +1,14 @@
 import { defineConfig } from "vitest/config";
 
+const inWindows = {
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  // As long as a locator waits. The default of a second is a test of the machine's load.
+  expect: { poll: { timeout: 30_000 } },
+  setupFiles: ["e2e/own_screen.ts"],
+};
+const alone = "e2e/**/*.alone.test.ts";
+
 export default defineConfig({
   test: {
     projects: [
@@ -10,18 +19,27 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
+          sequence: { groupOrder: 0 },
         },
       },
       {
         test: {
+          ...inWindows,
           name: "window",
           include: ["e2e/**/*.test.ts"],
-          // Real windows and real processes: one application at a time.
-          fileParallelism: false,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          // As long as a locator waits. The default of a second is a test of the machine's load.
-          expect: { poll: { timeout: 30_000 } },
+          exclude: [alone],
+          // Each file has an application with half a dozen processes.
+          maxWorkers: "50%",
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        test: {
+          ...inWindows,
+          name: "alone",
+          include: [alone],
+          maxWorkers: 1,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import {
   copyFileSync,
   existsSync,
@@ -9,7 +8,6 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
@@ -26,7 +24,6 @@ declare function waitUntilChangesAreStored(reason: string): Promise<void>;
 
 const SLOWLY = { timeout: 20_000 };
 const HOUR_MS = 3_600_000;
-const [FIRST_PORT, LAST_PORT] = [9320, 9999];
 
 let application: Application;
 let page: Page;
@@ -183,26 +180,6 @@ test("without the damaged file of its settings it starts again, and finds the no
   await application.connectAnew();
   page = await application.window();
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
-});
-
-test("with all ports taken but one it starts, and keeps what is written", async () => {
-  await application.kill();
-  const others = Array.from({ length: LAST_PORT - FIRST_PORT }, (_, index) =>
-    createServer((socket) => socket.destroy()).listen(FIRST_PORT + index),
-  );
-  // Some may be taken already.
-  await Promise.allSettled(others.map((server) => once(server, "listening")));
-  try {
-    await application.restart();
-    page = await application.window();
-    await page.locator(".outline-text").last().click();
-  } finally {
-    for (const server of others) server.close();
-  }
-  await press(page, "second");
-  await killAndStart();
-  await expect.poll(lines, SLOWLY).toEqual(["first", "second"]);
-  expect(application.pageErrors).toEqual([]);
 });
 
 test("beside notes that are missing one can begin others, and no window that asks for the missing ones disturbs them", async () => {

@@ -31,8 +31,7 @@ export function prepare({ display = false } = {}) {
   }
   installPackages();
   process.env.KESSARO_BROWSER = findBrowser() ?? installBrowser();
-  if (display && !process.env.DISPLAY && !findProgram("Xvfb"))
-    installDebian(["xvfb"], "a virtual screen for the tests");
+  if (display && !findProgram("Xvfb")) installDebian(["xvfb"], "a virtual screen for the tests");
   build();
 }
 

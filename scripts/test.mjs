@@ -4,11 +4,9 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { prepare, root, runScript } from "./prepare.mjs";
-import { provideScreen } from "./virtual_screen.mjs";
 
 await runScript(async () => {
   prepare({ display: true });
-  const endScreen = await provideScreen();
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-test-"));
   const report = path.join(folder, "report.json");
   const { status } = spawnSync(
@@ -23,7 +21,6 @@ await runScript(async () => {
     ],
     { cwd: root, stdio: "inherit", env: process.env },
   );
-  endScreen();
   const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, "utf8"));
   rmSync(folder, { recursive: true });
   // A file that cannot even be loaded has no failed test of its own.
