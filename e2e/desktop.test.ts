@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { IPC_CHANNEL, NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import { IPC_CHANNEL, NOTIFICATION_CHANNEL, ONE_WAY_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import type { PageBridge } from "#libs/shared/page_bridge.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import { Application } from "./application.ts";
@@ -59,7 +59,7 @@ test("the page reaches its files and its database, also after the database serve
           });
           kessaroShell.send(request);
         }),
-      [NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE, previous] as const,
+      [NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, ONE_WAY_CHANNEL.requestSqliteServerState, previous] as const,
     );
   const server = await nextServer();
   process.kill(server.pid, "SIGKILL");

@@ -4,7 +4,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
-import { IPC_CHANNEL, NOTIFICATION_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import { NOTIFICATION_CHANNEL, ONE_WAY_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import type { PageBridge } from "#libs/shared/page_bridge.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -140,7 +140,7 @@ test("a transaction that a crashed worker has left open is undone at once, one o
         body: JSON.stringify({ dbName: name, queries: { type: "usual", values }, transactionOpts }),
       });
     },
-    [dbName, NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE],
+    [dbName, NOTIFICATION_CHANNEL.ipcListenOnSqliteServerState, ONE_WAY_CHANNEL.requestSqliteServerState],
   );
   const stored = store(page, "behind it");
   // Two looks for the owner long.

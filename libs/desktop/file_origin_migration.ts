@@ -59,7 +59,7 @@ export async function prepareFileOriginLocalStorageMigration(
 }
 
 export function registerFileOriginMigrationOperations(ipc: PageIpc, settings: SettingsStore): void {
-  ipc.handleSync(READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL, () => settings.get("fileOriginLocalStorageMigrationData"));
+  ipc.answerSync(READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL, () => settings.get("fileOriginLocalStorageMigrationData"));
   ipc.on("confirmFileOriginMigration", () => {
     settings.delete("fileOriginLocalStorageMigrationData");
     settings.set("fileOriginLocalStorageMigrationDone", true);

@@ -1,6 +1,17 @@
-import { IPC_CHANNEL, ONE_WAY_CHANNEL, type OneWayOperations } from "#libs/shared/ipc_channels.ts";
+import {
+  type HostRequests,
+  IPC_CHANNEL,
+  ONE_WAY_CHANNEL,
+  type OneWayOperations,
+  type SyncHostRequests,
+} from "#libs/shared/ipc_channels.ts";
 import { originOf } from "#libs/shared/origins.ts";
 import type { Sender, ShellIpc } from "#libs/shell/shell.ts";
+
+type HostRequestHandler<Request extends (...args: any[]) => unknown> = (
+  sender: Sender,
+  ...args: Parameters<Request>
+) => ReturnType<Request> | Promise<ReturnType<Request>>;
 
 /** Takes the calls of the application's own page, and of nobody else who may have come into one of its windows. */
 export class PageIpc {
@@ -13,14 +24,19 @@ export class PageIpc {
     this.pageOrigin = originOf(pageAddress);
   }
 
-  handle(key: keyof typeof IPC_CHANNEL, handler: (sender: Sender, ...args: any[]) => unknown): void {
+  handle<Key extends keyof HostRequests>(key: Key, handler: HostRequestHandler<HostRequests[Key]>): void {
     this.ipc.handle(IPC_CHANNEL[key], async (sender, ...args) => {
       this.assertAppMainFrame(sender);
-      return handler(sender, ...args);
+      return handler(sender, ...(args as Parameters<HostRequests[Key]>));
     });
   }
 
-  handleSync(channel: string, handler: (...args: any[]) => unknown): void {
+  handleSync<Key extends keyof SyncHostRequests>(key: Key, handler: SyncHostRequests[Key]): void {
+    this.answerSync(IPC_CHANNEL[key], handler as (...args: any[]) => unknown);
+  }
+
+  /** For channels that have no key. */
+  answerSync(channel: string, handler: (...args: any[]) => unknown): void {
     this.ipc.handleSync(channel, (sender, ...args) => {
       this.assertAppMainFrame(sender);
       return handler(...args);

@@ -1,8 +1,7 @@
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
-import { IPC_CHANNEL } from "#libs/shared/ipc_channels.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import type { FolderName, Shell } from "#libs/shell/shell.ts";
+import type { Shell } from "#libs/shell/shell.ts";
 import { writeFileAtomically } from "./files/atomic_write.ts";
 import { getDatabasePath } from "./files/knowledge_base_folder.ts";
 import type { Links } from "./links.ts";
@@ -33,8 +32,8 @@ export function registerSystemOperations(options: SystemOperationsOptions): void
 
   ipc.handle("RESTART_APP", () => app.restart());
   ipc.handle("QUIT_APP", () => app.quit());
-  ipc.handleSync(IPC_CHANNEL.GET_APP_VERSION_SYNC, () => app.version);
-  ipc.handleSync(IPC_CHANNEL.GET_PATH_SYNC, (name: FolderName) => (name === "home" ? homeFolder : app.path(name)));
+  ipc.handleSync("GET_APP_VERSION_SYNC", () => app.version);
+  ipc.handleSync("GET_PATH_SYNC", (name) => (name === "home" ? homeFolder : app.path(name)));
 
   ipc.handle("OPEN_FILE", ({ window }, address) =>
     links.openPersonalLink(URL.canParse(address) ? address : decodeURIComponent(address), window),
@@ -69,7 +68,7 @@ export function registerSystemOperations(options: SystemOperationsOptions): void
     const { available, selected } = await session.spellChecker.languages();
     return { availableLanguages: available, selectedLanguages: selected };
   });
-  ipc.handle("SET_SPELL_CHECKER_LANGUAGES", async (_sender, wanted: string[]) => {
+  ipc.handle("SET_SPELL_CHECKER_LANGUAGES", async (_sender, wanted) => {
     const { available } = await session.spellChecker.languages();
     await session.spellChecker.select(available.filter((language) => wanted.includes(language)));
   });

@@ -5,7 +5,65 @@ import type { SqliteServerStateRecord } from "./sqlite_wire.ts";
  * process that serves it, so a channel never changes its meaning.
  */
 
-/** Operations that are answered, by `invoke`; those that end in "SYNC" by `sendSync`. */
+/** What pages ask of the main process: the arguments of each request, and what is answered. */
+export interface HostRequests {
+  /** Nothing when the page has no title. */
+  URL_TO_TITLE(address: string): string | undefined;
+  OPEN_FILE(address: string): void;
+  OPEN_EXTERNAL(address: string): void;
+  DOWNLOAD_FILE(address: string): void;
+  READ_FILE(path: string): Uint8Array;
+  FETCH_HTTP_FILE(address: string): RemoteFile;
+  RENAME_FILE(from: string, to: string): void;
+  EXISTS(path: string): boolean;
+  STAT(path: string): FileStatus;
+  COPY_FILE(from: string, to: string): void;
+  MKDIR(folder: string, options?: { recursive?: boolean }): string | undefined;
+  READ_DIR(folder: string): string[];
+  PATH_JOIN(...parts: string[]): string;
+  RESTART_APP(): void;
+  QUIT_APP(): void;
+  /** Answers what went wrong, or an empty text. */
+  OPEN_PATH(path: string): string;
+  SHOW_OPEN_DIALOG(options: {
+    title?: string;
+    properties?: ("openFile" | "openDirectory" | "multiSelections")[];
+  }): OpenDialogResult;
+  /** The file that the user picks may be written, and so may the one beside it whose name ends in `UNFINISHED_SUFFIX`. */
+  SHOW_SAVE_DIALOG(options: SaveDialogRequest): SaveDialogResult;
+  WRITE_FILE(path: string, data: string | Uint8Array): void;
+  /**
+   * Writes a part of a file, which begins at most where the file ends, and answers how long the file is then. The same part
+   * may be written again.
+   */
+  WRITE_FILE_PART(path: string, offset: number, data: Uint8Array): number;
+  /** For good. A file that is not there counts as removed. */
+  REMOVE_FILE(path: string): void;
+  SHOW_FILE_IN_FOLDER(path: string): void;
+  /** The path is percent-encoded. */
+  GET_DATA_URL_FOR_FILE(path: string): string;
+  ASK_FOR_MEDIA_ACCESS(kind: "microphone" | "camera"): boolean;
+  OPEN_CURRENT_DIRECTORY_DAILY_BACKUPS_FOLDER(databaseName: string): void;
+  GET_DESKTOP_DEBUG_LOGS(): string;
+  CLEAR_HTTP_CACHE(): void;
+  GET_SPELL_CHECKER_LANGUAGES(): SpellCheckerLanguages;
+  SET_SPELL_CHECKER_LANGUAGES(codes: string[]): void;
+  GET_KESSARO_MCP_SETTINGS(): KessaroMcpSettings;
+  SET_KESSARO_MCP_ENABLED(isEnabled: boolean): KessaroMcpSettings;
+  SET_KESSARO_MCP_ACCESS_MODE(mode: KessaroMcpAccessMode): KessaroMcpSettings;
+  CLOSE(): void;
+  MAXIMIZE(): void;
+  MINIMIZE(): void;
+}
+
+/** The same for requests that block the page until they are answered. */
+export interface SyncHostRequests {
+  GET_APP_VERSION_SYNC(): string;
+  GET_PATH_SYNC(folder: "home" | "documents" | "downloads"): string;
+}
+
+type RequestKey = keyof HostRequests | keyof SyncHostRequests;
+
 export const IPC_CHANNEL = {
   URL_TO_TITLE: "ipc_url_to_title",
   OPEN_FILE: "ipc_open_file",
@@ -26,6 +84,8 @@ export const IPC_CHANNEL = {
   SHOW_OPEN_DIALOG: "ipc_show_open_dialog",
   SHOW_SAVE_DIALOG: "ipc_show_save_dialog",
   WRITE_FILE: "ipc_write_file",
+  WRITE_FILE_PART: "ipc_write_file_part",
+  REMOVE_FILE: "ipc_remove_file",
   SHOW_FILE_IN_FOLDER: "ipc_show_file_in_folder",
   GET_DATA_URL_FOR_FILE: "ipc_get_data_url_for_file",
   ASK_FOR_MEDIA_ACCESS: "ipc_ask_for_media_access",
@@ -34,19 +94,18 @@ export const IPC_CHANNEL = {
   CLEAR_HTTP_CACHE: "ipc_clear_http_cache",
   GET_SPELL_CHECKER_LANGUAGES: "ipc_get_spell_checker_languages",
   SET_SPELL_CHECKER_LANGUAGES: "ipc_set_spell_checker_languages",
-  KESSARO_MCP_REQUEST: "ipc_kessaro_mcp_request",
   GET_KESSARO_MCP_SETTINGS: "ipc_get_kessaro_mcp_settings",
   SET_KESSARO_MCP_ENABLED: "ipc_set_kessaro_mcp_enabled",
   SET_KESSARO_MCP_ACCESS_MODE: "ipc_set_kessaro_mcp_access_mode",
-  REQUEST_SQLITE_SERVER_STATE: "ipc_request_sqlite_server_state",
   CLOSE: "ipc_close",
   MAXIMIZE: "ipc_maximize",
   MINIMIZE: "ipc_minimize",
   GET_APP_VERSION_SYNC: "ipc_get_app_version_sync",
   GET_PATH_SYNC: "ipc_get_path_sync",
-} as const;
+} as const satisfies Record<RequestKey, string>;
 
-export type IpcChannel = (typeof IPC_CHANNEL)[keyof typeof IPC_CHANNEL];
+/** Stands at the end of a file's name until all of it is written, where its parts come one by one. */
+export const UNFINISHED_SUFFIX = ".unfinished";
 
 /** Read by the page's first script, by `sendSync`. */
 export const READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL = "read_file_origin_migration_data";
@@ -111,7 +170,7 @@ export interface OneWayOperations {
 }
 
 export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: string } = {
-  requestSqliteServerState: IPC_CHANNEL.REQUEST_SQLITE_SERVER_STATE,
+  requestSqliteServerState: "ipc_request_sqlite_server_state",
   applyDesktopAppChannel: "apply_desktop_app_channel",
   closeAppWindow: "close_app_window",
   requestWindowFocusState: "request_window_focus_state",
@@ -184,7 +243,7 @@ export const NOTIFICATION_CHANNEL: { readonly [Name in keyof Notifications]: str
   ipcListenOnReloadApp: "reload_app",
   ipcListenOnDebugLogsCopied: "debug_logs_copied",
   ipcListenOnDebugLogsCopyFailed: "debug_logs_copy_failed",
-  ipcListenOnMcpRequest: IPC_CHANNEL.KESSARO_MCP_REQUEST,
+  ipcListenOnMcpRequest: "ipc_kessaro_mcp_request",
 };
 
 export type KessaroMcpAccessMode = "read-only" | "read-write";
@@ -208,6 +267,12 @@ export interface RemoteFile {
 
 /** `size` in bytes, only of what exists. */
 export type FileStatus = { exists: false } | { exists: true; size: number };
+
+export interface SaveDialogRequest {
+  title?: string;
+  defaultPath?: string;
+  filters?: { name: string; extensions: string[] }[];
+}
 
 export interface OpenDialogResult {
   canceled: boolean;

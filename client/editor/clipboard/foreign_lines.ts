@@ -1,7 +1,7 @@
+import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem, isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { type RichText, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
-import { hostAddressOfImage } from "../images/stored_images.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
@@ -47,7 +47,7 @@ function textFromElsewhere(text: RichText, { knowledgeBaseId, names }: LineOrigi
   return text.map((item) => {
     if (typeof item === "string") return item;
     if (isRichTextZibReferenceItem(item)) return names[item._id] ?? "";
-    if (isRichTextImageItem(item)) return { ...item, url: hostAddressOfImage(item.url, knowledgeBaseId) };
+    if (isRichTextImageItem(item)) return { ...item, url: hostAddressOfFile(item.url, knowledgeBaseId) };
     const { [RichTextMark.INLINE_LINK]: _, ...element } = item as TextElement;
     return element;
   });

@@ -1,10 +1,10 @@
+import { keepImageData } from "#client/model/files/stored_images.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { keepImageData } from "../images/stored_images.ts";
 import type { LineText } from "../line/needs.ts";
 import type { Footnote, LineKind } from "./line_kind.ts";
 import { readMarkdown } from "./markdown/markdown.ts";

@@ -1,3 +1,4 @@
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import {
   type RichText,
@@ -6,7 +7,6 @@ import {
   type RichTextMarks,
   type TextElement,
 } from "#client/records/rich_text.ts";
-import { nameOfStoredFile } from "../images/stored_images.ts";
 import type { LineText } from "../line/needs.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 

@@ -1,4 +1,4 @@
-import { LOCAL_FILE_PLACEHOLDER, readImage } from "./stored_images.ts";
+import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
 
 /** Beyond this, the clipboard would take seconds. */
 const MOST_BYTES = 30_000_000;
@@ -37,7 +37,7 @@ async function readImages(urls: readonly string[]): Promise<Map<string, ReadImag
   const images = new Map<string, ReadImage>();
   let bytes = 0;
   for (const url of urls) {
-    const file = await readImage(url).catch(() => undefined);
+    const file = await readStoredFile(url).catch(() => undefined);
     bytes += file?.size ?? 0;
     if (bytes > MOST_BYTES) break;
     if (file) images.set(url, { file, address: await toDataAddress(file) });

@@ -1,9 +1,9 @@
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../line/needs.ts";
 import { cropOf, displayedImageSize } from "./image_element.ts";
 import "./images.css";
-import { addressOfImage } from "./stored_images.ts";
 
 /** Printing waits for the images that it finds by this class. */
 export const PRINT_MODE_IMAGE_NODE_LOCATOR = "print-mode-editor-image-node-locator";
@@ -31,8 +31,8 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     shown = next;
     image.alt = next.title ?? "";
     drawSize(host, image, next);
-    if (address === addressOfImage(next.url)) return;
-    address = addressOfImage(next.url);
+    if (address === addressOfFile(next.url)) return;
+    address = addressOfFile(next.url);
     load();
   };
   image.addEventListener("error", async () => {

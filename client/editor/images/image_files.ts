@@ -1,3 +1,4 @@
+import { isSupportedImage, saveImage } from "#client/model/files/stored_images.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
@@ -6,7 +7,6 @@ import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { imageElement, lastSelectedImagePercent } from "./image_element.ts";
-import { isSupportedImage, saveImage } from "./stored_images.ts";
 
 /**
  * Keeps the files in the knowledge base and answers their elements, in the order given. With a file among them that is no

@@ -1,3 +1,4 @@
+import { addressOfFile, hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcDownloadFile } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -22,7 +23,6 @@ import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent } from "./image_element.ts";
 import { convertImagesToText } from "./image_text.ts";
-import { addressOfImage, hostAddressOfImage } from "./stored_images.ts";
 
 const sizes = [
   { label: "Small Image", percent: 25, artwork: SmallImageIcon },
@@ -81,7 +81,7 @@ function changesOf(image: LineImage): MenuEntry[] {
 export function showLarge({ url, title = "" }: ImageElement): void {
   const image = (
     <div className="grid h-full place-items-center">
-      <img src={addressOfImage(url)} alt={title} referrerPolicy="no-referrer" className="max-h-[80vh] max-w-full" />
+      <img src={addressOfFile(url)} alt={title} referrerPolicy="no-referrer" className="max-h-[80vh] max-w-full" />
     </div>
   );
   setPopupContent(image, { title: title || translate("Image"), size: "page" });
@@ -89,7 +89,7 @@ export function showLarge({ url, title = "" }: ImageElement): void {
 
 async function download({ url }: ImageElement): Promise<void> {
   try {
-    await ipcDownloadFile(hostAddressOfImage(url));
+    await ipcDownloadFile(hostAddressOfFile(url));
   } catch (error) {
     const isGivenUp = String(error).includes("Folder path not selected");
     if (!isGivenUp) toast.error(translate("The image could not be downloaded."));

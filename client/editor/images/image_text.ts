@@ -1,3 +1,4 @@
+import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { asyncParseFromHTML } from "#client/model/rich_text/parsing.ts";
 import { join } from "#client/model/rich_text/splitting.ts";
@@ -7,7 +8,6 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { lineAi } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
-import { hostAddressOfImage } from "./stored_images.ts";
 
 /** What AI reads in the images, as one text. */
 export async function imageUrlsToRichText(urls: readonly string[]): Promise<RichText> {
@@ -40,7 +40,7 @@ async function readImages(urls: readonly string[], take: (url: string, text: Ric
         : translate("Converting image to text...");
     toast.info(progress, { id, autoClose: false });
     try {
-      const html = await lineAi().readImage(hostAddressOfImage(url));
+      const html = await lineAi().readImage(hostAddressOfFile(url));
       const text = html ? await asyncParseFromHTML(html) : [];
       toast.dismiss(id);
       if (text.length > 0) await take(url, text);

@@ -1,7 +1,7 @@
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
-import { nameOfStoredFile } from "./stored_images.ts";
 
 /** Stands in place of an image that cannot be shown, and says where it may still be. */
 export async function describeMissingImage(image: ImageElement): Promise<HTMLElement> {

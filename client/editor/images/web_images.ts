@@ -1,7 +1,7 @@
+import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { completeImage } from "./complete_image.ts";
 import { keepImageWords } from "./image_words.ts";
-import { keepWebImage } from "./stored_images.ts";
 
 let last: Promise<void> = Promise.resolve();
 

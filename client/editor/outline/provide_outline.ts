@@ -1,3 +1,4 @@
+import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { outlineViews, richTextParser, undoFocus } from "#client/model/needs.ts";
 import { storedFiles } from "#client/model/payloads/needs.ts";
@@ -7,7 +8,6 @@ import { provide } from "#libs/shared/service.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { copyImagesAlong } from "../images/copied_images.ts";
 import { drawImage } from "../images/draw_image.ts";
-import { nameOfStoredFile } from "../images/stored_images.ts";
 import { copiedImages, itemDrawings } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";

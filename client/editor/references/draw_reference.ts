@@ -1,3 +1,4 @@
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { shownText, zibTexts } from "#client/model/rich_text/zib_texts.ts";
@@ -7,7 +8,6 @@ import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
-import { addressOfImage } from "../images/stored_images.ts";
 import { marksOnTextItem, textItem } from "../line/items/items.ts";
 import type { DrawItem, ItemDrawing } from "../line/needs.ts";
 import { drawTextMarks } from "../line/view/text_marks.ts";
@@ -103,7 +103,7 @@ function drawRichName(host: HTMLElement, text: RichText, zibId: string): void {
     if (typeof item === "object" && RichTextMark.CLOZE_HINT in item) continue;
     if (typeof item === "object" && item.i === RichTextElementKind.IMAGE) {
       host.append(
-        Object.assign(new Image(), { src: addressOfImage(item.url), alt: item.title ?? "", draggable: false }),
+        Object.assign(new Image(), { src: addressOfFile(item.url), alt: item.title ?? "", draggable: false }),
       );
       continue;
     }

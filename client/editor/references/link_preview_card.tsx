@@ -1,9 +1,9 @@
 import type { ReactElement } from "react";
 import { createRoot, type Root } from "react-dom/client";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { WebsiteIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { addressOfImage } from "../images/stored_images.ts";
 import { toWebAddress } from "./web_address.ts";
 
 interface LinkPreviewCardProps {
@@ -20,7 +20,7 @@ export function LinkPreviewCard({ title, description = "", image, siteName }: Li
   const signs = [...description];
   return (
     <div className="max-w-[360px]">
-      {image && <img src={addressOfImage(image)} alt="" className="max-w-full" />}
+      {image && <img src={addressOfFile(image)} alt="" className="max-w-full" />}
       <div className="flex flex-col gap-1 px-3 py-2">
         <p className="line-clamp-3 font-semibold text-sm [overflow-wrap:anywhere]">{title}</p>
         {description && (

@@ -1,7 +1,7 @@
 import { type MouseEvent, type ReactElement, useLayoutEffect, useRef } from "react";
 import { dragImageWidth } from "#client/editor/images/image_actions.ts";
-import { addressOfImage } from "#client/editor/images/stored_images.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { substring } from "#client/model/rich_text/positions.ts";
@@ -80,7 +80,7 @@ function resizeImage(event: MouseEvent, zib: ZibObject): void {
   dragImageWidth(event.nativeEvent, grip, event.currentTarget.clientWidth, (percent) => {
     const resized = (text: RichText) =>
       text.map((item) =>
-        isRichTextImageItem(item) && addressOfImage(item.url) === address ? { ...item, percent } : item,
+        isRichTextImageItem(item) && addressOfFile(item.url) === address ? { ...item, percent } : item,
       );
     void openLines().rewrite(zib, ({ key, value }) => ({ key: resized(key), ...(value && { value: resized(value) }) }));
   });

@@ -1,4 +1,4 @@
-import { addressOfImage } from "#client/editor/images/stored_images.ts";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
@@ -10,7 +10,7 @@ export function preloadMedia(zib: ZibObject): void {
   if (zib.getIsCode()) ensureCodeGrammars(zib.getCodeLook().language).catch(() => {});
   for (const item of [...(zib.key ?? []), ...(zib.value ?? [])]) {
     if (typeof item === "string") continue;
-    if (item.i === RichTextElementKind.IMAGE) new Image().src = addressOfImage(item.url);
+    if (item.i === RichTextElementKind.IMAGE) new Image().src = addressOfFile(item.url);
     if (item.i === RichTextElementKind.LATEX) loadTypesetter(item.text).catch(() => {});
   }
 }

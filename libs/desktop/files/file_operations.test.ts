@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { IPC_CHANNEL } from "#libs/shared/ipc_channels.ts";
+import { IPC_CHANNEL, UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import { FakeShell, type FakeWindow } from "#libs/shell/fake_shell.ts";
 import { PageIpc } from "../page_ipc.ts";
 import { SettingsStore } from "../settings_store.ts";
@@ -70,6 +70,18 @@ test("a file is written with its folders, renamed, copied and read", async () =>
   await expect(ask("READ_FILE", inRoot("settings.json"))).rejects.toThrow("inside its own folders");
 });
 
+test("a file grows part by part, and a part that comes twice changes nothing", async () => {
+  const file = inRoot("kessaro/files/sound");
+  const part = (offset: number, text: string) => ask("WRITE_FILE_PART", file, offset, Buffer.from(text));
+  expect([await part(0, "abc"), await part(3, "de"), await part(0, "abc")]).toEqual([3, 5, 5]);
+  await expect(part(6, "g")).rejects.toThrow("A part for byte 6 of a file with 5 bytes");
+  expect(readFileSync(file, "utf8")).toBe("abcde");
+  await ask("REMOVE_FILE", file);
+  await ask("REMOVE_FILE", file);
+  expect(await ask("EXISTS", file)).toBe(false);
+  await expect(ask("REMOVE_FILE", inRoot("settings.json"))).rejects.toThrow("inside its own folders");
+});
+
 test.each([
   ["file:///etc/hostname", "Remote files must use HTTP or HTTPS."],
   ["WEB/to/file%3A%2F%2F%2Fetc%2Fhostname", "Remote files must use HTTP or HTTPS."],
@@ -107,7 +119,9 @@ test("a file that was chosen in a dialog may be written", async () => {
   const target = inRoot("export.json");
   await expect(ask("WRITE_FILE", target, "{}")).rejects.toThrow("inside its own folders");
   shell.dialogs.saveAnswer = { canceled: false, filePath: target };
-  await ask("SHOW_SAVE_DIALOG", { title: "Export" });
-  await ask("WRITE_FILE", target, "{}");
+  await ask("SHOW_SAVE_DIALOG", { title: "Export", defaultPath: "notes.zip" });
+  await ask("WRITE_FILE_PART", target + UNFINISHED_SUFFIX, 0, Buffer.from("{}"));
+  await ask("RENAME_FILE", target + UNFINISHED_SUFFIX, target);
+  expect(shell.dialogs.shown.at(-1)?.options.defaultPath).toBe(inRoot("downloads/notes.zip"));
   expect(readFileSync(target, "utf8")).toBe("{}");
 });

@@ -1,8 +1,9 @@
-import { copyFile, mkdir, readdir, readFile, rename, stat, writeFile } from "node:fs/promises";
+import { constants } from "node:fs";
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { lookup } from "mime-types";
-import type { FileStatus } from "#libs/shared/ipc_channels.ts";
+import { type FileStatus, UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
 import { writeFileAtomically } from "./atomic_write.ts";
@@ -39,11 +40,18 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
     await makeFolderFor(target);
     await writeFileAtomically(target, (temporary) => copyFile(source, temporary));
   });
-  ipc.handle("WRITE_FILE", async (_sender, file, data: string | Uint8Array) => {
+  ipc.handle("WRITE_FILE", async (_sender, file, data) => {
     const target = await allowed(file);
     await makeFolderFor(target);
     await writeFileAtomically(target, (temporary) => writeFile(temporary, data));
   });
+  ipc.handle("WRITE_FILE_PART", async (_sender, file, offset, data) => {
+    const target = await allowed(file);
+    await makeFolderFor(target);
+    return writePart(target, offset, data);
+  });
+  ipc.handle("REMOVE_FILE", async (_sender, file) => rm(await allowed(file), { force: true }));
+
   ipc.handle("GET_DATA_URL_FOR_FILE", async (_sender, encodedPath) => {
     try {
       const file = await allowed(decodeURIComponent(encodedPath));
@@ -64,8 +72,9 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
     return result;
   });
   ipc.handle("SHOW_SAVE_DIALOG", async ({ window }, { title, defaultPath, filters }) => {
-    const result = await shell.dialogs.save({ title, defaultPath, filters }, window);
-    policy.allowPickedPaths([result.filePath]);
+    const suggested = defaultPath && path.resolve(shell.app.path("downloads"), defaultPath);
+    const result = await shell.dialogs.save({ title, defaultPath: suggested, filters }, window);
+    if (result.filePath) policy.allowPickedPaths([result.filePath, result.filePath + UNFINISHED_SUFFIX]);
     return result;
   });
 }
@@ -75,6 +84,21 @@ async function readStatus(file: string): Promise<FileStatus> {
     ({ size }) => ({ exists: true, size }),
     () => ({ exists: false }),
   );
+}
+
+async function writePart(file: string, offset: number, data: Uint8Array): Promise<number> {
+  const handle = await open(file, constants.O_RDWR | constants.O_CREAT);
+  try {
+    const { size } = await handle.stat();
+    // Zeros would fill the gap, and nobody would notice the part that never came.
+    if (!(offset >= 0 && offset <= size)) throw new Error(`A part for byte ${offset} of a file with ${size} bytes`);
+    for (let written = 0; written < data.length; ) {
+      written += (await handle.write(data, written, data.length - written, offset + written)).bytesWritten;
+    }
+    return Math.max(size, offset + data.length);
+  } finally {
+    await handle.close();
+  }
 }
 
 /** On Windows, a virus scanner or a sync program often holds a file for a moment. */

@@ -1,0 +1,108 @@
+import { ipcExists, ipcReadFile, ipcRemoveFile, ipcWriteFile, ipcWriteFilePart } from "#client/runtime/desktop_host.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { desktopFolders } from "#client/storage/needs.ts";
+import { toServedAddress } from "#libs/shared/page_bridge.ts";
+import { extensionOf, typeOfExtension } from "./file_types.ts";
+
+/** Stands in stored addresses for the `files` folder of the knowledge base, wherever that lies. */
+export const LOCAL_FILE_PLACEHOLDER = "%LOCAL_FILE%";
+
+/** Larger files go to the disk in parts of this size, so that no message holds a whole film. */
+export const FILE_PART_BYTES = 16 * 2 ** 20;
+
+/** Where a page finds the file that a note names. */
+export function addressOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+  const address = hostAddressOfFile(url, knowledgeBaseId);
+  return address && toServedAddress(address);
+}
+
+/** The same for the main process. Empty for a name that no file can have. */
+export function hostAddressOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+  const name = nameOfStoredFile(url);
+  if (name === undefined) return url;
+  const file = pathOfFileNamed(name, knowledgeBaseId);
+  return file ? `local://${encodeURIComponent(file)}` : "";
+}
+
+/** The name of a file of the knowledge base; nothing for an address elsewhere. */
+export function nameOfStoredFile(url: string): string | undefined {
+  return url.startsWith(LOCAL_FILE_PLACEHOLDER) ? url.slice(LOCAL_FILE_PLACEHOLDER.length) : undefined;
+}
+
+/**
+ * Writes the content to a file of its own. Answers the address to store in a note, which so never names a file that is not
+ * there. The file's readable name belongs into the note: two files "slides.pdf" would otherwise be one.
+ */
+export async function saveFile(
+  content: Blob,
+  extension = extensionOf(content.type),
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<string> {
+  const url = addressForNewFile(extension, knowledgeBaseId);
+  try {
+    await writeInParts(pathOfFile(url, knowledgeBaseId), content);
+  } catch (error) {
+    await removeStoredFile(url, knowledgeBaseId).catch(() => {});
+    throw error;
+  }
+  return url;
+}
+
+/** For a file that grows, as a recording does: nothing is written yet. */
+export function addressForNewFile(extension = "", knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+  const ending = /^[a-z0-9]{1,10}$/i.test(extension) ? `.${extension.toLowerCase()}` : "";
+  const url = `${LOCAL_FILE_PLACEHOLDER}${generateId()}${ending}`;
+  pathOfFile(url, knowledgeBaseId);
+  return url;
+}
+
+/** Writes from `offset`, which is at most the file's length, and answers the new length. A part may be written again. */
+export function writeFilePart(
+  url: string,
+  offset: number,
+  part: Uint8Array,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+): Promise<number> {
+  return ipcWriteFilePart(pathOfFile(url, knowledgeBaseId), offset, part);
+}
+
+export async function readStoredFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<Blob> {
+  return readFileAt(pathOfFile(url, knowledgeBaseId));
+}
+
+export async function isFileThere(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<boolean> {
+  return ipcExists(pathOfFile(url, knowledgeBaseId));
+}
+
+/** For good: only what no note names any more, also none in the trash. */
+export async function removeStoredFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  await ipcRemoveFile(pathOfFile(url, knowledgeBaseId));
+}
+
+/** Fails for an address elsewhere, and where the knowledge base has no folder. */
+export function pathOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+  const file = pathOfFileNamed(nameOfStoredFile(url) ?? "", knowledgeBaseId);
+  if (!file) throw new Error(`Not a file of the knowledge base: ${url}`);
+  return file;
+}
+
+export async function readFileAt(path: string): Promise<Blob> {
+  const type = typeOfExtension(/\.([^.]+)$/.exec(path)?.[1] ?? "");
+  return new Blob([(await ipcReadFile(path)) as Uint8Array<ArrayBuffer>], { type });
+}
+
+export async function writeInParts(path: string, content: Blob): Promise<void> {
+  if (content.size <= FILE_PART_BYTES) return ipcWriteFile(path, content);
+  for (let offset = 0; offset < content.size; offset += FILE_PART_BYTES) {
+    const part = await content.slice(offset, offset + FILE_PART_BYTES).arrayBuffer();
+    await ipcWriteFilePart(path, offset, new Uint8Array(part));
+  }
+}
+
+function pathOfFileNamed(name: string, knowledgeBaseId: string): string | undefined {
+  const folder = getLocalKnowledgeBaseDirectory(knowledgeBaseId);
+  const isPlainName = name !== "" && name !== "." && name !== ".." && !/[\\/]/.test(name);
+  return folder && isPlainName ? [folder, "files", name].join(desktopFolders().separator) : undefined;
+}
