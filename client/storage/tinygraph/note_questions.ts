@@ -437,7 +437,8 @@ export class NoteQuestions extends GraphUpdates {
     return this.graph.links.sourcesOf(target, [linkType]).filter((zib) => this.graph.zibs.isPresent(zib));
   }
 
-  protected zibsWithPowerup(code: string): number[] {
+  /** A built-in one. */
+  zibsWithPowerup(code: string): number[] {
     return this.graph.zibsOfKind(powerupTests.get(code));
   }
 }

@@ -1,0 +1,136 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { QueryCandidates, soughtText } from "./candidates.ts";
+import { type Answer, QueryMatcher } from "./query_matcher.ts";
+import { notesThatMayHold } from "./text_hits.ts";
+
+type Card = Awaited<ReturnType<ZibObject["getCards"]>>[number];
+
+export interface MatchOptions {
+  /** A tag's own instances only, not those of its instances. */
+  onlyDirectTags?: boolean;
+  /** Whether a note may be listed at all. */
+  isListed?(zib: number): boolean;
+  limit?: number;
+}
+
+export async function zibMatchesSearchQuery(zib: ZibObject, query: SearchQuery): Promise<boolean> {
+  const matcher = await openMatcher(zib.owner, query);
+  return decide(matcher, () => matcher.matches(zib[X_NUMBER_ID] ?? 0));
+}
+
+/** A condition on cards looks at this card only. */
+export async function cardMatchesSearchQuery(card: Card, query: SearchQuery, zib: ZibObject): Promise<boolean> {
+  const matcher = await openMatcher(card.owner, query);
+  return decide(matcher, () => matcher.matches(zib[X_NUMBER_ID] ?? 0, card[X_NUMBER_ID] ?? 0));
+}
+
+/** The matching notes by number, the oldest first. */
+export async function findMatches(
+  knowledgeBaseId: KnowledgeBaseId,
+  query: SearchQuery,
+  options: MatchOptions = {},
+): Promise<number[]> {
+  return (await openSearch(knowledgeBaseId, query, options)).run();
+}
+
+/** Ready to answer: all that the query names has been looked up. */
+export async function openMatcher(
+  knowledgeBaseId: KnowledgeBaseId,
+  query: SearchQuery,
+  { onlyDirectTags }: MatchOptions = {},
+): Promise<QueryMatcher> {
+  const index = await getTinyGraphAsync(knowledgeBaseId);
+  await index.zibIdToNumberIdMapper.getPossiblyMissingNumberIds(idsIn(query));
+  await getZibCollection(knowledgeBaseId).findManyAsync(columnsIn(query));
+  return new QueryMatcher(index, query, onlyDirectTags);
+}
+
+async function openSearch(knowledgeBaseId: KnowledgeBaseId, query: SearchQuery, options: MatchOptions) {
+  const matcher = await openMatcher(knowledgeBaseId, query, options);
+  return new MatchSearch(await getTinyGraphAsync(knowledgeBaseId), query, matcher, options);
+}
+
+/** So many notes are tested, and those among them read that have to be, before the next ones. */
+const TESTED_AT_ONCE = 2000;
+/** Reading a few notes is faster than looking through all texts. */
+const FEW = 500;
+
+class MatchSearch {
+  constructor(
+    private readonly index: TinyGraph,
+    private readonly query: SearchQuery,
+    private readonly matcher: QueryMatcher,
+    private readonly options: MatchOptions,
+  ) {}
+
+  async run(): Promise<number[]> {
+    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags } = this.options;
+    const findText = (condition: SearchQuery, text: string) => this.findText(condition, text);
+    const all = await new QueryCandidates(this.index, { findText, onlyDirectTags }).of(this.query);
+    const candidates = all.filter(isListed);
+    if (candidates.length > FEW) await this.lookThroughTexts(this.query);
+    const found: number[] = [];
+    const slices = new TimeSlices();
+    for (let from = 0; from < candidates.length && found.length < limit; from += TESTED_AT_ONCE) {
+      found.push(...(await matching(this.matcher, candidates.slice(from, from + TESTED_AT_ONCE))));
+      await slices.pause();
+    }
+    return found.slice(0, limit);
+  }
+
+  private async lookThroughTexts(query: SearchQuery): Promise<void> {
+    for (const condition of conditionsIn(query)) {
+      const text = soughtText(condition);
+      if (text) await this.findText(condition, text);
+    }
+  }
+
+  private async findText(condition: SearchQuery, text: string): Promise<ReadonlySet<number>> {
+    const hits = this.matcher.textHits.get(condition) ?? (await notesThatMayHold(text, this.index.knowledgeBaseId));
+    this.matcher.textHits.set(condition, hits);
+    return hits;
+  }
+}
+
+/** Those that match, in their order. */
+export async function matching(matcher: QueryMatcher, zibs: readonly number[]): Promise<number[]> {
+  const matches = new Set<number>();
+  let open = zibs;
+  do {
+    open = open.filter((zib) => {
+      const answer = matcher.matches(zib);
+      if (answer) matches.add(zib);
+      return answer === undefined;
+    });
+  } while (open.length > 0 && (await matcher.readWanted()));
+  return zibs.filter((zib) => matches.has(zib));
+}
+
+async function decide(matcher: QueryMatcher, ask: () => Answer): Promise<boolean> {
+  let answer = ask();
+  while (answer === undefined && (await matcher.readWanted())) answer = ask();
+  return answer ?? false;
+}
+
+const nodesIn = (query: SearchQuery): SearchQuery[] => {
+  const children = "exp1" in query ? [query.exp1] : "exps" in query ? [query.exps].flat() : [];
+  return [query, ...children.flatMap(nodesIn)];
+};
+
+export const conditionsIn = (query: SearchQuery) => nodesIn(query).filter((node) => node.exp === "Expression");
+
+const columnsIn = (query: SearchQuery): string[] =>
+  nodesIn(query).flatMap((node) => (node.exp === "GetSlot" && node.slotZibId) || []);
+
+export function idsIn(query: SearchQuery): string[] {
+  const ids = conditionsIn(query).flatMap((node) =>
+    "zibIds" in node ? (node.zibIds ?? []) : "zibId" in node ? [node.zibId] : [],
+  );
+  return [...new Set([...columnsIn(query), ...ids].filter((id) => !!id) as string[])];
+}

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DateCondition, NumberMatcherType, TextMatcherType } from "#client/records/search_query.ts";
+import { dayMatches, numberMatches, textMatches } from "./value_tests.ts";
+
+test.each<[TextMatcherType | undefined, string, string, boolean]>([
+  [undefined, "ENERGY", "the energy of it", true],
+  ["includes", "energy", "", false],
+  ["doesNotContain", "energy", "Energy", false],
+  ["is", "Tea", " Tea ", true],
+  ["is", "tea", "Tea", false],
+  ["isNot", "tea", "Tea", true],
+  ["startsWith", "the", "  The end", true],
+  ["endsWith", "end", "The end. ", false],
+  ["isEmpty", "ignored", "  ", true],
+  ["isNotEmpty", "", "  ", false],
+  // Not filled in yet.
+  ["is", " ", "Tea", true],
+])("text %s %j: %j", (matcherType, text, given, holds) => {
+  expect(textMatches({ matcherType, text }, given)).toBe(holds);
+});
+
+test.each<[NumberMatcherType, string, string, boolean]>([
+  ["greaterThan", "500", "1,200", true],
+  ["greaterThan", "500", "300", false],
+  ["greaterThan", "5", "abc", false],
+  ["lessThan", "5", "abc", true],
+  ["greaterThanOrEquals", "1,000", "1000 km", true],
+  ["isNot", "3", "3.0", false],
+  ["is", "", "7", true],
+  ["isEmpty", "0", " ", true],
+])("number %s %j: %j", (matcherType, text, given, holds) => {
+  expect(numberMatches({ matcherType, text }, given)).toBe(holds);
+});
+
+beforeEach(() => void vi.spyOn(Date, "now").mockReturnValue(new Date(2026, 2, 31, 23, 30).getTime()));
+afterEach(() => void vi.restoreAllMocks());
+
+test.each<[string, Omit<DateCondition, "refType">, string[]]>([
+  ["is", { date: "2026-03-09" }, ["2026-03-09"]],
+  ["after", { matcherType: "isAfter", date: "2026-03-09" }, ["2026-03-10", "2026-03-31", "2026-04-05"]],
+  [
+    "on or before yesterday",
+    { matcherType: "isOnOrBefore", dateRelativeMatcher: "Yesterday" },
+    ["2026-02-28", "2026-03-09", "2026-03-10"],
+  ],
+  ["a month ago", { dateRelativeMatcher: "one month ago" }, ["2026-02-28"]],
+  [
+    "between",
+    { matcherType: "isBetween", date: "2026-02-28", optionalDate: "2026-03-09" },
+    ["2026-02-28", "2026-03-09"],
+  ],
+  [
+    "between, without an end",
+    { matcherType: "isBetween", date: "2026-02-28", optionalDate: "~" },
+    ["2026-02-28", "2026-03-09", "2026-03-10", "2026-03-31", "2026-04-05", undefined] as string[],
+  ],
+  [
+    "past 22 days",
+    {
+      matcherType: "isRelativeToToday",
+      relativeDateModifier: "past",
+      relativePeriodOffset: 22,
+      relativeDatePeriod: "day",
+    },
+    ["2026-03-09", "2026-03-10", "2026-03-31"],
+  ],
+  // Monday to Sunday.
+  [
+    "this week",
+    { matcherType: "isRelativeToToday", relativeDateModifier: "this", relativeDatePeriod: "week" },
+    ["2026-03-31", "2026-04-05"],
+  ],
+  ["empty", { matcherType: "isEmpty" }, [undefined] as unknown as string[]],
+])("date %s", (_, condition, days) => {
+  const given = ["2026-02-28", "2026-03-09", "2026-03-10", "2026-03-31", "2026-04-05", undefined];
+  expect(given.filter((day) => dayMatches({ refType: "Date", ...condition }, day))).toEqual(days);
+});

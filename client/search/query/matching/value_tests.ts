@@ -1,0 +1,175 @@
+import dayjs from "dayjs";
+import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
+import {
+  type DateCondition,
+  DateMatcherType,
+  NumberMatcherType,
+  type RelativeDateModifier,
+  type RelativeDatePeriod,
+  RelativeDateWord,
+  TextMatcherType,
+} from "#client/records/search_query.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { firstDayOfWeek } from "#client/runtime/translate.ts";
+
+/**
+ * Whether a text, number or day is as a condition wants it. A condition that its author hasn't finished holds for
+ * everything.
+ */
+
+interface ValueCondition<Matcher> {
+  text?: string;
+  matcherType?: Matcher;
+}
+
+/** `isExactly`: the text is this string and holds no element. */
+export function textMatches(
+  { text: wanted = "", matcherType = TextMatcherType.Contains }: ValueCondition<TextMatcherType>,
+  text: string,
+  isExactly: (wanted: string) => boolean = (exact) => text.trim() === exact,
+): boolean {
+  if (matcherType === TextMatcherType.IsEmpty) return text.trim() === "";
+  if (matcherType === TextMatcherType.IsNotEmpty) return text.trim() !== "";
+  if (wanted.trim() === "") return true;
+  const inLowerCase = wanted.toLowerCase();
+  switch (matcherType) {
+    case TextMatcherType.Is:
+      return isExactly(wanted);
+    case TextMatcherType.IsNot:
+      return !isExactly(wanted);
+    case TextMatcherType.StartsWith:
+      return text.trim().toLowerCase().startsWith(inLowerCase);
+    case TextMatcherType.EndsWith:
+      return text.trim().toLowerCase().endsWith(inLowerCase);
+    case TextMatcherType.DoesNotContain:
+      return !text.toLowerCase().includes(inLowerCase);
+    default:
+      return text.toLowerCase().includes(inLowerCase);
+  }
+}
+
+/** The number at the beginning of a text, also for sorting: "1,200 km" is 1200. */
+export function numberInText(text: string): number | undefined {
+  const number = Number.parseFloat(text.replaceAll(",", ""));
+  return Number.isNaN(number) ? undefined : number;
+}
+
+/** A text without a number counts as 0. */
+export function numberMatches(
+  { text: wanted = "", matcherType = NumberMatcherType.Is }: ValueCondition<NumberMatcherType>,
+  text: string,
+): boolean {
+  if (matcherType === NumberMatcherType.IsEmpty) return text.trim() === "";
+  if (matcherType === NumberMatcherType.IsNotEmpty) return text.trim() !== "";
+  const bound = numberInText(wanted);
+  if (bound === undefined) return true;
+  const number = numberInText(text) ?? 0;
+  switch (matcherType) {
+    case NumberMatcherType.GreaterThan:
+      return number > bound;
+    case NumberMatcherType.GreaterThanOrEquals:
+      return number >= bound;
+    case NumberMatcherType.LessThan:
+      return number < bound;
+    case NumberMatcherType.LessThanOrEquals:
+      return number <= bound;
+    case NumberMatcherType.IsNot:
+      return number !== bound;
+    default:
+      return number === bound;
+  }
+}
+
+/** `day` is a text such as "2026-03-09", which compares as the day does. */
+export function dayMatches(condition: DateCondition, day: string | undefined): boolean {
+  const { matcherType = DateMatcherType.Is } = condition;
+  if (matcherType === DateMatcherType.IsEmpty) return day === undefined;
+  if (matcherType === DateMatcherType.IsNotEmpty) return day !== undefined;
+  const range = wantedDays(condition, matcherType);
+  return !range || (day !== undefined && day >= range.first && day <= range.last);
+}
+
+interface DayRange {
+  first: string;
+  last: string;
+}
+
+const EARLIEST = "";
+const LATEST = "~";
+
+function wantedDays(condition: DateCondition, matcherType: DateMatcherType): DayRange | undefined {
+  if (matcherType === DateMatcherType.IsRelativeToToday) {
+    const { relativeDateModifier: modifier, relativeDatePeriod: period, relativePeriodOffset: offset } = condition;
+    if (!modifier || !period || (modifier !== "this" && offset === undefined)) return undefined;
+    return relativeDateRange(modifier, offset, period);
+  }
+  const first = dayIn(condition.dateRelativeMatcher ?? condition.date);
+  if (!first) return undefined;
+  const day = toDayText(first);
+  switch (matcherType) {
+    case DateMatcherType.IsAfter:
+      return { first: toDayText(addDays(first, 1)), last: LATEST };
+    case DateMatcherType.IsBefore:
+      return { first: EARLIEST, last: toDayText(addDays(first, -1)) };
+    case DateMatcherType.IsOnOrAfter:
+      return { first: day, last: LATEST };
+    case DateMatcherType.IsOnOrBefore:
+      return { first: EARLIEST, last: day };
+    case DateMatcherType.IsBetween: {
+      const last = dayIn(condition.optionalDateRelativeMatcher ?? condition.optionalDate);
+      return last && { first: day, last: toDayText(last) };
+    }
+    default:
+      return { first: day, last: day };
+  }
+}
+
+/** Dates that people type by hand may be written in other ways, as far as the platform reads them. */
+function dayIn(text: string | undefined): Date | undefined {
+  if (!text) return undefined;
+  const day = relativeDateWordToDate(text) ?? parseDayText(text) ?? new Date(text);
+  return Number.isNaN(day.getTime()) ? undefined : startOfDay(day);
+}
+
+const today = () => startOfDay(new Date(currentTimeMs()));
+
+export function relativeDateWordToDate(word: string): Date | undefined {
+  const months = (count: number) => dayjs(today()).add(count, "month").toDate();
+  switch (word.toLowerCase()) {
+    case RelativeDateWord.Today:
+      return today();
+    case RelativeDateWord.Yesterday:
+      return addDays(today(), -1);
+    case RelativeDateWord.Tomorrow:
+      return addDays(today(), 1);
+    case RelativeDateWord.OneWeekAgo:
+      return addDays(today(), -7);
+    case RelativeDateWord.OneWeekFromNow:
+      return addDays(today(), 7);
+    case RelativeDateWord.OneMonthAgo:
+      return months(-1);
+    case RelativeDateWord.OneMonthFromNow:
+      return months(1);
+    default:
+      return undefined;
+  }
+}
+
+/** "This week" is the whole week; "past 7 days" ends and "next 7 days" begins today. */
+export function relativeDateRange(
+  modifier: RelativeDateModifier,
+  offset = 1,
+  period: RelativeDatePeriod = "day",
+): DayRange {
+  const now = dayjs(today());
+  const range = (first: dayjs.Dayjs, last: dayjs.Dayjs) => ({
+    first: toDayText(first.toDate()),
+    last: toDayText(last.toDate()),
+  });
+  if (modifier === "past") return range(now.subtract(offset, period), now);
+  if (modifier === "next") return range(now, now.add(offset, period));
+  if (period !== "week") return range(now.startOf(period), now.endOf(period));
+  // The library knows only its own weeks.
+  const first = now.subtract((now.day() - firstDayOfWeek() + 7) % 7, "day");
+  return range(first, first.add(6, "day"));
+}
