@@ -1,3 +1,5 @@
+import { toWeekdayKey, type WeekdayKey } from "./weekdays.ts";
+
 /** How a deck is learnt for its exam. Stored as one JSON text; fields that stand nowhere here are kept. */
 export interface ExamConfig {
   version: number;
@@ -10,11 +12,49 @@ export interface ExamConfig {
   enableRetrievabilityPeriod: boolean;
   /** A card that is not known well then comes back soon. */
   enableMasteryGuarantee: boolean;
-  /** The first three letters of English weekdays. Every day counts when there are none. */
-  prioritizedStudyDays: readonly string[];
+  /** The days on which the user studies. Every day counts when there are none. */
+  prioritizedStudyDays: readonly WeekdayKey[];
+  /** More cards a day for a while, to catch up. */
+  catchUpPeriod?: CatchUpPeriod;
   /** In milliseconds. */
   firstConfiguredAt?: number;
+  /** From 0 to 360. */
+  eventColorHue?: number;
+
+  /** The plan for cards that are still to be learnt. */
+  learningPlan?: LearningPlan;
+  /** As "2026-03-09", like the next one. */
+  learningStartDate?: string;
+  learningEndDate?: string;
+  /** The plan as the user has set it, in cards by the Monday of the week. */
+  learningCardUnitsPerWeek?: Readonly<Record<string, number>>;
+  /** How many new cards the user expects to add. The values together are for a week. */
+  newAmountAddedDaily?: Readonly<Record<string, number>>;
+
+  /** For previews only, never stored: cards without an answer are learnt by the plan. */
+  treatNewStateCardsAsNeedToLearnForPreview?: boolean;
+  /** For previews only, never stored: days on which nothing is practised, as `toDateString` writes them. */
+  suppressedPracticeDateStringsForPreview?: readonly string[];
   [field: string]: unknown;
+}
+
+export interface CatchUpPeriod {
+  dailyGoalMin: number;
+  dailyGoalMax: number;
+  /** The last day of it, as `toDateString` writes it. */
+  untilDateString: string;
+}
+
+/** How many cards are to be learnt in each week until shortly before the exam. */
+export interface LearningPlan {
+  /** A plan with another value than 1 is none. */
+  unitsVersion: number;
+  /** By the Monday of the week, such as "2026-03-09". With the cards learnt in it, and with those expected for it. */
+  cardsPerWeek: Readonly<Record<string, number>>;
+  /** Cards that are still to be added, counted in `cardsPerWeek`. */
+  expectedNewCards: number;
+  /** The cards that there were when the plan was made. */
+  baselineCards: number;
 }
 
 const EXAM_CONFIG_VERSION = 2;
@@ -37,7 +77,7 @@ export function normalizeExamConfig(stored: Record<string, unknown>, examDate: D
     dailyGoalRangeMax: Math.max(min, max),
     enableRetrievabilityPeriod: stored.enableRetrievabilityPeriod !== false,
     enableMasteryGuarantee: stored.enableMasteryGuarantee !== false,
-    prioritizedStudyDays: Array.isArray(days) ? days.filter((day) => typeof day === "string") : [],
+    prioritizedStudyDays: Array.isArray(days) ? days.flatMap((day) => toWeekdayKey(String(day)) ?? []) : [],
     firstConfiguredAt: positiveNumber(stored.firstConfiguredAt),
   };
 }

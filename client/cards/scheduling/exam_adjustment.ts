@@ -1,6 +1,7 @@
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { daysUntilCalendarDay, startOfLearningDay } from "#client/records/learning_days.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { getWeekdayKey, type WeekdayKey } from "#client/records/weekdays.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
@@ -39,14 +40,14 @@ export function adjustNextDateForExams(
 export function practicableDayStartsNewestFirst(
   start: number,
   examDate: number,
-  prioritizedStudyDays: readonly string[] = [],
+  prioritizedStudyDays: readonly WeekdayKey[] = [],
 ): number[] {
   const startHour = getNextDayStartsAtHour();
   const day = startOfLearningDay(start, startHour);
-  const days: { start: number; weekday: string }[] = [];
+  const days: { start: number; weekday: WeekdayKey }[] = [];
   for (day.setHours(startHour); day.getTime() < examDate; day.setDate(day.getDate() + 1)) {
     const midnight = new Date(day).setHours(Math.max(0, startHour - 12));
-    days.unshift({ start: midnight, weekday: day.toDateString().slice(0, 3) });
+    days.unshift({ start: midnight, weekday: getWeekdayKey(day) });
   }
   const preferred = days.filter(({ weekday }) => prioritizedStudyDays.includes(weekday));
   return (preferred.length > 0 ? preferred : days).map((each) => each.start);

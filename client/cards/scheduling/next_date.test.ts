@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
+import type { WeekdayKey } from "#client/records/weekdays.ts";
 import { practicableDayStartsNewestFirst } from "./exam_adjustment.ts";
 import { nextSpacingDateForScheduler, nextSpacingDateForSchedulerSync } from "./next_date.ts";
 import type { ExamOfCard, ScheduleRequest } from "./schedule_request.ts";
@@ -155,9 +156,9 @@ test.each([
 
 test("the last review has a place at noon of each day until the exam, or of those on which the user studies", () => {
   const place = (day: number) => new Date(2026, 0, day).getTime();
-  const daysFor = (studyDays?: string[]) =>
+  const daysFor = (studyDays?: WeekdayKey[]) =>
     practicableDayStartsNewestFirst(place(10) + 15 * HOUR, place(13) + 4 * HOUR, studyDays);
-  expect([daysFor(), daysFor(["Sun"])]).toEqual([[place(12), place(11), place(10)], [place(11)]]);
+  expect([daysFor(), daysFor(["sunday"])]).toEqual([[place(12), place(11), place(10)], [place(11)]]);
 });
 
 test.each([
