@@ -64,6 +64,15 @@ export function getDailyGoalRangeMaxForMin(min: number): number {
   return min + Math.max(5, Math.ceil(min / 2));
 }
 
+/** How many cards may be asked for on a day: more while the user catches up. */
+export function dailyGoalRangeOn(
+  { catchUpPeriod, dailyGoalRangeMax: max, dailyGoalRangeMin: min }: ExamConfig,
+  day: Date,
+): { min: number; max: number } {
+  const isCatchingUp = !!catchUpPeriod && day <= new Date(catchUpPeriod.untilDateString);
+  return isCatchingUp ? { min: catchUpPeriod.dailyGoalMin, max: catchUpPeriod.dailyGoalMax } : { min, max };
+}
+
 /** A configuration of any version as one of the present, with defaults for what is absent or unusable. */
 export function normalizeExamConfig(stored: Record<string, unknown>, examDate: Date): ExamConfig {
   const min = positiveNumber(stored.dailyGoalRangeMin) ?? DEFAULT_DAILY_GOAL;

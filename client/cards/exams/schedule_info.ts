@@ -1,5 +1,5 @@
 import type { NextTimeExplanation } from "#client/records/card_fields.ts";
-import type { ExamConfig } from "#client/records/exam_config.ts";
+import type { CatchUpPeriod, ExamConfig } from "#client/records/exam_config.ts";
 
 /** Works out plans for exams, in the heavy worker. Nothing is written. */
 export interface ExamPlanner {
@@ -38,14 +38,11 @@ export interface ExamScheduleInfo {
   /** Answers on the day on which the card came due, and later. */
   practicedDueSameDayPerDay: CountsPerDay;
   practicedDeferredPerDay: CountsPerDay;
-  dueCardsPerDay: CountsPerDay;
   /** For each day, how many cards are practised for the first, second, … time. */
   practiceCountPerDay: Record<string, Record<number, number>>;
   /** Cards of the exam that were last practised on each of the days before today. */
   pastPracticeCardsPerDay: CountsPerDay;
-  /** The most that may be asked for, on each day until the exam. */
-  dailyGoalMaxPerDay: CountsPerDay;
-  /** Days on which more would have to be practised than that. */
+  /** Days on which more would have to be practised than the range of the daily goal allows. */
   daysOutOfRange: string[];
   /** Answers after the card had probably been forgotten, and the cards. */
   simulatedRepsPracticedAfterStale: number;
@@ -63,8 +60,7 @@ export interface ExamScheduleInfo {
   totalInteractions: number;
   totalInteractionsForNewCards: number;
   totalCards: number;
-  numCards: number;
-  numCurrentCards: number;
+  /** Without those that are still to be learnt. */
   numCardsWithExistingHistory: number;
   /** Not rounded. */
   practiceTimesPerCard: number;
@@ -88,4 +84,22 @@ export interface DailyGoalRangePlan {
   /** They can't be practised in time, whatever the goal. */
   cardIdsLeftOut: string[];
   noGoalFitsPlan: boolean;
+}
+
+/** More cards a day for some days, then fewer than without them. */
+export interface CatchUpOption {
+  /** As it is named to the user, and as it is until the exam. */
+  nominalDays: number;
+  days: number;
+  catchUp: CatchUpPeriod;
+  /** The smallest daily goal that is enough after it. */
+  afterMin: number;
+}
+
+/** A daily goal to choose. */
+export interface DailyGoalChoice {
+  /** "smoothed" is the smallest that fits. The others leave room for missed days. */
+  choice: "smoothed" | "missed_day" | "missed_weekend";
+  minCards: number;
+  maxCards: number;
 }

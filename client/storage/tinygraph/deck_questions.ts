@@ -7,11 +7,14 @@ import { CardFlag, DeckActiveStatus } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
 import { NoteQuestions } from "./note_questions.ts";
 import {
+  cardsStamp,
   cardsWhere,
   countCards,
   countDeck,
   DAY_SECONDS,
+  type DeckForecast,
   type DueTimes,
+  deckForecast,
   isDue,
   isNew,
   isToBeLearned,
@@ -193,6 +196,16 @@ export class DeckQuestions extends NoteQuestions {
         };
       },
     );
+  }
+
+  /** Cards that will be due, and stale, by each of the times. */
+  deckForecast(deck: number, dueBy: readonly Time[], staleBy: readonly Time[]): DeckForecast {
+    return deckForecast(this.graph, this.scopeOf(deck), dueBy.map(toSeconds), staleBy.map(toSeconds));
+  }
+
+  /** For who keeps what was worked out from a deck's cards: another number once it is worth nothing. */
+  deckCardsStamp(deck: number): number {
+    return cardsStamp(this.graph, this.scopeOf(deck));
   }
 
   /** For the card cache of the phone. An entry is empty where the card has gone meanwhile. */

@@ -142,6 +142,44 @@ export function practisedPerDay(graph: Graph, scope: DeckScope | undefined, endO
   return counts;
 }
 
+/** What plans for an exam are made from. Cards that are still to be learnt don't count. */
+export interface DeckForecast {
+  /** Answered before, and due by each of the given times. */
+  due: number[];
+  /** Of those, by each of the given times probably forgotten. */
+  stale: number[];
+  /** Active and never answered, or not since they were reset. */
+  unanswered: number;
+}
+
+export function deckForecast(graph: Graph, scope: DeckScope, dueBy: number[], staleBy: number[]): DeckForecast {
+  const forecast: DeckForecast = { due: dueBy.map(() => 0), stale: staleBy.map(() => 0), unanswered: 0 };
+  const { cards } = graph;
+  forEachCard(graph, scope, (card) => {
+    if (!cards.isActive(card) || cards.has(card, CardFlag.NOT_YET_LEARNED)) return;
+    if (cards.lastRepetitionTime[card] === 0) {
+      forecast.unanswered++;
+      return;
+    }
+    for (const [index, time] of dueBy.entries()) if (cards.nextTime[card]! <= time) forecast.due[index]!++;
+    for (const [index, time] of staleBy.entries()) if (cards.staleTime[card]! <= time) forecast.stale[index]!++;
+  });
+  return forecast;
+}
+
+/** Another number as soon as a card comes, goes, is answered or gets another date. */
+export function cardsStamp(graph: Graph, scope: DeckScope): number {
+  const { flags, lastRepetitionTime, nextTime } = graph.cards;
+  let stamp = 0;
+  forEachCard(graph, scope, (card) => {
+    let mixed = card;
+    for (const value of [flags[card]!, nextTime[card]!, lastRepetitionTime[card]!])
+      mixed = Math.imul(mixed ^ value, 0x9e3779b1) ^ (mixed >>> 15);
+    stamp = (stamp + (mixed >>> 0)) % Number.MAX_SAFE_INTEGER;
+  });
+  return stamp;
+}
+
 /** Partly sorts the numbers, as far as the answer needs. */
 export function nthSmallest(numbers: Uint32Array, n: number): number {
   let low = 0;

@@ -1,0 +1,116 @@
+import { addDays } from "#client/model/todos/calendar_days.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { type ExamConfig, getDailyGoalRangeMaxForMin } from "#client/records/exam_config.ts";
+import { getDaysFromToday, getStartOfDay } from "../learning_days.ts";
+import { getExpectedNewCardsLeft } from "../learning_plan/plan_record.ts";
+import { computeExamSchedulerScheduleReturnInfo, doesExamPlanFit } from "./exam_plans.ts";
+import type { CatchUpOption, DailyGoalChoice, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
+import { findSmallest, searchFromEstimate } from "./searching.ts";
+
+/** Finds out how many cards a day are enough for an exam, by trying plans. In the heavy worker. */
+
+type Plan = [deckId: string, owner: string, config: ExamConfig, options?: ExamPlanOptions];
+
+const SMALLEST_GOAL = 5;
+const LARGEST_PROPOSED_MAX = 500;
+
+export async function planCardsPerDay(...[deckId, owner, config, options = {}]: Plan): Promise<DailyGoalRangePlan> {
+  const deck = await getZibCollection(owner).findOneAsync(deckId);
+  const sources = options.sourceIds?.length ? await getZibCollection(owner).findManyAsync([...options.sourceIds]) : [];
+  const counts = (sources.length > 0 ? sources : deck ? [deck] : []).map((each) =>
+    each.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
+  );
+  const cards = Math.max(
+    1,
+    (await Promise.all(counts)).reduce((sum, count) => sum + count, 0),
+  );
+  const expectedNewCards = getExpectedNewCardsLeft(config, options.learningScheduleCardCount ?? 0);
+  const upper = cards + expectedNewCards;
+  const {
+    cardIdsLeftOut,
+    min: fit,
+    noGoalFitsPlan,
+  } = await findSmallestFittingDailyMin(upper, deckId, owner, config, options);
+  const min = Math.min(upper, Math.max(fit, SMALLEST_GOAL));
+  return {
+    examDateTime: config.examDate.getTime(),
+    expectedNewCards,
+    min,
+    max: Math.max(min, Math.min(upper, LARGEST_PROPOSED_MAX)),
+    customMax: upper,
+    cardIdsLeftOut,
+    noGoalFitsPlan,
+  };
+}
+
+async function findSmallestFittingDailyMin(
+  upper: number,
+  ...[deckId, owner, config, options = {}]: Plan
+): Promise<Pick<DailyGoalRangePlan, "min" | "cardIdsLeftOut" | "noGoalFitsPlan">> {
+  const days = getDaysFromToday(config.examDate);
+  if (days <= 0) return { min: 1, cardIdsLeftOut: [], noGoalFitsPlan: false };
+  const search = (exemptCardIds?: readonly string[]) =>
+    searchFromEstimate((2 * upper) / days, upper, (min) =>
+      doesExamPlanFit(deckId, owner, withDailyGoal(config, min), { ...options, exemptCardIds }),
+    );
+  const fit = await search();
+  if (fit !== undefined) return { min: fit, cardIdsLeftOut: [], noGoalFitsPlan: false };
+  const all = await computeExamSchedulerScheduleReturnInfo(deckId, owner, withDailyGoal(config, upper), options);
+  const cardIdsLeftOut = [...new Set([...all.invalidCardIds, ...all.cardIdsPracticedAfterStale])];
+  const withoutThem = cardIdsLeftOut.length > 0 ? await search(cardIdsLeftOut) : undefined;
+  return { min: withoutThem ?? upper, cardIdsLeftOut, noGoalFitsPlan: withoutThem === undefined };
+}
+
+const CATCH_UP_DAYS = [3, 7, 14];
+
+/** Those that let the daily goal be smaller afterwards. None for who has left nothing undone. */
+export async function getExamCatchUpOptions(
+  deckId: string,
+  owner: string,
+  config: ExamConfig,
+  range: DailyGoalRangePlan,
+  options: ExamPlanOptions = {},
+): Promise<CatchUpOption[]> {
+  const daysLeft = getDaysFromToday(config.examDate);
+  const found: CatchUpOption[] = [];
+  for (const nominalDays of CATCH_UP_DAYS) {
+    const days = Math.min(nominalDays, daysLeft);
+    if (days < 1 || found.some((option) => option.days === days)) continue;
+    const untilDateString = addDays(getStartOfDay(), days - 1).toDateString();
+    const fits = (min: number, dailyGoalMax: number) => {
+      const catchUpPeriod = { dailyGoalMin: Math.min(dailyGoalMax, min), dailyGoalMax, untilDateString };
+      return doesExamPlanFit(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);
+    };
+    const afterMin = await findSmallest(1, range.min, (min) => fits(min, range.customMax));
+    if (afterMin >= range.min) continue;
+    const lowest = getDailyGoalRangeMaxForMin(afterMin);
+    const dailyGoalMax = await findSmallest(lowest, Math.max(lowest, range.customMax), (max) => fits(afterMin, max));
+    found.push({ nominalDays, days, afterMin, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString } });
+  }
+  return found;
+}
+
+export function withDailyGoal({ catchUpPeriod: _, ...config }: ExamConfig, min: number): ExamConfig {
+  return {
+    ...config,
+    dailyGoalRangeMin: min,
+    dailyGoalRangeMax: getDailyGoalRangeMaxForMin(min),
+  } as ExamConfig;
+}
+
+const choices = [
+  ["smoothed", 1],
+  ["missed_day", 1.25],
+  ["missed_weekend", 1.5],
+] as const;
+
+/** The smallest goal that is enough, and two with room for missed days. */
+export function getDailyGoalChoices({ max, min }: Pick<DailyGoalRangePlan, "min" | "max">): DailyGoalChoice[] {
+  const seen = new Set<number>();
+  return choices.flatMap(([choice, factor]) => {
+    const minCards = Math.min(max, Math.ceil(min * factor));
+    if (seen.has(minCards)) return [];
+    seen.add(minCards);
+    return { choice, minCards, maxCards: getDailyGoalRangeMaxForMin(minCards) };
+  });
+}

@@ -1,0 +1,22 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { getDaysFromToday } from "../learning_days.ts";
+
+const LONGEST_REVIEW_DAYS = 21;
+
+/**
+ * The day on which the last review before the exam begins, counted from today. It is fixed when the date is set: a plan that
+ * moved it each day would ask every card anew.
+ */
+export function getReviewStartDay(deck: ZibObject, examDate: Date, now: number): number {
+  const stored = deck.getDeckExamData();
+  const examDay = getDaysFromToday(examDate, now);
+  if (stored && getDaysFromToday(stored.examDate, now) === examDay) {
+    return getDaysFromToday(stored.retrievabilityPeriodStartDate, now);
+  }
+  return newReviewStartDay(examDay);
+}
+
+/** The last third of the time that is left. */
+export function newReviewStartDay(examDay: number): number {
+  return examDay - Math.floor(Math.min(LONGEST_REVIEW_DAYS, Math.max(1, examDay / 3)));
+}
