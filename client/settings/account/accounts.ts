@@ -1,6 +1,7 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { LOCAL_USER_ID } from "#client/storage/ids/knowledge_base_forms.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { knowledgeBaseListSettings } from "../knowledge_base_list_settings.ts";
 
 export interface AccountRecord {
@@ -27,6 +28,11 @@ export const Accounts = {
 
 export function isSignedIn(): boolean {
   return Accounts.userId() !== undefined;
+}
+
+/** There is a backend, and it does not know who this is. Reactive. The one user without a backend is signed in. */
+export function isSignedOut(): boolean {
+  return backendBaseUrl !== "" && SignInStore.get() === undefined;
 }
 
 /** Whether the signed-in account has a right or feature that a backend gives. */

@@ -1,8 +1,11 @@
+import type { ZodType } from "zod";
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { type RequestOptions, type RequestResponse, sendRequest, TransportError } from "#libs/shared/http_request.ts";
 import { redactDebugText } from "#libs/shared/redaction.ts";
+import { onlineFlag } from "../sync/online.ts";
 import { responseOf } from "./failed_response.ts";
 import { checkServerIdentifier } from "./server_identifier.ts";
 import { SignInStore } from "./sign_in.ts";
@@ -16,22 +19,40 @@ export interface BackendRequestOptions extends Partial<RequestOptions> {
   onUploadProgress?(progress: UploadProgress): void;
 }
 
+export const NO_BACKEND = "no-backend";
 const LOGGED_CHARACTERS = 100;
+const TIME_LIMIT_MS = 60_000;
 
-/** Asks the backend as the signed-in user and answers what it sends. */
-export async function callServerApi<T = any>(path: string, options: BackendRequestOptions = {}): Promise<T> {
-  const headers = { ...getAuthHeaders().headers, ...options.headers };
-  return (await requestFromBackend<T>(joinServerUrl(path), { ...options, headers })).data;
+/** Whether asking it for something makes sense now. Reactive. What needs it is not offered otherwise. */
+export function isBackendInReach(): boolean {
+  return backendBaseUrl !== "" && onlineFlag.getReactive();
 }
 
-/** Refusals of the backend, and requests without an answer, fail as `DomainError`. */
+/**
+ * Asks the backend as the signed-in user and answers what it sends. An answer that does not fit the schema is a failure, like a
+ * refusal.
+ */
+export async function callServerApi<T = any>(
+  path: string,
+  { schema, ...options }: BackendRequestOptions & { schema?: ZodType<T> } = {},
+): Promise<T> {
+  const headers = { ...getAuthHeaders().headers, ...options.headers };
+  const { data } = await requestFromBackend(joinServerUrl(path), { ...options, headers });
+  const checked = schema?.safeParse(data);
+  if (checked?.error) throw new DomainError(500, "server-error", `Unexpected answer to ${path}: ${checked.error}`);
+  return checked ? checked.data : data;
+}
+
+/** Refusals of the backend, and requests without an answer, fail as `DomainError`. Without `timeout` there is a minute for it. */
 export async function requestFromBackend<T = any>(
   url: string,
   { omitRequestBodyFromDebugLog, dontParseJSON, onUploadProgress, ...given }: BackendRequestOptions = {},
 ): Promise<RequestResponse<T>> {
+  refuseWithoutBackend();
   const method = given.method ?? "GET";
   const isPlain = method === "GET" && dontParseJSON;
-  const options: RequestOptions = { ...given, method, ...(isPlain && { responseType: "text" }) };
+  const timeout = onUploadProgress ? undefined : TIME_LIMIT_MS;
+  const options: RequestOptions = { timeout, ...given, method, ...(isPlain && { responseType: "text" }) };
   let response: RequestResponse;
   try {
     response = await (onUploadProgress
@@ -57,6 +78,19 @@ export function getAuthHeaders(): { headers: Record<string, string> } {
 
 export function joinServerUrl(path: string, base = backendBaseUrl): string {
   return `${base}${path.startsWith("/") ? "" : "/"}${path}`;
+}
+
+/** An id as one part of a path. Ids come from links that any web page can open, and must not lead to another call. */
+export function idInPath(id: string): string {
+  if (["", ".", ".."].includes(id)) throw new DomainError(400, "VALIDATION_ERROR", `"${id}" is no id`);
+  return encodeURIComponent(id);
+}
+
+/** An empty base address would lead to the page's own server, which answers everything with a page. */
+export function refuseWithoutBackend(): void {
+  if (backendBaseUrl) return;
+  const message = translate("This needs a server, and none is set up.");
+  throw new DomainError({ statusCode: 503, code: NO_BACKEND, message, ignoreSentry: true });
 }
 
 export function isHttpOrDomainError(error: unknown): boolean {

@@ -1,0 +1,87 @@
+import { z } from "zod";
+import { sleep } from "#client/runtime/sleep.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { sendRequest, type TransportError } from "#libs/shared/http_request.ts";
+import { callServerApi } from "./backend_request.ts";
+import { sendRequestWithProgress, type UploadProgress } from "./upload_request.ts";
+
+/** What is uploaded. It decides how large a file may be. */
+export const UploadRoute = {
+  Upload: "upload",
+  UploadAudio: "upload_audio",
+  UploadPDF: "upload_pdf",
+  UploadRecordingMetadata: "upload_recording_metadata",
+  UploadLectureRecording: "upload_lecture_recording",
+  UploadScreenRecording: "upload_screen_recording",
+  /** Without an account. */
+  UploadLoggedOut: "upload_logged_out",
+} as const;
+export type UploadRoute = (typeof UploadRoute)[keyof typeof UploadRoute];
+
+export interface UploadedFile {
+  fileName: string;
+  fileType: string;
+  fileBytes: number;
+  knowledgeBaseId: string;
+  /** Takes the place of a file with this name. */
+  forceFileName?: string;
+}
+
+/** Where a file can be put, and the address that it has from then on. One that is there already is not sent again. */
+export type UploadPlace = z.infer<typeof uploadPlace>;
+const uploadPlace = z.union([
+  z.object({ url: z.string(), alreadyExists: z.literal(true) }),
+  z.object({ url: z.string(), signedUrl: z.string(), alreadyExists: z.undefined() }),
+]);
+
+/** A refusal has the `transportStatusCode` 413 for a file that is too large, 429 for too many and 400 for a file that is not taken. */
+export function requestUploadPlace(route: UploadRoute, file: UploadedFile, signal?: AbortSignal): Promise<UploadPlace> {
+  const ask = () => callServerApi(`/files/${route}`, { method: "POST", data: file, schema: uploadPlace, signal });
+  return retryUploadRequest(ask, statusOf, { signal });
+}
+
+/** Without the token: the place is not the backend's own, and its address says enough. */
+export async function putFile(
+  { signedUrl }: { signedUrl: string },
+  file: Blob,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?(progress: UploadProgress): void } = {},
+): Promise<void> {
+  const options = { method: "PUT", data: file, headers: { "content-type": file.type }, signal } as const;
+  await retryUploadRequest(
+    async () => {
+      const request = onProgress
+        ? sendRequestWithProgress(signedUrl, options, onProgress)
+        : sendRequest(signedUrl, options);
+      const { status, data } = await request.catch((error: TransportError) => {
+        throw new DomainError(500, error.code, error.message);
+      });
+      if (status < 400) return;
+      const error = new DomainError(status, "UNKNOWN_ERROR", typeof data === "string" ? data : JSON.stringify(data));
+      error.transportStatusCode = status;
+      throw error;
+    },
+    statusOf,
+    { signal },
+  );
+}
+
+/** Tries once more where the failure may pass: there was no answer, or the other side has trouble. */
+export async function retryUploadRequest<T>(
+  request: () => Promise<T>,
+  statusOfError: (error: unknown) => number | undefined,
+  { signal, retryDelaysMs = [300] }: { signal?: AbortSignal; retryDelaysMs?: readonly number[] } = {},
+): Promise<T> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await request();
+    } catch (error) {
+      const status = statusOfError(error);
+      const mayPass = status === undefined || status === 408 || status >= 500;
+      if (signal?.aborted || !mayPass || attempt >= retryDelaysMs.length) throw error;
+      console.warn("Retrying an upload request after a temporary failure", { httpStatus: status });
+      await sleep(retryDelaysMs[attempt], signal);
+    }
+  }
+}
+
+const statusOf = (error: unknown) => (error instanceof DomainError ? error.transportStatusCode : undefined);
