@@ -1,4 +1,5 @@
 import { createElement, Fragment, isValidElement, type ReactNode } from "react";
+import { lastingNotices } from "#client/ai_calls/needs.ts";
 import { lazyFocusManager, toasts } from "#client/model/needs.ts";
 import { translatedParts } from "#client/runtime/needs.ts";
 import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
@@ -11,6 +12,10 @@ import { toast } from "./popups/toast.ts";
 export function provideUiServices(): void {
   setTrackerHookImplementation(useReactive);
   provide(toasts, toast);
+  provide(lastingNotices, {
+    show: (id, text) => void toast.info(text, { id, autoClose: false }),
+    close: toast.dismiss,
+  });
   provide(lazyFocusManager, FocusManager);
   provide(translatedParts, { join: joinParts });
 }

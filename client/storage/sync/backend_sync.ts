@@ -16,7 +16,10 @@ export class BackendSync {
   private readonly syncsByDatabase = new Map<Database, DatabaseSync>();
 
   constructor() {
-    this.connection.connectedEvent.addListener(() => TabSyncedSession.isBackendConnected.set(true));
+    this.connection.connectedEvent.addListener(() => {
+      TabSyncedSession.isBackendConnected.set(true);
+      TabSyncedSession.hasBackendBeenConnected.set(true);
+    });
     this.connection.lostEvent.addListener(() => {
       TabSyncedSession.isBackendConnected.set(false);
       this.client.connectionWasLost();

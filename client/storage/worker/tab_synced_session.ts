@@ -62,6 +62,8 @@ export const TabSyncedSession = {
   },
   /** Whether the backend can be reached. */
   isBackendConnected: inWorker("isBackendConnected", false),
+  /** Whether it was ever reached since the heavy worker started. */
+  hasBackendBeenConnected: inWorker("hasBackendBeenConnected", false),
   needToReAuthenticate: anywhere("needToReAuthenticate", false),
   cannotAccessKB: inWorker("cannotAccessKB", false),
   needToUpgradeSyncing: inWorker("needToUpgradeSyncing", false),

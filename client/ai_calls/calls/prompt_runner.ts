@@ -1,0 +1,88 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { idInPath } from "#client/storage/backend/backend_request.ts";
+import { readEventStream } from "#client/storage/backend/event_stream.ts";
+import { AiPromptBucket, type AiPromptRequest, type AiUsage, getAiStubEnvironment, isCutOff } from "./ai_call.ts";
+import { type AiCallErrorType, dispatchAiCallError, toAiCallError } from "./ai_call_error.ts";
+import { refuseIfAiIsOff } from "./may_use_ai.ts";
+import { waitForServerConnection } from "./server_connection.ts";
+
+export interface PromptCall extends AiPromptRequest {
+  /** Ends the call. It then rejects with the signal's reason, and nobody is told: that is no failure. */
+  signal?: AbortSignal;
+  /** Gets all text so far, each time that more has come. */
+  onMessage?(reply: { output: string }): void;
+  onUsage?(usage: AiUsage): void;
+  /** For one attempt. */
+  apiTimeoutMs?: number;
+  numRetries?: number;
+  /** Before another attempt, waits until the backend can be reached again, and tells the user so. */
+  waitForConnectionBeforeRetry?: boolean;
+  /** The backend keeps answers. This asks for a new one. */
+  dontReadCache?: boolean;
+  /** The model that an administrator has chosen for this call. */
+  adminModelOverride?: string;
+  /** Names the call in reports. */
+  aiCallId?: string;
+}
+
+export interface PromptReply {
+  output: string;
+  /** It ended at the model's limit. Then it must not take the place of anything. */
+  wasCut: boolean;
+  fromCache: boolean;
+  usage?: AiUsage;
+}
+
+const RETRY_DELAYS_MS = [1000, 4000];
+const mayPass: AiCallErrorType[] = ["offline", "server-error", "provider-unavailable"];
+
+/**
+ * Runs a prompt of the backend and answers the whole text. A failure goes to `errorHandlers` first and then rejects the call, as
+ * `AiCallError`.
+ */
+export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptReply> {
+  refuseIfAiIsOff(call);
+  const { signal, numRetries = RETRY_DELAYS_MS.length, aiCallId = crypto.randomUUID() } = call;
+  for (let aiCallAttempt = 1; ; aiCallAttempt++) {
+    const identity = { aiCallId, aiCallAttempt };
+    const progress = { output: "" };
+    try {
+      return await runOnce(call, identity, progress);
+    } catch (thrown) {
+      signal?.throwIfAborted();
+      const error = toAiCallError(thrown);
+      // Another answer does not continue this one, and some of it may be in use already.
+      const mayRetry = progress.output === "" && mayPass.includes(error.type) && aiCallAttempt <= numRetries;
+      if (!mayRetry) {
+        dispatchAiCallError(error, call, identity);
+        throw error;
+      }
+      if (call.waitForConnectionBeforeRetry) await waitForServerConnection(signal);
+      await sleep(RETRY_DELAYS_MS[aiCallAttempt - 1] ?? RETRY_DELAYS_MS.at(-1)!, signal);
+    }
+  }
+}
+
+async function runOnce(
+  call: PromptCall,
+  identity: { aiCallId: string; aiCallAttempt: number },
+  progress: { output: string },
+): Promise<PromptReply> {
+  const { promptName, promptVersion, args, modelType = "default", bucket = AiPromptBucket.GLOBAL } = call;
+  const { dontReadCache, adminModelOverride, apiTimeoutMs } = call;
+  const environment = getAiStubEnvironment();
+  const signals = [call.signal, apiTimeoutMs === undefined ? undefined : AbortSignal.timeout(apiTimeoutMs)];
+  const path = `/ai/prompts/${idInPath(promptName)}${environment ? `?stubEnvironment=${environment}` : ""}`;
+  const done = await readEventStream(path, {
+    data: { promptVersion, args, modelType, bucket, dontReadCache, adminModelOverride, ...identity },
+    signal: AbortSignal.any(signals.filter((signal) => signal !== undefined)),
+    onEvent({ t, text }) {
+      if (t !== "text" || typeof text !== "string" || text === "") return;
+      progress.output += text;
+      call.onMessage?.({ output: progress.output });
+    },
+  });
+  const usage = done.usage as AiUsage | undefined;
+  if (usage) call.onUsage?.(usage);
+  return { output: progress.output, wasCut: isCutOff(usage), fromCache: done.fromCache === true, usage };
+}
