@@ -1,0 +1,175 @@
+import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+
+/**
+ * One thing on a canvas, as it is stored. Items are never changed in place: the store puts a new record there, so a record
+ * is as good as a key for what was computed from it. Lengths are workspace units, angles radians.
+ */
+export type DrawingItem =
+  | SquiggleItem
+  | ShapeItem
+  | ArrowItem
+  | TextItem
+  | GroupItem
+  | ImageItem
+  | DocumentEmbedItem
+  | PdfAreaHighlightItem
+  | ViewableOcclusionAreaItem;
+
+export type DrawingItemType = DrawingItem["type"];
+
+interface ItemBase {
+  _id: string;
+  createdAt: number;
+  updatedAt?: number;
+  /** The rectangle before it is turned about its centre. */
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  rotation: number;
+  /** From 0 to 1. */
+  opacity: number;
+  /** Larger ones lie in front. Two windows may give the same: the id then decides. */
+  zIndex?: number;
+  occlusionCard?: StoredDrawingItem["occlusionCard"];
+}
+
+/** Left and top are measured from the item's corner; the speed is there only for pens that go by it. */
+export type StrokePoint = readonly [x: number, y: number, pressure: number, speed?: number];
+
+export type Dashing = "solid" | "dashed" | "dotted";
+
+export const StrokeType = {
+  BALL_PEN: "BALL_PEN",
+  BRUSH_PEN: "BRUSH_PEN",
+  FOUNTAIN_PEN: "FOUNTAIN_PEN",
+  NIB_BALL_PEN: "NIB_BALL_PEN",
+  DEV_CUSTOM_NIB_INK: "DEV_CUSTOM_NIB_INK",
+  DEFAULT_HIGHLIGHTER: "DEFAULT_HIGHLIGHTER",
+  DEFAULT_LINE_SEGMENTS: "DEFAULT_LINE_SEGMENTS",
+  DEFAULT_OCCLUSION_TAPE: "DEFAULT_OCCLUSION_TAPE",
+} as const;
+export type StrokeType = (typeof StrokeType)[keyof typeof StrokeType];
+
+export interface SquiggleItem extends ItemBase {
+  type: "squiggle" | "line_segments";
+  /** Shared with what is stored: never changed and never copied, since a full canvas has megabytes of them. */
+  p: readonly StrokePoint[];
+  color: string | number;
+  thickness: number;
+  dashing: Dashing;
+  penType: "ink" | "line_segments";
+  strokeType: StrokeType;
+  strokeConfigVersion?: number;
+  hasRealPressure: boolean;
+  hasResizedThickness?: boolean;
+  nibInk?: object;
+}
+
+export interface ShapeItem extends ItemBase {
+  type: "shape";
+  shape: string;
+  color: string | number;
+  thickness: number;
+  dashing?: Dashing;
+  text?: RichText;
+  supportScreenshotHighlight?: boolean;
+}
+
+/** `y` is the middle between its ends and not the upper edge: see `arrowEnds`. */
+export interface ArrowItem extends ItemBase {
+  type: "arrow";
+  color: string | number;
+  thickness: number;
+  arrowType: string;
+  shape: "straight" | "curve" | "corner";
+  snapTailOntoItemId?: string;
+  snapTailEdge?: string;
+  snapTailAnchor?: unknown;
+  snapHeadOntoItemId?: string;
+  snapHeadEdge?: string;
+  snapHeadAnchor?: unknown;
+  bend?: number;
+  bendPosition?: number;
+  elbowPoints?: unknown;
+  elbowPosition?: number;
+  elbowAxis?: string;
+  text?: RichText;
+}
+
+export interface TextItem extends ItemBase {
+  type: "text" | "mindmap";
+  text: RichText;
+  fontSize: number;
+  textAlign?: "left" | "center" | "right";
+}
+
+export interface GroupItem extends ItemBase {
+  type: "group";
+  text: RichText;
+}
+
+export interface ImageItem extends ItemBase {
+  type: "image";
+  url: string;
+}
+
+export interface DocumentEmbedItem extends ItemBase {
+  type: "document_embed";
+  zibId: string;
+  collapsed?: boolean;
+  locked?: boolean;
+}
+
+export interface PdfAreaHighlightItem extends ItemBase {
+  type: "pdf_area_highlight";
+  zibId: string;
+}
+
+export interface ViewableOcclusionAreaItem extends ItemBase {
+  type: "viewable_occlusion_area";
+  typeInLabelsInQueue?: boolean;
+  autoZoomInQueue?: boolean;
+  hideAllTestOne?: boolean;
+}
+
+export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>
+  item.type === "squiggle" || item.type === "line_segments";
+
+/** From the back to the front, the same in every window. */
+export function compareZOrder(a: DrawingItem, b: DrawingItem): number {
+  return (a.zIndex ?? 0) - (b.zIndex ?? 0) || (a._id < b._id ? -1 : a._id > b._id ? 1 : 0);
+}
+
+const itemTypes: Record<DrawingItemType, true> = {
+  squiggle: true,
+  line_segments: true,
+  shape: true,
+  arrow: true,
+  text: true,
+  mindmap: true,
+  group: true,
+  image: true,
+  document_embed: true,
+  pdf_area_highlight: true,
+  viewable_occlusion_area: true,
+};
+
+/**
+ * The stored item, ready to be shown. Nothing for a kind that this version does not know, or numbers that are none: one such
+ * item would take the whole canvas with it. It stays in storage as it is.
+ */
+export function readItem(stored: StoredDrawingItem): DrawingItem | undefined {
+  if (!Object.hasOwn(itemTypes, stored.type)) return undefined;
+  const item = { rotation: 0, opacity: 1, createdAt: 0, ...stored } as unknown as DrawingItem;
+  const numbers = [item.x, item.y, item.width, item.height, item.rotation, item.opacity, item.zIndex ?? 0];
+  if (!numbers.every(Number.isFinite)) return undefined;
+  if (isSquiggleItem(item) && !isPointList(item.p)) return undefined;
+  return item;
+}
+
+function isPointList(points: unknown): boolean {
+  if (!Array.isArray(points) || points.length === 0) return false;
+  return points.every((point) => Number.isFinite(point?.[0]) && Number.isFinite(point[1]));
+}

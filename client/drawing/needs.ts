@@ -1,0 +1,27 @@
+import { service } from "#libs/shared/service.ts";
+import type { DrawingPageInfo } from "./items/pages.ts";
+
+/** What the reader does for a canvas that lies over a PDF. */
+export interface PdfPages {
+  /** The sizes of the pages, before any of them is drawn. */
+  getPagesInfo(): readonly DrawingPageInfo[];
+  /** Reactive. The tools wait while it lasts. */
+  isLoading(): boolean;
+  /** One page as a picture, for export and pages seen from afar. Numbers begin at 1. */
+  renderPage(pageNumber: number, scale: number): Promise<ImageBitmap | undefined>;
+  /** After scrolling or zooming has come to rest. */
+  drawSharply(): void;
+  /** Undo has brought other pages. */
+  drawAllInView(): void;
+  /** The items follow once their notes are gone. */
+  removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
+  /** Whether a link took the click. */
+  openLinkAt(clientX: number, clientY: number): boolean;
+  cursorAt(clientX: number, clientY: number): string | undefined;
+  dispose(): void;
+}
+
+export const pdfPages = service<{
+  /** Draws the pages of the PDF below the canvas. Nothing for a document without one. */
+  open(canvas: import("./page_canvas.ts").PageCanvas, pdfZibId: string): PdfPages | undefined;
+}>("pdfPages", { open: () => undefined });
