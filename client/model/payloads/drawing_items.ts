@@ -45,7 +45,7 @@ declare module "../zib/zib_object.ts" {
 
 const { DRAWING, EXTRA_DRAWING_INFO } = ZibFieldKeys;
 const { DrawingItems: DrawingItemsPowerup, HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
-const pathOf = (itemId: string) => fieldPath(DRAWING, itemId, "i");
+export const pathOfDrawingItem = (itemId: string) => fieldPath(DRAWING, itemId, "i");
 
 defineZibMethods<DrawingItems>(
   { write: ["_innerSetDrawingItemsDirectly", "clearDrawingTrash"] },
@@ -70,11 +70,13 @@ defineZibMethods<DrawingItems>(
       const kept = new Set(items.map(({ _id }) => _id));
       for (const [id, { i: item }] of Object.entries(this[DRAWING] ?? {})) {
         if (kept.has(id) || !item || item.deletedAt) continue;
-        changes[pathOf(id)] = setToNullInsteadOfGraveyardTimestamp ? null : { ...item, deletedAt: currentTimeMs() };
+        changes[pathOfDrawingItem(id)] = setToNullInsteadOfGraveyardTimestamp
+          ? null
+          : { ...item, deletedAt: currentTimeMs() };
       }
       for (const item of items) {
         const entry = this[DRAWING]?.[item._id];
-        if (!dequal(entry?.i, item) && !dequal(itemOf(entry), item)) changes[pathOf(item._id)] = item;
+        if (!dequal(entry?.i, item) && !dequal(itemOf(entry), item)) changes[pathOfDrawingItem(item._id)] = item;
       }
       if (Object.keys(changes).length === 0) return;
       await this.update(changes);
@@ -83,7 +85,7 @@ defineZibMethods<DrawingItems>(
     async clearDrawingTrash() {
       for (const holder of await holdersOf(this)) {
         const deleted = holder.getDirectlyStoredDrawingItems().filter((item) => item.deletedAt);
-        await holder.update(Object.fromEntries(deleted.map(({ _id }) => [pathOf(_id), null])));
+        await holder.update(Object.fromEntries(deleted.map(({ _id }) => [pathOfDrawingItem(_id), null])));
       }
     },
 
@@ -100,7 +102,8 @@ defineZibMethods<DrawingItems>(
   },
 );
 
-function itemOf(entry: { i: DrawingItem | null; ",u"?: number } | undefined): DrawingItem | undefined {
+/** With the time of its last change, which older items have only at their place. */
+export function itemOf(entry: { i: DrawingItem | null; ",u"?: number } | undefined): DrawingItem | undefined {
   return entry?.i ? { ...entry.i, updatedAt: entry.i.updatedAt ?? entry[",u"] ?? entry.i.createdAt } : undefined;
 }
 

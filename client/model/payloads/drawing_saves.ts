@@ -1,14 +1,18 @@
+import { dequal } from "dequal";
+import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { ownsLocalStore } from "#client/storage/locks/storage_mode.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { type DrawingSaveOptions, holdersOf } from "./drawing_items.ts";
+import { type DrawingSaveOptions, holdersOf, itemOf, pathOfDrawingItem } from "./drawing_items.ts";
 
 export interface DrawingItemDiffs {
   changedItems: readonly DrawingItem[];
@@ -29,55 +33,113 @@ declare module "../zib/zib_object.ts" {
 }
 
 const ITEMS_OF_A_HOLDER = 100;
-const { APPLIED_POWERUPS, DRAWING } = ZibFieldKeys;
+const { APPLIED_POWERUPS, DRAWING, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 
 defineZibMethods<DrawingSaves>(
   {},
   {
     async setDrawingItems__RUNS_IN_WORKER__(items, options) {
-      if (ownsLocalStore) return save(this, async () => items, options);
+      if (ownsLocalStore) return save(this, allItems(items), options);
       await heavyWorkerFunctions.saveDrawingItemsInHeavyWorker(this.owner, this._id, items, options);
     },
     async setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options) {
-      if (!ownsLocalStore) {
-        await heavyWorkerFunctions.saveDrawingItemDiffsInHeavyWorker(this.owner, this._id, diffs, options);
-        return;
-      }
-      const { changedItems, deletedItemIds } = diffs;
-      const replaced = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);
-      const others = async () => (await this.getAllAliveDrawingItems()).filter(({ _id }) => !replaced.has(_id));
-      return save(this, async () => [...(await others()), ...changedItems], options);
+      if (ownsLocalStore) return save(this, async () => diffs, options);
+      await heavyWorkerFunctions.saveDrawingItemDiffsInHeavyWorker(this.owner, this._id, diffs, options);
     },
     saveDrawingItemsInMainProcess__LAGGY__(items, options) {
-      return save(this, async () => items, options);
+      return save(this, allItems(items), options);
     },
   },
 );
 
+/** Cards are made from the document alone, and practice asks it for their settings. */
+const belongsToDocument = (item: DrawingItem) => !!item.occlusionCard || item.type === "viewable_occlusion_area";
+
+const allItems = (items: readonly DrawingItem[]) => async (holders: readonly ZibObject[]) => {
+  const kept = new Set(items.map(({ _id }) => _id));
+  const stored = holders.flatMap((holder) => Object.keys(holder[DRAWING] ?? {}));
+  return { changedItems: items, deletedItemIds: stored.filter((id) => !kept.has(id)) };
+};
+
+/** Looks only at the items that are named: a stroke on a full canvas costs no more than the first one. */
 function save(
   document: ZibObject,
-  readItems: () => Promise<readonly DrawingItem[]>,
-  options: DrawingSaveOptions | undefined,
+  readDiffs: (holders: readonly ZibObject[]) => Promise<DrawingItemDiffs>,
+  { setToNullInsteadOfGraveyardTimestamp }: DrawingSaveOptions = {},
 ): Promise<void> {
   return withLock(`setDrawingItems:${document.owner}:${document._id}`, () =>
     writeGuarantee(`saveDrawingItems.${document._id}`, async () => {
       const holders = await holdersOf(document);
-      const shares = new Map(holders.map((holder) => [holder, [] as DrawingItem[]]));
+      const { changedItems, deletedItemIds } = await readDiffs(holders);
+      const changesByHolder = new Map<ZibObject, ChangeSet>(holders.map((holder) => [holder, {}]));
+      const write = (holder: ZibObject, id: string, item: DrawingItem | null) => {
+        changesByHolder.get(holder)![pathOfDrawingItem(id)] = item;
+      };
+      const removed: DrawingItem[] = [];
+      const remove = (id: string, except?: ZibObject) => {
+        for (const holder of holders) {
+          const item = holder[DRAWING]?.[id]?.i;
+          if (!item || item.deletedAt || holder === except) continue;
+          write(holder, id, setToNullInsteadOfGraveyardTimestamp ? null : { ...item, deletedAt: currentTimeMs() });
+          if (!except) removed.push(item);
+        }
+      };
+      const changed = new Set(changedItems.map(({ _id }) => _id));
+      for (const id of new Set(deletedItemIds)) if (!changed.has(id)) remove(id);
+
       const homeless: DrawingItem[] = [];
-      for (const item of await readItems()) {
-        // Cards are made from the document alone.
-        const holder = item.occlusionCard ? document : holders.find((each) => each[DRAWING]?.[item._id]);
-        (holder ? shares.get(holder)! : homeless).push(item);
+      let hasOtherCards = removed.some(belongsToDocument);
+      for (const item of changedItems) {
+        const places = holders.filter((each) => each[DRAWING]?.[item._id]);
+        const home = belongsToDocument(item)
+          ? document
+          : (places.find((each) => !each[DRAWING]![item._id]!.i?.deletedAt) ?? places[0]);
+        if (!home) {
+          homeless.push(item);
+          continue;
+        }
+        const place = home[DRAWING]?.[item._id];
+        const stored = place?.i;
+        if (dequal(stored, item) || dequal(itemOf(place), item)) continue;
+        write(home, item._id, item);
+        hasOtherCards ||= belongsToDocument(item) || (!!stored && belongsToDocument(stored));
+        // It has become an area of a card, or stopped being one.
+        remove(item._id, home);
       }
+
       const last = holders.at(-1)!;
-      const taken = new Set([...Object.keys(last[DRAWING] ?? {}), ...shares.get(last)!.map(({ _id }) => _id)]);
-      shares.get(last)!.push(...homeless.splice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken.size)));
-      while (homeless.length > 0) {
-        const fields = { [APPLIED_POWERUPS]: { [BuiltInPowerupCode.DrawingItems]: { v: true } } };
-        shares.set(await createChildZib(document, fields), homeless.splice(0, ITEMS_OF_A_HOLDER));
+      const taken = new Set([...Object.keys(last[DRAWING] ?? {}), ...itemIdsIn(changesByHolder.get(last)!)]);
+      for (const item of homeless.splice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken.size))) write(last, item._id, item);
+      for (const [holder, changes] of changesByHolder) {
+        if (Object.keys(changes).length === 0) continue;
+        await holder.update(changes, { dontAddToUndoRedo: true });
+        await holder.markTemplateInstanceAsChangedAfterCreation();
       }
-      for (const [holder, items] of shares) await holder._innerSetDrawingItemsDirectly(items, options);
-      await cardUpkeep().ensureCardsExistForZib(document);
+      while (homeless.length > 0) {
+        const share = homeless.splice(0, ITEMS_OF_A_HOLDER);
+        await createChildZib(document, {
+          [APPLIED_POWERUPS]: { [BuiltInPowerupCode.DrawingItems]: { v: true } },
+          // No line of the outline: somebody would tidy it away, and its strokes with it.
+          [IS_NOT_SHOWN_IN_EDITOR]: true,
+          [DRAWING]: Object.fromEntries(share.map((item) => [item._id, { i: item }])),
+        });
+      }
+      if (hasOtherCards) await cardUpkeep().ensureCardsExistForZib(document);
+      if (removed.length > 1) logRemoval(document, removed);
     }),
   );
+}
+
+const itemIdsIn = (changes: ChangeSet) => Object.keys(changes).map((path) => path.split(".")[1]!);
+
+/** For who misses strokes: what went at once, never what it showed. */
+function logRemoval(document: ZibObject, removed: readonly DrawingItem[]): void {
+  const removedByType: Record<string, number> = {};
+  for (const { type } of removed) removedByType[type] = (removedByType[type] ?? 0) + 1;
+  PersistedLogs.addPersistedLog("drawing_deletions", "Drawing items removed", {
+    documentId: document._id.slice(0, 128),
+    removedItems: removed.length,
+    removedOcclusionItems: removed.filter(({ occlusionCard }) => occlusionCard).length,
+    removedByType,
+  });
 }

@@ -7,6 +7,8 @@ import { registerHeavyFunction } from "./heavy_functions.ts";
 const question = { mayRepeat: true };
 const afterElection = { ...question, startAfterElection: true };
 const untilVisible = { waitForWorkerWrites: true };
+/** A second time writes nothing new. */
+const saving = { ...untilVisible, mayRepeat: true };
 
 export const heavyWorkerFunctions = {
   getDocumentsEditedInDateRangeForTool: registerHeavyFunction("getDocumentsEditedInDateRangeForTool", question),
@@ -35,8 +37,8 @@ export const heavyWorkerFunctions = {
   fixDuplicateDrawingItems: registerHeavyFunction("fixDuplicateDrawingItems"),
   fixLargeDrawingItems: registerHeavyFunction("fixLargeDrawingItems"),
   tryRunningConsumerJobsForAllRegisteredKBs: registerHeavyFunction("tryRunningConsumerJobsForAllRegisteredKBs"),
-  saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker", untilVisible),
-  saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker", untilVisible),
+  saveDrawingItemsInHeavyWorker: registerHeavyFunction("saveDrawingItemsInHeavyWorker", saving),
+  saveDrawingItemDiffsInHeavyWorker: registerHeavyFunction("saveDrawingItemDiffsInHeavyWorker", saving),
   runOnStartupWorkerForKB: registerHeavyFunction("runOnStartupWorkerForKB"),
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: registerHeavyFunction(
     "ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker",

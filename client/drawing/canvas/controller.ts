@@ -1,0 +1,228 @@
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import type { DrawingItem } from "../items/drawing_item.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
+import type { DCWorkspaceFrameRect } from "../items/points.ts";
+import type { PageCanvas, PageCanvasOptions } from "../page_canvas.ts";
+import { ItemLayers, workspaceTransform } from "../render/item_layers.ts";
+import { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_coordinator.ts";
+import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
+import { DrawingEraseMode } from "../tools/eraser_tool.ts";
+import { DrawingMoveMode } from "../tools/move_tool.ts";
+import { DrawingPenMode } from "../tools/pen_tool.ts";
+import { ToolSettingsManager } from "../tools/tool_settings.ts";
+import { FrameScheduler, type FrameTask } from "./frame_scheduler.ts";
+import { InkOverlay } from "./ink_overlay.ts";
+import { PagesView } from "./pages_view.ts";
+import { PointerInput } from "./pointer_input.ts";
+import { DrawingZoomModule } from "./zoom_module.ts";
+
+export interface ControllerOptions extends PageCanvasOptions {
+  bounds: DrawingBounds;
+  pagesInfo?: readonly DrawingPageInfo[];
+  /** Brings what the user has changed to the notes. */
+  write(record: DrawingSaveRecord): Promise<void>;
+  initialMode?: ToolName;
+}
+
+/**
+ * One canvas on the page. It makes the parts, tells each when the view, the theme or the size changes, and holds nothing
+ * else: items live in the store, the view in the zoom module, a stroke in progress in its tool.
+ */
+export class DrawingCanvasController implements PageCanvas {
+  readonly store: DrawingCanvasStore;
+  readonly zoomModule: DrawingZoomModule;
+  readonly frameScheduler = new FrameScheduler();
+  readonly undoRedo: DrawingUndoRedoModule;
+  readonly toolSettingsManager = new ToolSettingsManager();
+  readonly saveCoordinator: DrawingSaveCoordinator;
+  readonly underlay = document.createElement("div");
+  readonly overlay = document.createElement("div");
+  readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
+
+  private readonly mode: ReactiveVar<ToolName>;
+  private readonly modes: Partial<Record<ToolName, DrawingCanvasMode>>;
+  private readonly layers: ItemLayers;
+  private readonly pagesView: PagesView;
+  private readonly inkOverlay: InkOverlay;
+  private readonly pointerInput: PointerInput;
+  private readonly resizeObserver: ResizeObserver;
+  private readonly stopListening: (() => void)[];
+  private transformFrame?: FrameTask;
+  private isPlaced = false;
+
+  constructor(
+    readonly element: HTMLElement,
+    readonly options: ControllerOptions,
+  ) {
+    const { knowledgeBaseId, bounds, pagesInfo, readOnly, initialMode = "pen" } = options;
+    this.store = new DrawingCanvasStore(bounds, pagesInfo);
+    this.zoomModule = new DrawingZoomModule({
+      getBounds: () => this.store.getBounds(),
+      getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
+    });
+    this.undoRedo = new DrawingUndoRedoModule(this.store, (pages) => this.setPages(pages));
+    this.saveCoordinator = new DrawingSaveCoordinator({
+      store: this.store,
+      write: options.write,
+      mustWait: () => this.pointerInput.isAnyPointerDown() || this.zoomModule.getScrollOrZoomInteractionActive(),
+    });
+    const isDark = () => Tracker.nonreactive(isDarkMode);
+    const { store, zoomModule, frameScheduler, undoRedo, toolSettingsManager } = this;
+    this.inkOverlay = new InkOverlay(zoomModule);
+    this.pagesView = new PagesView(store);
+    this.layers = new ItemLayers({ store, zoomModule, frameScheduler, knowledgeBaseId, isDark });
+    for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
+    element.classList.add("drawing-canvas");
+    element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
+
+    const { inkOverlay } = this;
+    const context: ToolContext = {
+      store,
+      zoomModule,
+      frameScheduler,
+      undoRedo,
+      toolSettingsManager,
+      inkOverlay,
+      isDark,
+    };
+    this.modes = {
+      pen: new DrawingPenMode(context, "pen"),
+      highlight: new DrawingPenMode(context, "highlight"),
+      erase: new DrawingEraseMode(context),
+      move: new DrawingMoveMode(context),
+    };
+    this.mode = new ReactiveVar<ToolName>(readOnly ? "move" : initialMode, Object.is, "drawingMode");
+    this.showCursor();
+    this.pointerInput = new PointerInput({
+      element,
+      zoomModule,
+      getTarget: () => this.currentMode(),
+      onPress: () => element.focus({ preventScroll: true }),
+      onAllReleased: () => this.saveCoordinator.flushDeferredSave(),
+    });
+    this.resizeObserver = new ResizeObserver(() => this.measure());
+    this.resizeObserver.observe(element);
+    const theme = Tracker.autorun(() => {
+      isDarkMode();
+      if (this.isPlaced) this.layers.redrawAll();
+    }, "drawingTheme");
+    this.stopListening = [
+      zoomModule.moves.addListener(() => this.updateTransforms()),
+      zoomModule.rests.addListener(() => {
+        this.updateTransforms();
+        this.saveCoordinator.flushDeferredSave();
+      }),
+      store.pageChanges.addListener(() => this.updateTransforms()),
+      () => theme.stop(),
+    ];
+  }
+
+  /** Resolves when all that was drawn is in the notes. */
+  async dispose(): Promise<void> {
+    this.currentMode().onModeExit?.();
+    this.pointerInput.dispose();
+    this.resizeObserver.disconnect();
+    for (const stop of this.stopListening) stop();
+    this.toolSettingsManager.dispose();
+    this.zoomModule.dispose();
+    this.layers.dispose();
+    this.pagesView.dispose();
+    this.frameScheduler.dispose();
+    this.element.replaceChildren();
+    await this.saveCoordinator.dispose();
+  }
+
+  /** Reactive. */
+  getCurrentMode(): ToolName {
+    return this.mode.get();
+  }
+
+  setMode(name: ToolName): void {
+    if (name === this.mode.getNonReactive() || !this.modes[name]) return;
+    this.currentMode().onModeExit?.();
+    this.mode.set(name);
+    this.showCursor();
+    this.modeChanges.dispatchEvent();
+  }
+
+  canUse(name: ToolName): boolean {
+    return this.modes[name] !== undefined;
+  }
+
+  getNewItemId(): string {
+    return generateId();
+  }
+
+  getDrawingItemsSortedByZIndex(): readonly DrawingItem[] {
+    return this.store.getItemsSortedByZIndex();
+  }
+
+  getBoundedPagesWorkspaceFrameRects(): readonly DCWorkspaceFrameRect[] {
+    return pageRects(this.store.getPagesInfo());
+  }
+
+  /** The canvas is then as large as its pages. */
+  setPages(pagesInfo: readonly DrawingPageInfo[]): void {
+    this.showPages(pagesInfo);
+    this.saveCoordinator.markPagesChanged();
+  }
+
+  /** Pages as they are stored. */
+  showPages(pagesInfo: readonly DrawingPageInfo[]): void {
+    const topLeft = this.zoomModule.getVisibleWorkspaceRect();
+    this.store.setPagesInfo(pagesInfo);
+    if (pagesInfo.length > 0) this.store.setBounds(boundsOfPages(pagesInfo));
+    if (this.isPlaced) this.zoomModule.alignTopLeftOfCanvasToWorkspacePoint(topLeft);
+  }
+
+  /** Answers whether the key was for the canvas. */
+  onKeyDown(event: KeyboardEvent): boolean {
+    return this.currentMode().onKeyDown?.(event) ?? false;
+  }
+
+  private currentMode(): DrawingCanvasMode {
+    return this.modes[this.mode.getNonReactive()]!;
+  }
+
+  private showCursor(): void {
+    this.element.style.cursor = this.currentMode().getCursor();
+  }
+
+  private measure(): void {
+    this.zoomModule.updateCanvasSize(this.element);
+    this.inkOverlay.updateSize();
+    if (!this.isPlaced) this.placeFirst();
+    this.updateTransforms();
+  }
+
+  /** A page in its own size, or smaller where it would not fit, with a little ground above it. */
+  private placeFirst(): void {
+    const { zoomModule } = this;
+    const bounds = this.store.getBounds();
+    this.isPlaced = true;
+    if (bounds.type === "infinite") return;
+    zoomModule.setZoomLevel(Math.min(1, (zoomModule.canvasWidth - 2 * PAGE_MARGIN) / bounds.width));
+    zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
+      x: zoomModule.getVisibleWorkspaceRect().x,
+      y: (bounds.y ?? 0) - PAGE_MARGIN / zoomModule.zoomLevel,
+    });
+  }
+
+  private updateTransforms(): void {
+    this.transformFrame ??= this.frameScheduler.write(() => {
+      this.transformFrame = undefined;
+      const transform = workspaceTransform(this.zoomModule);
+      for (const layer of [this.pagesView.element, this.underlay, this.overlay]) layer.style.transform = transform;
+      this.layers.place();
+    });
+  }
+}
+
+const PAGE_MARGIN = 16;

@@ -1,0 +1,194 @@
+import { DCClientPoint } from "../items/points.ts";
+import type { DrawingZoomModule } from "./zoom_module.ts";
+
+export interface PointerSample {
+  clientX: number;
+  clientY: number;
+  /** From 0 to 1. */
+  pressure: number;
+  timeStamp: number;
+}
+
+export interface DrawingCanvasPointerEvent {
+  clientX: number;
+  clientY: number;
+  pointerId: number;
+  pointerType: "mouse" | "pen" | "touch";
+  /** All places where the pointer was since the last event, the latest at the end. */
+  samples: readonly PointerSample[];
+  ctrlKey: boolean;
+  metaKey: boolean;
+  altKey: boolean;
+  shiftKey: boolean;
+}
+
+/** What takes the presses on a canvas: the chosen tool. */
+export interface PointerTarget {
+  onPointerDown(event: DrawingCanvasPointerEvent): void;
+  /** Only while it is pressed. */
+  onPointerMove(event: DrawingCanvasPointerEvent): void;
+  onPointerUp(event: DrawingCanvasPointerEvent): void;
+  onPointerCancel(): void;
+  onHover?(event: DrawingCanvasPointerEvent): void;
+}
+
+export interface PointerInputOptions {
+  element: HTMLElement;
+  zoomModule: DrawingZoomModule;
+  getTarget(): PointerTarget;
+  /** Before a press reaches the tool. */
+  onPress(): void;
+  /** No pointer is down any more. */
+  onAllReleased(): void;
+}
+
+/** Buttons and texts on the canvas carry it: a press there is theirs. */
+export const CANVAS_CONTROL = "data-canvas-control";
+
+/**
+ * Leads presses to the tool, after those that move the view: the middle button, two fingers, and one finger once a pen has
+ * been seen, since the hand rests on the glass while it writes.
+ */
+export class PointerInput {
+  private pressedId?: number;
+  private pan?: { pointerId: number; last: DCClientPoint };
+  private readonly touches = new Map<number, DCClientPoint>();
+  private hasSeenPen = false;
+  private readonly listeners = new AbortController();
+
+  constructor(private readonly options: PointerInputOptions) {
+    const { element } = options;
+    const { signal } = this.listeners;
+    const listen = (type: "pointerdown" | "pointermove" | "pointerup" | "pointercancel") =>
+      element.addEventListener(type, (event) => this[type](event), { signal });
+    for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) listen(type);
+    // A release outside of the window never arrives.
+    addEventListener("blur", () => this.cancelAll(), { signal });
+    element.addEventListener("wheel", (event) => this.wheel(event), { signal, passive: false });
+  }
+
+  dispose(): void {
+    this.cancelAll();
+    this.listeners.abort();
+  }
+
+  isAnyPointerDown(): boolean {
+    return this.pressedId !== undefined || this.pan !== undefined || this.touches.size > 0;
+  }
+
+  cancelAll(): void {
+    if (this.pressedId !== undefined) this.options.getTarget().onPointerCancel();
+    this.pressedId = undefined;
+    this.pan = undefined;
+    this.touches.clear();
+  }
+
+  private pointerdown(event: PointerEvent): void {
+    if (event.target instanceof Element && event.target.closest(`[${CANVAS_CONTROL}]`)) return;
+    const { element, getTarget, onPress } = this.options;
+    onPress();
+    const point = DCClientPoint.fromEvent(event);
+    if (event.pointerType === "pen") this.hasSeenPen = true;
+    if (event.pointerType === "touch") {
+      this.touches.set(event.pointerId, point);
+      element.setPointerCapture(event.pointerId);
+      if (this.touches.size > 1 || this.hasSeenPen) {
+        // The first finger of a pinch has begun to draw.
+        if (this.pressedId !== undefined) getTarget().onPointerCancel();
+        this.pressedId = undefined;
+        return;
+      }
+    }
+    if (event.button === 1) {
+      event.preventDefault();
+      element.setPointerCapture(event.pointerId);
+      this.pan = { pointerId: event.pointerId, last: point };
+    } else if (event.button === 0 && this.pressedId === undefined) {
+      element.setPointerCapture(event.pointerId);
+      this.pressedId = event.pointerId;
+      getTarget().onPointerDown(normalizeCanvasPointerEvent(event));
+    }
+  }
+
+  private pointermove(event: PointerEvent): void {
+    const { getTarget, zoomModule } = this.options;
+    if (event.pointerId === this.pressedId) {
+      getTarget().onPointerMove(normalizeCanvasPointerEvent(event));
+    } else if (event.pointerId === this.pan?.pointerId) {
+      const { last } = this.pan;
+      this.pan.last = DCClientPoint.fromEvent(event);
+      zoomModule.panBy(last.clientX - event.clientX, last.clientY - event.clientY);
+    } else if (this.touches.has(event.pointerId)) this.moveView(event);
+    else if (event.buttons === 0) getTarget().onHover?.(normalizeCanvasPointerEvent(event));
+  }
+
+  private pointerup(event: PointerEvent): void {
+    if (event.pointerId === this.pressedId) {
+      this.pressedId = undefined;
+      this.options.getTarget().onPointerUp(normalizeCanvasPointerEvent(event));
+    }
+    this.forget(event);
+  }
+
+  private pointercancel(event: PointerEvent): void {
+    if (event.pointerId === this.pressedId) {
+      this.pressedId = undefined;
+      this.options.getTarget().onPointerCancel();
+    }
+    this.forget(event);
+  }
+
+  private forget({ pointerId }: PointerEvent): void {
+    this.touches.delete(pointerId);
+    if (this.pan?.pointerId === pointerId) this.pan = undefined;
+    if (!this.isAnyPointerDown()) this.options.onAllReleased();
+  }
+
+  /** One finger drags it, two also make it larger or smaller. */
+  private moveView(event: PointerEvent): void {
+    const { zoomModule } = this.options;
+    const before = [...this.touches.values()].slice(0, 2);
+    this.touches.set(event.pointerId, DCClientPoint.fromEvent(event));
+    const after = [...this.touches.values()].slice(0, 2);
+    const [from, to] = [middleOf(before), middleOf(after)];
+    zoomModule.panBy(from.clientX - to.clientX, from.clientY - to.clientY);
+    if (after.length < 2) return;
+    const spread = before[0]!.distanceToOther(before[1]!);
+    if (spread > 0) {
+      zoomModule.zoomAroundPoint((zoomModule.zoomLevel * after[0]!.distanceToOther(after[1]!)) / spread, to);
+    }
+  }
+
+  private wheel(event: WheelEvent): void {
+    if (event.target instanceof Element && event.target.closest("[data-canvas-scrolls]")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.options.zoomModule.onWheelOrPinch(event);
+  }
+}
+
+function middleOf(points: readonly DCClientPoint[]): DCClientPoint {
+  const sum = points.reduce((a, b) => new DCClientPoint(a.clientX + b.clientX, a.clientY + b.clientY));
+  return new DCClientPoint(sum.clientX / points.length, sum.clientY / points.length);
+}
+
+export function normalizeCanvasPointerEvent(event: PointerEvent): DrawingCanvasPointerEvent {
+  const coalesced = event.getCoalescedEvents?.() ?? [];
+  const { clientX, clientY, pointerId, ctrlKey, metaKey, altKey, shiftKey } = event;
+  return {
+    clientX,
+    clientY,
+    pointerId,
+    pointerType: event.pointerType === "pen" || event.pointerType === "touch" ? event.pointerType : "mouse",
+    samples: (coalesced.length > 0 ? coalesced : [event]).map((sample) => ({
+      clientX: sample.clientX,
+      clientY: sample.clientY,
+      pressure: sample.pressure,
+      timeStamp: sample.timeStamp,
+    })),
+    ctrlKey,
+    metaKey,
+    altKey,
+    shiftKey,
+  };
+}

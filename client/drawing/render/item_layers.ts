@@ -1,0 +1,166 @@
+import type { FrameScheduler } from "../canvas/frame_scheduler.ts";
+import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
+import { compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
+import { drawnBox } from "../items/item_box.ts";
+import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
+import { ItemView } from "./item_view.ts";
+import { StrokeTiles } from "./stroke_tiles.ts";
+
+export interface ItemLayersOptions {
+  store: DrawingCanvasStore;
+  zoomModule: DrawingZoomModule;
+  frameScheduler: FrameScheduler;
+  knowledgeBaseId: string;
+  isDark(): boolean;
+}
+
+/** Strokes that lie one above the other without another item between them, or such other items. */
+interface Layer {
+  element: HTMLElement;
+  first: DrawingItem;
+  /** Above these, the next layer begins. */
+  last: DrawingItem;
+  key: string;
+  length: number;
+  tiles?: StrokeTiles;
+}
+
+/**
+ * The items from the back to the front. Strokes are drawn into tiles and all others are elements, so runs of both take
+ * turns. Only a change of the runs makes new layers; a stroke in front of all others joins the last one.
+ */
+export class ItemLayers {
+  readonly element = document.createElement("div");
+  private layers: Layer[] = [];
+  private readonly views = new Map<string, ItemView>();
+  private readonly stopListening: () => void;
+
+  constructor(private readonly options: ItemLayersOptions) {
+    this.element.className = "pointer-events-none absolute inset-0 isolate";
+    this.stopListening = options.store.subscribe((change) => this.follow(change));
+    this.layOut();
+  }
+
+  dispose(): void {
+    this.stopListening();
+    for (const { tiles } of this.layers) tiles?.dispose();
+    for (const view of this.views.values()) view.dispose();
+    this.element.remove();
+  }
+
+  place(): void {
+    const { zoomModule } = this.options;
+    const transform = workspaceTransform(zoomModule);
+    for (const { tiles, element } of this.layers) {
+      if (tiles) tiles.place();
+      else element.style.transform = transform;
+    }
+  }
+
+  /** In another theme all ink has other colours. */
+  redrawAll(): void {
+    for (const { tiles } of this.layers) tiles?.redrawAll();
+    for (const view of this.views.values()) view.redraw(this.options.isDark());
+  }
+
+  private follow({ addedItemIds, updatedItemIds, removedItemIds, boxes }: DrawingStoreChange): void {
+    const { store } = this.options;
+    const top = this.layers.at(-1);
+    const added = [...addedItemIds].map((id) => store.getItem(id)!);
+    const [stroke] = added;
+    const isNewStrokeInFront =
+      added.length === 1 &&
+      updatedItemIds.size + removedItemIds.size === 0 &&
+      isSquiggleItem(stroke!) &&
+      top?.tiles !== undefined &&
+      store.getItemsSortedByZIndex().at(-1) === stroke;
+    if (isNewStrokeInFront) {
+      top.last = stroke;
+      top.length++;
+      top.tiles!.drawInFront(stroke, drawnBox(stroke));
+      return;
+    }
+    const lengths = new Map(this.layers.map((layer) => [layer, layer.length]));
+    this.layOut();
+    const areSameRuns = lengths.size === this.layers.length && this.layers.every((layer) => lengths.has(layer));
+    for (const layer of this.layers) {
+      // With a text that goes or comes, strokes far away from it change their layer.
+      if (areSameRuns || layer.length === lengths.get(layer)) layer.tiles?.redraw(boxes);
+      else layer.tiles?.redrawAll();
+    }
+  }
+
+  private layOut(): void {
+    const runs: DrawingItem[][] = [];
+    for (const item of this.options.store.getItemsSortedByZIndex()) {
+      const run = runs.at(-1);
+      if (run && isSquiggleItem(run[0]!) === isSquiggleItem(item)) run.push(item);
+      else runs.push([item]);
+    }
+    const old = new Map(this.layers.map((layer) => [layer.key, layer]));
+    this.layers = runs.map((run, i) => {
+      const isOfStrokes = isSquiggleItem(run[0]!);
+      // By what lies below: the strokes themselves come and go all the time.
+      const key = `${isOfStrokes ? "strokes" : "others"} above ${runs[i - 1]?.at(isOfStrokes ? -1 : 0)?._id}`;
+      const layer = old.get(key) ?? this.makeLayer(run, key, isOfStrokes);
+      old.delete(key);
+      Object.assign(layer, { first: run[0], last: run.at(-1), length: run.length });
+      if (!isOfStrokes) this.showViews(layer, run);
+      return layer;
+    });
+    for (const { tiles, element } of old.values()) {
+      tiles?.dispose();
+      element.remove();
+    }
+    const elements = this.layers.map(({ element }) => element);
+    // Only when their order is another one: elements that are put in anew lose what is selected in them.
+    if (elements.some((element, i) => this.element.children[i] !== element)) this.element.replaceChildren(...elements);
+    for (const [id, view] of this.views) {
+      if (this.options.store.getItem(id)) continue;
+      view.dispose();
+      this.views.delete(id);
+    }
+    this.place();
+  }
+
+  private makeLayer(run: readonly DrawingItem[], key: string, isOfStrokes: boolean): Layer {
+    const layer: Layer = {
+      element: document.createElement("div"),
+      first: run[0]!,
+      last: run.at(-1)!,
+      key,
+      length: run.length,
+    };
+    if (!isOfStrokes) {
+      layer.element.className = "absolute left-0 top-0 origin-top-left";
+      return layer;
+    }
+    const holds = (item: DrawingItem) => compareZOrder(layer.first, item) <= 0 && compareZOrder(item, layer.last) <= 0;
+    layer.tiles = new StrokeTiles({ ...this.options, holds });
+    layer.element = layer.tiles.element;
+    return layer;
+  }
+
+  private showViews(layer: Layer, run: readonly DrawingItem[]): void {
+    const { knowledgeBaseId, isDark } = this.options;
+    const elements = run.map((item) => {
+      let view = this.views.get(item._id);
+      if (view) view.update(item, isDark());
+      else {
+        view = new ItemView(item, knowledgeBaseId, isDark());
+        this.views.set(item._id, view);
+      }
+      return view.element;
+    });
+    if (elements.some((element, i) => layer.element.children[i] !== element))
+      layer.element.replaceChildren(...elements);
+  }
+}
+
+/** For an element whose pixels are workspace units. */
+export function workspaceTransform(zoomModule: DrawingZoomModule): string {
+  const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint({ x: 0, y: 0 });
+  const ratio = devicePixelRatio || 1;
+  const snap = (value: number) => Math.round(value * ratio) / ratio;
+  return `translate(${snap(canvasX)}px,${snap(canvasY)}px) scale(${zoomModule.zoomLevel})`;
+}

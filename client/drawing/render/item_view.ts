@@ -1,0 +1,112 @@
+import { addressOfImage } from "#client/editor/images/stored_images.ts";
+import { eraseLine, renderLine } from "#client/editor/line/view/draw_line.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { getColorToUse } from "../items/colours.ts";
+import type { ArrowItem, DrawingItem, ShapeItem } from "../items/drawing_item.ts";
+import { arrowPath, shapePath } from "../items/shape_paths.ts";
+
+const SVG = "http://www.w3.org/2000/svg";
+export const STICKY_NOTE_COLOUR = { light: "#fff1a8", dark: "#5b4d12" };
+
+/** One item that is no stroke, as elements of the page, in workspace units. */
+export class ItemView {
+  readonly element = document.createElement("div");
+  private readonly text = document.createElement("div");
+
+  constructor(
+    private item: DrawingItem,
+    private readonly knowledgeBaseId: string,
+    isDark: boolean,
+  ) {
+    this.element.dataset.drawingItemId = item._id;
+    this.element.dataset.drawingItemType = item.type;
+    this.draw(isDark);
+  }
+
+  update(item: DrawingItem, isDark: boolean): void {
+    if (item === this.item) return;
+    this.item = item;
+    this.draw(isDark);
+  }
+
+  redraw(isDark: boolean): void {
+    this.draw(isDark);
+  }
+
+  dispose(): void {
+    eraseLine(this.text);
+    this.element.remove();
+  }
+
+  private draw(isDark: boolean): void {
+    const { item, element } = this;
+    element.style.cssText =
+      item.type === "arrow"
+        ? `position:absolute;left:0;top:0;opacity:${item.opacity}`
+        : `position:absolute;left:${item.x}px;top:${item.y}px;width:${item.width}px;height:${item.height}px;opacity:${item.opacity};transform:rotate(${item.rotation}rad)`;
+    if (item.type === "shape") element.replaceChildren(drawShape(item, isDark), this.textOf(item.text));
+    else if (item.type === "arrow") element.replaceChildren(drawArrow(item, isDark));
+    else if (item.type === "text" || item.type === "mindmap") {
+      element.classList.add("drawing-text");
+      element.style.fontSize = `${item.fontSize}px`;
+      element.style.textAlign = item.textAlign ?? (item.type === "mindmap" ? "center" : "left");
+      element.replaceChildren(this.textOf(item.text));
+    } else if (item.type === "image") {
+      const image = element.querySelector("img") ?? document.createElement("img");
+      const address = addressOfImage(item.url, this.knowledgeBaseId);
+      if (image.src !== address) image.src = address;
+      image.draggable = false;
+      image.alt = "";
+      image.style.cssText = "width:100%;height:100%";
+      element.replaceChildren(image);
+    }
+  }
+
+  private textOf(richText: RichText | undefined): HTMLElement {
+    this.text.className = "drawing-item-text";
+    renderLine(this.text, richText ?? []);
+    return this.text;
+  }
+}
+
+function drawShape(item: ShapeItem, isDark: boolean): SVGElement {
+  const isNote = item.shape === "stickynote";
+  const path = svgElement("path", {
+    d: shapePath(item),
+    fill: isNote ? STICKY_NOTE_COLOUR[isDark ? "dark" : "light"] : "none",
+    stroke: isNote ? "none" : getColorToUse(item.color, isDark),
+    "stroke-width": String(item.thickness),
+    "stroke-linejoin": "round",
+    ...(item.dashing === "dashed" && { "stroke-dasharray": `${item.thickness * 4} ${item.thickness * 3}` }),
+    ...(item.dashing === "dotted" && {
+      "stroke-dasharray": `0.01 ${item.thickness * 2.5}`,
+      "stroke-linecap": "round",
+    }),
+  });
+  return svgAround([path], "position:absolute;inset:0;width:100%;height:100%;overflow:visible");
+}
+
+function drawArrow(item: ArrowItem, isDark: boolean): SVGElement {
+  const { line, heads } = arrowPath(item);
+  const look = {
+    fill: "none",
+    stroke: getColorToUse(item.color, isDark),
+    "stroke-width": String(item.thickness),
+    "stroke-linecap": "round",
+    "stroke-linejoin": "round",
+  };
+  const parts = [line, heads].filter(Boolean).map((d) => svgElement("path", { d, ...look }));
+  return svgAround(parts, "position:absolute;left:0;top:0;width:1px;height:1px;overflow:visible");
+}
+
+function svgAround(parts: readonly SVGElement[], style: string): SVGElement {
+  const svg = svgElement("svg", { style });
+  svg.append(...parts);
+  return svg;
+}
+
+function svgElement(name: string, attributes: Record<string, string>): SVGElement {
+  const element = document.createElementNS(SVG, name);
+  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, value);
+  return element;
+}

@@ -1,0 +1,137 @@
+import "#client/model/payloads/drawing_items.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { CURRENT_COLOUR_SCHEME_VERSION } from "../items/colours.ts";
+import { type DrawingItem, readItem } from "../items/drawing_item.ts";
+import type { ExtraDrawingInfo } from "../items/pages.ts";
+import type { DrawingCanvasStore } from "./canvas_store.ts";
+import type { DrawingSaveRecord } from "./save_coordinator.ts";
+
+const { DRAWING, EXTRA_DRAWING_INFO } = ZibFieldKeys;
+const HOLDERS_AT_ONCE = 5;
+const Z_ORDER_VERSION = 2;
+const EDIT_TIME = ",u";
+
+/**
+ * The canvas of a document as it lies in the notes: the items on the document and on the children made for them. What other
+ * windows and devices change there comes into the store; what is newer in this window stays.
+ */
+export class StoredCanvas {
+  private readonly holderIds = new Set<string>();
+  /** What the store knows of already, with the time of its writing. */
+  private readonly seen = new Map<string, { time: number; item: unknown }>();
+  private readonly waiting = new Set<string>();
+  private readonly collection;
+  private stopListening?: () => void;
+
+  constructor(
+    private readonly document: ZibObject,
+    private readonly store: DrawingCanvasStore,
+    private readonly isNewerHere: (itemId: string) => boolean,
+    private readonly takePages: (info: ExtraDrawingInfo) => void,
+  ) {
+    this.collection = getZibCollection(document.owner);
+  }
+
+  readInfo(): ExtraDrawingInfo {
+    return this.document.getExtraDrawingInfo() as ExtraDrawingInfo;
+  }
+
+  /** The first items are there at once. Resolves when all of them are. */
+  async load(): Promise<void> {
+    this.stopListening = this.collection.ReactiveStore.changes.addListener(({ _id, paths }) => {
+      const isOfItems = !paths || paths.some((path) => path === DRAWING || path.startsWith(`${DRAWING}.`));
+      const isOfPages = _id === this.document._id && (!paths || paths.includes(EXTRA_DRAWING_INFO));
+      if (isOfPages) queueMicrotask(() => this.stopListening && this.takePages(this.readInfo()));
+      if (isOfItems && (this.holderIds.has(_id) || this.isNewHolder(_id))) this.takeSoon(_id);
+    });
+    this.holderIds.add(this.document._id);
+    this.take([this.document]);
+    const childIds = await this.document.childrenZibIdsAsync();
+    for (let i = 0; i < childIds.length && this.stopListening; i += HOLDERS_AT_ONCE) {
+      const children = await this.collection.findManyAsync(childIds.slice(i, i + HOLDERS_AT_ONCE));
+      const holders = children.filter((child) => child.hasPowerup(BuiltInPowerupCode.DrawingItems));
+      for (const { _id } of holders) this.holderIds.add(_id);
+      this.take(holders);
+    }
+  }
+
+  dispose(): void {
+    this.stopListening?.();
+    this.stopListening = undefined;
+  }
+
+  async write({ changedItems, deletedItemIds, pagesInfo }: DrawingSaveRecord): Promise<void> {
+    if (changedItems.length + deletedItemIds.length > 0) {
+      await this.document.setDrawingItemDiffs__RUNS_IN_WORKER__({
+        changedItems: changedItems as never,
+        deletedItemIds,
+      });
+    }
+    const stored = this.readInfo();
+    const isStamped =
+      stored.zOrderVersion === Z_ORDER_VERSION && stored.colorSchemeVersion === CURRENT_COLOUR_SCHEME_VERSION;
+    if (!pagesInfo && isStamped) return;
+    await writeGuarantee("saveExtraDrawingInfo", () => {
+      // As it is now: another window may have written the rest.
+      const info: ExtraDrawingInfo = {
+        ...this.readInfo(),
+        ...(pagesInfo && { pagesInfo: [...pagesInfo] }),
+        zOrderVersion: Z_ORDER_VERSION,
+        colorSchemeVersion: CURRENT_COLOUR_SCHEME_VERSION,
+      };
+      return this.document.update({ [EXTRA_DRAWING_INFO]: info }, { dontAddToUndoRedo: true });
+    });
+  }
+
+  private isNewHolder(zibId: string): boolean {
+    const zib = this.collection.findOne(zibId, { reactive: false });
+    if (zib?.parent !== this.document._id || !zib.hasPowerup(BuiltInPowerupCode.DrawingItems)) return false;
+    this.holderIds.add(zibId);
+    return true;
+  }
+
+  /** A change of a holder comes in the middle of a write, and several come at once. */
+  private takeSoon(holderId: string): void {
+    this.waiting.add(holderId);
+    if (this.waiting.size > 1) return;
+    queueMicrotask(() => {
+      const holders = this.collection.findMany([...this.waiting], { reactive: false });
+      this.waiting.clear();
+      if (this.stopListening) this.take(holders);
+    });
+  }
+
+  private take(holders: readonly ZibObject[]): void {
+    const { store } = this;
+    const added: DrawingItem[] = [];
+    const replaced: DrawingItem[] = [];
+    const removed: string[] = [];
+    for (const holder of holders) {
+      for (const [id, entry] of Object.entries(holder[DRAWING] ?? {})) {
+        const time = (entry as { [EDIT_TIME]?: number })[EDIT_TIME] ?? 0;
+        const seen = this.seen.get(id);
+        // Older files hold some items twice: the one written last counts.
+        if (seen && (time < seen.time || entry.i === seen.item)) continue;
+        this.seen.set(id, { time, item: entry.i });
+        if (this.isNewerHere(id)) continue;
+        const known = store.getItem(id);
+        if (!entry.i || entry.i.deletedAt) {
+          if (known) removed.push(id);
+          continue;
+        }
+        const item = readItem({ ...entry.i, updatedAt: entry.i.updatedAt ?? time });
+        if (item) (known ? replaced : added).push(item);
+      }
+    }
+    if (added.length + replaced.length + removed.length === 0) return;
+    store.applyFromStorage(() => {
+      store.removeItems(removed);
+      for (const item of replaced) store.replaceItem(item._id, item);
+      store.addItems(added);
+    });
+  }
+}

@@ -1,0 +1,139 @@
+import { dequal } from "dequal/lite";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { DrawingPageInfo } from "../items/pages.ts";
+import type { DrawingCanvasStore } from "./canvas_store.ts";
+import { type DrawingItemDiff, reverseDiffs } from "./item_diffs.ts";
+
+/** Something outside the canvas that its undo takes back too, such as a highlight in a PDF. */
+export interface ForeignStep {
+  undo(): Promise<void>;
+  redo(): Promise<void>;
+}
+
+interface ItemStep {
+  diffs: readonly DrawingItemDiff[];
+  /** Selection and pages as they stood before it. */
+  selectedItems: readonly string[];
+  pagesInfo: readonly DrawingPageInfo[];
+}
+
+type Step = ItemStep | ForeignStep;
+/** What goes and comes back together. */
+type DrawingUndoEntry = readonly Step[];
+
+const MOST_STEPS = 1000;
+
+/**
+ * The history of one canvas, for as long as it is open. All that changes between two calls of `closeStep` is one step. It
+ * keeps what has changed, never the whole canvas.
+ */
+export class DrawingUndoRedoModule {
+  readonly canUndo = new ReactiveVar<boolean>(false, Object.is, "canUndo");
+  readonly canRedo = new ReactiveVar<boolean>(false, Object.is, "canRedo");
+
+  private undoStack: DrawingUndoEntry[] = [];
+  private redoStack: DrawingUndoEntry[] = [];
+  private before: Pick<ItemStep, "selectedItems" | "pagesInfo">;
+  /** One at a time: a second press must not overtake the first. */
+  private running: Promise<void> = Promise.resolve();
+
+  constructor(
+    private readonly store: DrawingCanvasStore,
+    private readonly setPages: (pagesInfo: readonly DrawingPageInfo[]) => void,
+  ) {
+    this.before = this.present();
+  }
+
+  /** Ends the step in progress. A mere change of the selection is none. */
+  closeStep(): void {
+    const diffs = this.store.takeDiffs();
+    const hasOtherPages = !dequal(this.before.pagesInfo, this.store.getPagesInfo());
+    if (diffs.length > 0 || hasOtherPages) this.push([{ diffs, ...this.before }]);
+    this.before = this.present();
+  }
+
+  addForeignStep(step: ForeignStep): void {
+    this.closeStep();
+    this.push([step]);
+  }
+
+  /** All that `run` does, with its waits, goes back in one step. */
+  async runAsSingleUndoStep(run: () => Promise<void> | void): Promise<void> {
+    this.closeStep();
+    const depth = this.undoStack.length;
+    try {
+      await run();
+    } finally {
+      this.closeStep();
+      const steps = this.undoStack.splice(depth).flat();
+      if (steps.length > 0) this.push(steps);
+    }
+  }
+
+  undo(): Promise<void> {
+    return this.enqueue(async () => {
+      // What no save has closed yet is the latest step.
+      this.closeStep();
+      await this.move(this.undoStack, this.redoStack, "undo");
+    });
+  }
+
+  redo(): Promise<void> {
+    return this.enqueue(async () => {
+      this.closeStep();
+      await this.move(this.redoStack, this.undoStack, "redo");
+    });
+  }
+
+  private enqueue(run: () => Promise<void>): Promise<void> {
+    const result = this.running.then(run);
+    this.running = result.catch(() => {});
+    return result;
+  }
+
+  private push(entry: DrawingUndoEntry): void {
+    this.undoStack.push(entry);
+    if (this.undoStack.length > MOST_STEPS) this.undoStack.shift();
+    this.redoStack = [];
+    this.updateFlags();
+  }
+
+  private async move(from: DrawingUndoEntry[], to: DrawingUndoEntry[], way: "undo" | "redo"): Promise<void> {
+    const entry = from.pop();
+    if (!entry) return;
+    const opposite: Step[] = [];
+    for (const step of way === "undo" ? entry.toReversed() : entry) {
+      const back = "diffs" in step ? { diffs: step.diffs, ...this.present() } : step;
+      if ("diffs" in step) this.apply(step, way);
+      else await step[way]();
+      if (way === "undo") opposite.unshift(back);
+      else opposite.push(back);
+    }
+    to.push(opposite);
+    this.before = this.present();
+    this.updateFlags();
+  }
+
+  private apply({ diffs, selectedItems, pagesInfo }: ItemStep, way: "undo" | "redo"): void {
+    const { store } = this;
+    store.withoutDiffTracking(() => {
+      for (const diff of way === "undo" ? reverseDiffs(diffs) : diffs) {
+        // Another window may have deleted or restored the item meanwhile.
+        if (diff.type === "add") store.addItem(diff.item);
+        else if (diff.type === "delete") store.removeItem(diff.item._id);
+        else store.updateItem(diff.itemId, diff.changes.after);
+      }
+    });
+    if (!dequal(store.getPagesInfo(), pagesInfo)) this.setPages(pagesInfo);
+    store.selectItems(selectedItems);
+  }
+
+  private present(): Pick<ItemStep, "selectedItems" | "pagesInfo"> {
+    return { selectedItems: this.store.getSelectedItemIds(), pagesInfo: this.store.getPagesInfo() };
+  }
+
+  private updateFlags(): void {
+    this.canUndo.set(this.undoStack.length > 0);
+    this.canRedo.set(this.redoStack.length > 0);
+  }
+}

@@ -1,0 +1,41 @@
+import type { FrameScheduler } from "../canvas/frame_scheduler.ts";
+import type { InkOverlay } from "../canvas/ink_overlay.ts";
+import type { PointerTarget } from "../canvas/pointer_input.ts";
+import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
+import type { DrawingCanvasStore } from "../store/canvas_store.ts";
+import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import type { ToolSettingsManager } from "./tool_settings.ts";
+
+/** What every tool works with. One that needs more says so in options of its own. */
+export interface ToolContext {
+  store: DrawingCanvasStore;
+  zoomModule: DrawingZoomModule;
+  frameScheduler: FrameScheduler;
+  undoRedo: DrawingUndoRedoModule;
+  toolSettingsManager: ToolSettingsManager;
+  inkOverlay: InkOverlay;
+  isDark(): boolean;
+}
+
+export interface DrawingCanvasMode extends PointerTarget {
+  /** The look of the pointer over the canvas, as in a style sheet. */
+  getCursor(): string;
+  /** Answers whether the key was for it. */
+  onKeyDown?(event: KeyboardEvent): boolean;
+  onModeExit?(): void;
+}
+
+export const toolNames = [
+  "pen",
+  "highlight",
+  "erase",
+  "select",
+  "text",
+  "shape",
+  "arrow",
+  "mindmap",
+  "occlusion_tape",
+  "occlusion_box",
+  "move",
+] as const;
+export type ToolName = (typeof toolNames)[number];

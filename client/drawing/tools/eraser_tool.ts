@@ -1,0 +1,105 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
+import type { DrawingItem } from "../items/drawing_item.ts";
+import { doesPathTouch } from "../items/hit_testing.ts";
+import { boxAround, DCClientPoint, type Point } from "../items/points.ts";
+import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import { cutStroke, eraserFilterOf, isCuttable } from "./erasing.ts";
+
+/** Takes away what it goes over: whole items, or only the part of a stroke that it touches. */
+export class DrawingEraseMode implements DrawingCanvasMode {
+  /** When a filter last kept an item from being erased. */
+  readonly lastBlockedAt = new ReactiveVar<number | undefined>(undefined, Object.is, "eraserBlockedAt");
+  private last?: Point;
+
+  constructor(private readonly context: ToolContext) {}
+
+  getCursor(): string {
+    return "none";
+  }
+
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.last = undefined;
+    this.erase(event);
+  }
+
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    this.erase(event);
+  }
+
+  onPointerUp(): void {
+    this.last = undefined;
+    this.context.undoRedo.closeStep();
+  }
+
+  /** What is gone is gone: the step takes it back. */
+  onPointerCancel(): void {
+    this.onPointerUp();
+  }
+
+  onHover(event: DrawingCanvasPointerEvent): void {
+    this.showRing(this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)));
+  }
+
+  onModeExit(): void {
+    this.context.inkOverlay.clear();
+  }
+
+  private get radius(): number {
+    return this.settings.radius / this.context.zoomModule.zoomLevel;
+  }
+
+  private get settings() {
+    return this.context.toolSettingsManager.getToolSettings("eraser");
+  }
+
+  private erase({ samples }: DrawingCanvasPointerEvent): void {
+    const { store, zoomModule } = this.context;
+    const points = samples.map((sample) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(sample)));
+    const path = this.last ? [this.last, ...points] : points;
+    this.last = points.at(-1);
+    const { radius, settings } = this;
+    const around = boxAround(
+      path.map(({ x, y }) => ({ x: x - radius, y: y - radius, width: 2 * radius, height: 2 * radius })),
+    )!;
+    store.batchItemChangeNotifications(() => {
+      for (const item of store.queryRect(around)) {
+        const filter = eraserFilterOf(item);
+        if (!filter || !doesPathTouch(item, path, radius)) continue;
+        if (settings[filter]) this.take(item, path, radius);
+        else this.lastBlockedAt.set(performance.now());
+      }
+    });
+    this.showRing(this.last!);
+  }
+
+  private take(item: DrawingItem, path: readonly Point[], radius: number): void {
+    const { store } = this.context;
+    if (this.settings.type === "stroke" || !isCuttable(item)) {
+      store.removeItem(item._id);
+      return;
+    }
+    const pieces = cutStroke(item, path, radius, generateId);
+    if (!pieces) return;
+    if (pieces.length === 0) store.removeItem(item._id);
+    for (const piece of pieces) {
+      if (piece._id === item._id) store.replaceItem(item._id, piece);
+      else store.addItem(piece);
+    }
+  }
+
+  private showRing({ x, y }: Point): void {
+    const { radius } = this;
+    const { inkOverlay, zoomModule, isDark } = this.context;
+    inkOverlay.draw({ x: x - radius, y: y - radius, width: 2 * radius, height: 2 * radius }, (context) => {
+      context.beginPath();
+      context.arc(x, y, radius, 0, 2 * Math.PI);
+      context.fillStyle = isDark() ? "rgb(255 255 255 / 0.12)" : "rgb(128 128 128 / 0.15)";
+      context.fill();
+      context.lineWidth = 1.5 / zoomModule.zoomLevel;
+      context.strokeStyle = "rgb(128 128 128 / 0.9)";
+      context.stroke();
+    });
+  }
+}

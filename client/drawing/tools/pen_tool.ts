@@ -1,0 +1,165 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { FrameTask } from "../canvas/frame_scheduler.ts";
+import type { DrawingCanvasPointerEvent, PointerSample } from "../canvas/pointer_input.ts";
+import { baseSizeOf, buildCanvasPath, inkBox } from "../ink/squiggle_path.ts";
+import { CURRENT_STROKE_CONFIG_VERSION } from "../ink/stroke_config.ts";
+import { getColorToUse } from "../items/colours.ts";
+import { type SquiggleItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
+import { DCClientPoint, roundCoordinate } from "../items/points.ts";
+import { markerBlending } from "../render/draw_stroke.ts";
+import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import { chosenSizeOf } from "./tool_settings.ts";
+
+/** Fast pens report a thousand places a second. Curves look the same with these, and speed is measured by their distance. */
+const SAMPLE_GAP_MS = 8;
+
+interface StrokeInProgress {
+  look: Omit<SquiggleItem, "p" | "x" | "y" | "width" | "height" | "_id" | "createdAt">;
+  /** In the workspace. */
+  points: StrokePoint[];
+  /** The latest place stands at the end of `points` until a later one is far enough away in time. */
+  isLastSettled: boolean;
+  lastTime: number;
+  isPen: boolean;
+}
+
+/**
+ * Draws strokes. One in progress belongs to the tool alone and is drawn anew in each frame; the store gets it when the pen
+ * lifts.
+ */
+export class DrawingPenMode implements DrawingCanvasMode {
+  private stroke?: StrokeInProgress;
+  private frame?: FrameTask;
+
+  constructor(
+    private readonly context: ToolContext,
+    private readonly tool: "pen" | "highlight" | "occlusion_tape",
+  ) {}
+
+  getCursor(): string {
+    return "crosshair";
+  }
+
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    const settings = this.context.toolSettingsManager.getToolSettings(this.tool);
+    const { thickness, dashing } = chosenSizeOf(settings);
+    this.stroke = {
+      look: {
+        type: "squiggle",
+        color: settings.color,
+        thickness,
+        dashing,
+        penType: "ink",
+        strokeType: settings.strokeType,
+        strokeConfigVersion: CURRENT_STROKE_CONFIG_VERSION,
+        hasRealPressure: false,
+        rotation: 0,
+        opacity: 1,
+      },
+      points: [],
+      isLastSettled: true,
+      lastTime: Number.NEGATIVE_INFINITY,
+      isPen: event.pointerType === "pen",
+    };
+    this.take(event.samples);
+  }
+
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    this.take(event.samples);
+  }
+
+  onPointerUp(): void {
+    this.complete();
+  }
+
+  /** The system has taken the pointer away, as for a gesture of its own: what was drawn was not meant. */
+  onPointerCancel(): void {
+    this.stroke = undefined;
+    this.clear();
+  }
+
+  onModeExit(): void {
+    this.complete();
+  }
+
+  private take(samples: readonly PointerSample[]): void {
+    const { stroke } = this;
+    if (!stroke) return;
+    for (const sample of samples) {
+      const { x, y } = this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(sample));
+      const point: StrokePoint = [x, y, sample.pressure || stroke.points.at(-1)?.[2] || 0.5];
+      const last = stroke.points.at(-1);
+      // The first move repeats the press, and a still hand its place: two equal points would make a larger dot.
+      if (last && Math.hypot(x - last[0], y - last[1]) < 0.01) continue;
+      if (!stroke.isLastSettled) stroke.points.pop();
+      stroke.points.push(point);
+      stroke.isLastSettled = sample.timeStamp - stroke.lastTime >= SAMPLE_GAP_MS;
+      if (stroke.isLastSettled) stroke.lastTime = sample.timeStamp;
+      // A mouse reports one and the same pressure, and so do some pens.
+      stroke.look.hasRealPressure ||=
+        stroke.isPen && stroke.points.length < 8 && Math.abs(point[2] - stroke.points[0]![2]) > 0.001;
+    }
+    this.frame ??= this.context.frameScheduler.write(() => {
+      this.frame = undefined;
+      this.draw();
+    });
+  }
+
+  private draw(): void {
+    const { stroke } = this;
+    if (!stroke || stroke.points.length === 0) return;
+    const { inkOverlay, isDark } = this.context;
+    const { strokeType, color } = stroke.look;
+    const baseSize = baseSizeOf(stroke.look);
+    const box = inkBox(stroke.points, baseSize * 2);
+    const path = buildCanvasPath({ ...stroke.look, p: stroke.points }, true);
+    const isMarker = strokeType === StrokeType.DEFAULT_HIGHLIGHTER;
+    const blending = isMarker ? markerBlending(isDark()) : "";
+    inkOverlay.draw(
+      box,
+      (context) => {
+        context.fillStyle = getColorToUse(color, isDark());
+        context.fill(path, "nonzero");
+      },
+      blending,
+    );
+  }
+
+  private complete(): void {
+    const { stroke } = this;
+    this.stroke = undefined;
+    if (stroke && stroke.points.length > 0) {
+      const { store, undoRedo } = this.context;
+      // Drawn for good in this same task, so that the ink never goes out in between.
+      store.addItem({ ...toItem(stroke), zIndex: store.getZIndexForNewItem() });
+      undoRedo.closeStep();
+    }
+    this.clear();
+  }
+
+  private clear(): void {
+    this.context.frameScheduler.cancel(this.frame);
+    this.frame = undefined;
+    this.context.inkOverlay.clear();
+  }
+}
+
+function toItem({ look, points }: StrokeInProgress): SquiggleItem {
+  const box = inkBox(points, baseSizeOf(look));
+  const [x, y] = [roundCoordinate(box.x), roundCoordinate(box.y)];
+  return {
+    ...look,
+    _id: generateId(),
+    createdAt: currentTimeMs(),
+    x,
+    y,
+    width: roundCoordinate(box.width),
+    height: roundCoordinate(box.height),
+    p: points.map(([px, py, pressure]) => [
+      roundCoordinate(px - x),
+      roundCoordinate(py - y),
+      roundCoordinate(pressure),
+    ]),
+  };
+}

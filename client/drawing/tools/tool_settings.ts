@@ -1,0 +1,124 @@
+import { EventHub } from "#client/runtime/event_hub.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { StrokeConfigTable } from "../ink/stroke_config.ts";
+import { type Dashing, StrokeType } from "../items/drawing_item.ts";
+
+export interface StrokeSize {
+  thickness: number;
+  dashing: Dashing;
+}
+
+export interface PenSettings {
+  color: string | number;
+  strokeType: StrokeType;
+  /** Small, medium and large. */
+  strokeConfigs: readonly StrokeSize[];
+  selectedStrokeIndex: number;
+  snapToShapeEnabled: boolean;
+}
+
+export interface EraserSettings {
+  type: "precision" | "stroke";
+  /** In pixels of the screen. */
+  radius: number;
+  erasePen: boolean;
+  eraseHighlighter: boolean;
+  eraseTape: boolean;
+  eraseOcclusions: boolean;
+  eraseShapes: boolean;
+  eraseArrows: boolean;
+  eraseImages: boolean;
+  eraseTextBoxes: boolean;
+  eraseDocuments: boolean;
+}
+
+export interface ToolSettings {
+  pen: PenSettings;
+  highlight: PenSettings;
+  occlusion_tape: PenSettings;
+  eraser: EraserSettings;
+  shape: { shape: string; color: string | number; thickness: number };
+  arrow: {
+    color: string | number;
+    arrowType: "single" | "double" | "line";
+    shape: "straight" | "curve" | "corner";
+    thickness: number;
+  };
+  text: { fontSize: number };
+}
+
+export const sizesOf = (strokeType: StrokeType): StrokeSize[] =>
+  StrokeConfigTable[strokeType].thicknessPresets.map((thickness) => ({ thickness, dashing: "solid" }));
+
+const penOf = (strokeType: StrokeType, color: number): PenSettings => ({
+  color,
+  strokeType,
+  strokeConfigs: sizesOf(strokeType),
+  selectedStrokeIndex: 1,
+  snapToShapeEnabled: true,
+});
+
+const defaults: ToolSettings = {
+  pen: penOf(StrokeType.BALL_PEN, 0),
+  highlight: penOf(StrokeType.DEFAULT_HIGHLIGHTER, 10),
+  occlusion_tape: penOf(StrokeType.DEFAULT_OCCLUSION_TAPE, 0),
+  eraser: {
+    type: "stroke",
+    radius: 8,
+    erasePen: true,
+    eraseHighlighter: true,
+    eraseTape: true,
+    eraseOcclusions: true,
+    eraseShapes: true,
+    eraseArrows: true,
+    eraseImages: true,
+    eraseTextBoxes: true,
+    eraseDocuments: true,
+  },
+  shape: { shape: "rect", color: 0, thickness: 2 },
+  arrow: { color: 0, arrowType: "single", shape: "straight", thickness: 2 },
+  text: { fontSize: 18 },
+};
+
+type StoredSettings = { [Tool in keyof ToolSettings]?: Partial<ToolSettings[Tool]> };
+
+/** On this device: a tablet with a pen and a laptop want other tools. */
+const storedSettings = createSetting<StoredSettings>({
+  key: "drawingToolSettings",
+  syncType: SettingSyncType.Local,
+  defaultValue: {},
+});
+
+/** How each tool draws. The next canvas begins with what was chosen last. */
+export class ToolSettingsManager {
+  readonly changes = new EventHub<keyof ToolSettings>("ToolSettingsManager.changes");
+  private readonly chosen = new ReactiveVar<StoredSettings>(storedSettings.getNonReactive(), Object.is, "toolSettings");
+  private readonly writeTimer = new NamedTimer("drawing-tool-settings", () => this.write(), 500);
+
+  /** Reactive. */
+  getToolSettings<Tool extends keyof ToolSettings>(tool: Tool): ToolSettings[Tool] {
+    return { ...defaults[tool], ...this.chosen.get()[tool] };
+  }
+
+  setToolSettings<Tool extends keyof ToolSettings>(tool: Tool, changed: Partial<ToolSettings[Tool]>): void {
+    const chosen = this.chosen.getNonReactive();
+    this.chosen.set({ ...chosen, [tool]: { ...chosen[tool], ...changed } });
+    this.writeTimer.startOrRestart();
+    this.changes.dispatchEvent(tool);
+  }
+
+  dispose(): void {
+    if (this.writeTimer.isRunning) this.write();
+    this.writeTimer.cancel();
+  }
+
+  private write(): void {
+    void storedSettings.set(this.chosen.getNonReactive(), NOT_FOR_UNDO);
+  }
+}
+
+export const chosenSizeOf = ({ strokeConfigs, selectedStrokeIndex }: PenSettings): StrokeSize =>
+  strokeConfigs[selectedStrokeIndex] ?? strokeConfigs[0]!;
