@@ -1,5 +1,5 @@
-import { addressOfImage } from "#client/editor/images/stored_images.ts";
 import { eraseLine, renderLine } from "#client/editor/line/view/draw_line.ts";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ArrowItem, DrawingItem, ShapeItem } from "../items/drawing_item.ts";
@@ -53,7 +53,7 @@ export class ItemView {
       element.replaceChildren(this.textOf(item.text));
     } else if (item.type === "image") {
       const image = element.querySelector("img") ?? document.createElement("img");
-      const address = addressOfImage(item.url, this.knowledgeBaseId);
+      const address = addressOfFile(item.url, this.knowledgeBaseId);
       if (image.src !== address) image.src = address;
       image.draggable = false;
       image.alt = "";
