@@ -3,7 +3,9 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
+import { commandIds, rowOfCommand } from "#client/editor/commands/slash_command_controller.ts";
 import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
+import { provideFeatures } from "#client/frame/startup/features.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -97,8 +99,12 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   "ImageOcclusionToggleForceRevealOtherClozes",
   ...(Object.keys(defaultKeysByPlace.canvas) as ShortcutActionId[]),
 ]);
-const presentActions = shortcutActionIds.filter((action) => !actionsOfComingFeatures.has(action));
-const commandOf = (action: ShortcutActionId) => Object.values(commandTable).find(({ keycode }) => keycode === action);
+provideFeatures();
+const presentActions = shortcutActionIds().filter((action) => !actionsOfComingFeatures.has(action));
+const commandOf = (action: ShortcutActionId) =>
+  commandIds()
+    .map(rowOfCommand)
+    .find(({ keycode }) => keycode === action);
 
 /** All of the page but the tables that only list actions. */
 const sources = readdirSync("client", { recursive: true, encoding: "utf8" })
@@ -118,7 +124,7 @@ test("every action can be called by a key, which the user can choose", async () 
   await rows.first().waitFor();
   const listed = await rows.evaluateAll((all) => (all as HTMLElement[]).map((row) => row.dataset.test));
   await press(page, "Escape");
-  const coming = shortcutActionIds.filter((action) => actionsOfComingFeatures.has(action));
+  const coming = shortcutActionIds().filter((action) => actionsOfComingFeatures.has(action));
   expect({
     withoutKey: presentActions.filter((action) => !listed.includes(action)),
     withoutListener: presentActions.filter((action) => !commandOf(action) && !isReadByName(action)),

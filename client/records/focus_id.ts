@@ -1,6 +1,6 @@
 /** One step of the way to an element, from the window manager down to the innermost. */
 export interface FocusStep {
-  type: FocusContext;
+  type: FocusContext | FeaturePlace;
   /** Tells apart siblings of the same type: the id of a note, a pane or a portal. */
   key?: string;
   /** The element deals with undo and redo itself; those of the application stay away. */
@@ -207,6 +207,8 @@ export const FocusContext = {
   EditEdge: "editEdge",
 } as const;
 export type FocusContext = (typeof FocusContext)[keyof typeof FocusContext];
+/** A feature names its own places itself, with its folder in front: "graph_view:search". */
+export type FeaturePlace = `${string}:${string}`;
 
 /** Steps are the same when all their fields are, whatever their order; a field without a value is as good as none. */
 export function isSameStep(a: FocusStep | undefined, b: FocusStep | undefined): boolean {

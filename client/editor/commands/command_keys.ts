@@ -6,9 +6,8 @@ import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "../outline/outlines_on_screen.ts";
 import type { CommandAction } from "./command_action.ts";
 import { CommandLookup } from "./command_lookup.ts";
-import { type CommandId, commandTable } from "./command_table.ts";
 import { commandPalette } from "./needs.ts";
-import { usableAction } from "./slash_command_controller.ts";
+import { commandOfAction, rowOfCommand, usableAction } from "./slash_command_controller.ts";
 import { unlistedActions } from "./unlisted_actions.ts";
 
 /** Runs the commands of lines and of the window by the user's keys. Without an outline, the key came from outside any line. */
@@ -51,12 +50,15 @@ export function actionsMeantBy(
   if (!isCommandKey(event) && (outline || shouldIgnoreGlobalKeyEvent(event))) return [];
   const actions = actionsForKey(event);
   if (actions.length === 0 || !isDialogOpen()) return actions;
-  const isForLine = (action: ShortcutActionId) => !commandTable[idByKeycode.get(action)!]?.isOmnibarOnly;
+  const isForLine = (action: ShortcutActionId) => {
+    const command = commandOfAction(action);
+    return !command || !rowOfCommand(command).isOmnibarOnly;
+  };
   return actions.filter((action) => actionsWithDialog.includes(action) || (outline && isForLine(action)));
 }
 
 function actionOfKey(id: ShortcutActionId, lookup: CommandLookup): CommandAction | undefined {
-  const command = idByKeycode.get(id);
+  const command = commandOfAction(id);
   if (command) return usableAction(command, lookup);
   const action = unlistedActions[id];
   return action?.isOffered?.(lookup) === false ? undefined : action;
@@ -65,8 +67,3 @@ function actionOfKey(id: ShortcutActionId, lookup: CommandLookup): CommandAction
 const paletteActions: readonly ShortcutActionId[] = ["OpenOmnibarSlashCommands", "OpenCommandOmnibarSecondary"];
 /** Their own dialog takes the place of the one that is open. */
 const actionsWithDialog: readonly ShortcutActionId[] = [...paletteActions, "OpenDocument", "ToggleHelp"];
-
-const idByKeycode = new Map<ShortcutActionId, CommandId>();
-for (const [id, { keycode }] of Object.entries(commandTable)) {
-  if (keycode) idByKeycode.set(keycode, id as CommandId);
-}

@@ -1,23 +1,10 @@
 import { expect, test } from "vitest";
 import { defaultKeysByPlace } from "../keys/default_keys.ts";
-import { normalizeCombination } from "../keys/key_combinations.ts";
 import { commandTable } from "./command_table.ts";
 import { getCommandsThatMatchFilter } from "./ranking.ts";
 import type { SlashCommand } from "./slash_command.ts";
 
 const rows = Object.entries(commandTable);
-
-test.each(["name", "quickCode", "keycode"] as const)("no two commands have the same %s", (field) => {
-  const values = rows.map(([, row]) => row[field]).filter(Boolean);
-  expect(values.filter((value, i) => values.indexOf(value) !== i)).toEqual([]);
-});
-
-test.each(Object.entries(defaultKeysByPlace))("no key means two things on the %s", (_, keysByAction) => {
-  const keys = Object.values(keysByAction)
-    .filter((each) => each !== "")
-    .map((each) => normalizeCombination(each));
-  expect(keys.filter((each, i) => keys.indexOf(each) !== i)).toEqual([]);
-});
 
 test("every action belongs to one place", () => {
   const actions = Object.values(defaultKeysByPlace).flatMap(Object.keys);

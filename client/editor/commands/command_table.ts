@@ -1,3 +1,4 @@
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { ShortcutActionId } from "../keys/default_keys.ts";
 import {
   all,
@@ -49,6 +50,8 @@ export interface CommandRow {
   keywords?: string;
   /** Offered in the palette, not in a line. */
   isOmnibarOnly?: true;
+  /** Without one it has that of `command_icons.ts`. */
+  icon?: Icon;
   /** Everybody knows its key. The menu leaves it out until somebody searches for it. */
   isFrequent?: true;
 }

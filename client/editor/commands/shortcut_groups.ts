@@ -1,9 +1,8 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { type ShortcutActionId, shortcutActionIds } from "../keys/default_keys.ts";
-import { type CommandId, commandTable } from "./command_table.ts";
 import { SlashMenuCategory } from "./slash_command.ts";
-import { actionOfCommand } from "./slash_command_controller.ts";
+import { actionOfCommand, commandIds, rowOfCommand } from "./slash_command_controller.ts";
 
 export interface ShortcutGroup {
   name: string;
@@ -20,19 +19,21 @@ export interface ShortcutDisplayInfo {
 export function getShortcutGroups(): ShortcutGroup[] {
   const usesCards = editingSettings.enableFlashcardFeatures.get();
   const isShown = (action: ShortcutActionId, group: string) => {
-    const listing = listings.get(action);
+    const listing = listingOf(action);
     if (listing?.group !== group || (listing.command && !actionOfCommand(listing.command))) return false;
     return usesCards || !(cardGroups.has(group) || otherCardActions.has(action));
   };
   const groups = groupOrder.map((group) => ({
     name: translate(group),
-    shortcuts: shortcutActionIds.filter((action) => isShown(action, group)).sort(compareNames),
+    shortcuts: shortcutActionIds()
+      .filter((action) => isShown(action, group))
+      .sort(compareNames),
   }));
   return groups.filter(({ shortcuts }) => shortcuts.length > 0);
 }
 
 export function getShortcutDisplayInfo(action: ShortcutActionId): ShortcutDisplayInfo {
-  const { name = action, group = "" } = listings.get(action) ?? {};
+  const { name = action, group = "" } = listingOf(action) ?? {};
   return { name: translate(name), takesPlainKeys: groupsOutsideText.has(group) };
 }
 
@@ -146,12 +147,28 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
   },
 };
 
-/** Where the list has each action, and under which name. */
-const listings = new Map<ShortcutActionId, { name: string; group: string; command?: CommandId }>();
-for (const command of Object.keys(commandTable) as CommandId[]) {
-  const { category, keycode, name } = commandTable[command];
-  if (keycode) listings.set(keycode, { name, group: groupByCategory[category] ?? "Insert", command });
+interface Listing {
+  name: string;
+  group: string;
+  command?: string;
 }
-for (const [group, names] of Object.entries(otherNames)) {
-  for (const [action, name] of Object.entries(names)) listings.set(action as ShortcutActionId, { name, group });
+
+let listings: ReadonlyMap<ShortcutActionId, Listing> | undefined;
+
+/** Where the list has the action, and under which name. Read once, when all features have brought their commands. */
+function listingOf(action: ShortcutActionId): Listing | undefined {
+  listings ??= readListings();
+  return listings.get(action);
+}
+
+function readListings(): ReadonlyMap<ShortcutActionId, Listing> {
+  const read = new Map<ShortcutActionId, Listing>();
+  for (const command of commandIds()) {
+    const { category, keycode, name } = rowOfCommand(command);
+    if (keycode) read.set(keycode, { name, group: groupByCategory[category] ?? "Insert", command });
+  }
+  for (const [group, names] of Object.entries(otherNames)) {
+    for (const [action, name = action] of Object.entries(names)) read.set(action as ShortcutActionId, { name, group });
+  }
+  return read;
 }

@@ -1,8 +1,12 @@
 import { translate } from "#client/runtime/translate.ts";
+import type { ShortcutActionId } from "../keys/default_keys.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
-import { type CommandId, commandTable } from "./command_table.ts";
+import { type CommandId, type CommandRow, commandTable } from "./command_table.ts";
+import type { Condition } from "./conditions.ts";
+import * as conditions from "./conditions.ts";
 import { copyActions } from "./copy_actions.ts";
+import { addedCommands, type ConditionName, type FeatureCommandRow } from "./feature_commands.ts";
 import { featureCommands } from "./needs.ts";
 import { noteActions } from "./note_actions.ts";
 import { outlineActions } from "./outline_actions.ts";
@@ -26,15 +30,42 @@ export class SlashCommandController {
     const { includeOmnibarOnlyCommands } = this.options;
     const isListed = ({ isOmnibarOnly, isFrequent }: { isOmnibarOnly?: boolean; isFrequent?: boolean }) =>
       (!isOmnibarOnly || includeOmnibarOnlyCommands) && !(isFrequent && hideFrequentActions);
-    const fixed = commandIds.flatMap((id) => {
-      const action = isListed(commandTable[id]) && usableAction(id, this.lookup);
+    const fixed = commandIds().flatMap((id) => {
+      const action = isListed(rowOfCommand(id)) && usableAction(id, this.lookup);
       return action ? [toSlashCommand(id, action, this.lookup)] : [];
     });
     return [...fixed, ...otherCommands(this.lookup).filter(isListed)];
   }
 }
 
-const commandIds = Object.keys(commandTable) as CommandId[];
+/** Those of the table, and then those that features bring along. */
+export function commandIds(): string[] {
+  return [...new Set([...Object.keys(commandTable), ...addedCommands().keys()])];
+}
+
+export function rowOfCommand(id: string): CommandRow {
+  const row = addedCommands().get(id)?.row;
+  return row ? toCommandRow(id, row) : commandTable[id as CommandId];
+}
+
+const conditionsByName: Readonly<Record<ConditionName, Condition>> = conditions;
+
+function toCommandRow(id: string, row: FeatureCommandRow): CommandRow {
+  const names = typeof row.when === "string" ? [row.when] : row.when;
+  return { keycode: `command:${id}`, ...row, when: conditions.all(...names.map((name) => conditionsByName[name])) };
+}
+
+/** The command that a key runs: the user chooses keys for actions. */
+export function commandOfAction(action: ShortcutActionId): string | undefined {
+  const added = [...addedCommands()].find(([id, { row }]) => row && toCommandRow(id, row).keycode === action);
+  return added?.[0] ?? idByKeycode.get(action);
+}
+
+const idByKeycode = new Map<ShortcutActionId, CommandId>();
+for (const [id, { keycode }] of Object.entries(commandTable)) {
+  if (keycode) idByKeycode.set(keycode, id as CommandId);
+}
+
 const ownActions: CommandActions = {
   ...textActions,
   ...noteActions,
@@ -43,7 +74,7 @@ const ownActions: CommandActions = {
   downloadCommands: {
     async run(lookup) {
       const { downloadCommandList } = await import("./command_export.ts");
-      downloadCommandList([...commandIds.filter(actionOfCommand).map(describe), ...otherCommands(lookup)]);
+      downloadCommandList([...commandIds().filter(actionOfCommand).map(describe), ...otherCommands(lookup)]);
     },
   },
 };
@@ -53,23 +84,33 @@ function otherCommands(lookup: CommandLookup): readonly SlashCommand[] {
 }
 
 /** Nothing while its feature is missing. */
-export function actionOfCommand(id: CommandId): CommandAction | undefined {
-  return ownActions[id] ?? featureCommands().actions[id];
+export function actionOfCommand(id: string): CommandAction | undefined {
+  return addedCommands().get(id)?.action ?? ownActions[id as CommandId] ?? featureCommands().actions[id as CommandId];
 }
 
 /** What the command does, if it can be used now. */
-export function usableAction(id: CommandId, lookup: CommandLookup): CommandAction | undefined {
+export function usableAction(id: string, lookup: CommandLookup): CommandAction | undefined {
   const action = actionOfCommand(id);
-  const isUsable = action && commandTable[id].when(lookup) && action.isOffered?.(lookup) !== false;
+  const isUsable = action && rowOfCommand(id).when(lookup) && action.isOffered?.(lookup) !== false;
   return isUsable ? action : undefined;
 }
 
-function toSlashCommand(id: CommandId, action: CommandAction, lookup: CommandLookup): SlashCommand {
+function toSlashCommand(id: string, action: CommandAction, lookup: CommandLookup): SlashCommand {
   return { ...describe(id), checked: action.isOn?.(lookup), action: () => action.run(lookup) };
 }
 
-function describe(id: CommandId): Omit<SlashCommand, "action"> {
-  const { name, description, tooltip, category, subCategory, quickCode, keycode, keywords = "" } = commandTable[id];
+function describe(id: string): Omit<SlashCommand, "action"> {
+  const {
+    name,
+    description,
+    tooltip,
+    category,
+    subCategory,
+    quickCode,
+    keycode,
+    icon,
+    keywords = "",
+  } = rowOfCommand(id);
   return {
     id,
     name: translate(name),
@@ -79,6 +120,7 @@ function describe(id: CommandId): Omit<SlashCommand, "action"> {
     subCategory,
     quickCode,
     keycode,
+    icon,
     // The English words find a command in every language.
     keywords: [...new Set([keywords, translate(keywords)])].join(" "),
   };

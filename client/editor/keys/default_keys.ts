@@ -243,9 +243,13 @@ export const defaultKeysByPlace = {
 } as const;
 
 type Places = typeof defaultKeysByPlace;
-export type ShortcutActionId = { [Place in keyof Places]: keyof Places[Place] }[keyof Places];
+/** The actions that stand in this table. */
+export type TableActionId = { [Place in keyof Places]: keyof Places[Place] }[keyof Places];
+/** The key of a command that a feature brings along goes by the command's id. */
+export type FeatureActionId = `command:${string}`;
+export type ShortcutActionId = TableActionId | FeatureActionId;
 
-export const defaultKeys: Readonly<Record<ShortcutActionId, string>> = {
+export const defaultKeys: Readonly<Record<TableActionId, string>> = {
   ...defaultKeysByPlace.page,
   ...defaultKeysByPlace.queue,
   ...defaultKeysByPlace.canvas,
@@ -253,9 +257,24 @@ export const defaultKeys: Readonly<Record<ShortcutActionId, string>> = {
   ...(Env.os.isMac && { GoBack: "mod+[", GoForward: "mod+]" }),
 };
 
-export const shortcutActionIds = Object.keys(defaultKeys) as ShortcutActionId[];
+const keysOfFeatures = new Map<FeatureActionId, string>();
 
-/** Whether a key is given as the name of an action, and not as a combination. */
-export function isShortcutActionId(text: string): text is ShortcutActionId {
-  return Object.hasOwn(defaultKeys, text);
+/** Through `addCommands` of the commands, at start-up: later, keys that were read already would not know of it. */
+export function addDefaultKeys(action: FeatureActionId, keys: string): void {
+  keysOfFeatures.set(action, keys);
+}
+
+export function defaultKeysOf(action: ShortcutActionId): string {
+  return defaultKeys[action as TableActionId] ?? keysOfFeatures.get(action as FeatureActionId) ?? "";
+}
+
+/** In the order of the table, and those of features behind them. */
+export function shortcutActionIds(): ShortcutActionId[] {
+  return [...(Object.keys(defaultKeys) as TableActionId[]), ...keysOfFeatures.keys()];
+}
+
+/** Where the same key cannot mean two things. Commands of features work on the page. */
+export function placeOfAction(action: ShortcutActionId): keyof Places {
+  const places = Object.keys(defaultKeysByPlace) as (keyof Places)[];
+  return places.find((place) => action in defaultKeysByPlace[place]) ?? "page";
 }

@@ -2,7 +2,7 @@ import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { CachedReading } from "#client/settings/cached_reading.ts";
 import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { defaultKeys, defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "./default_keys.ts";
+import { defaultKeysOf, placeOfAction, type ShortcutActionId, shortcutActionIds } from "./default_keys.ts";
 import {
   combinationsOf,
   type KeyPress,
@@ -18,14 +18,14 @@ export function keyboardShortcutSetting(action: ShortcutActionId): SettingDefini
 
 /** The combination that runs the action now. Reactive. */
 export function keysOf(action: ShortcutActionId): string {
-  return keyboardShortcutSetting(action).get() ?? defaultKeys[action];
+  return keyboardShortcutSetting(action).get() ?? defaultKeysOf(action);
 }
 
 /** Null for its default. Answers the actions of the same place that had these keys, and have none now. */
 export function bindKeys(action: ShortcutActionId, keys: string | null): ShortcutActionId[] {
-  const place = Object.values(defaultKeysByPlace).find((keysByAction) => action in keysByAction)!;
-  const holders = bindings.get().get(normalizeCombination(keys ?? defaultKeys[action])) ?? [];
-  const losers = holders.filter((other) => other !== action && other in place);
+  const place = placeOfAction(action);
+  const holders = bindings.get().get(normalizeCombination(keys ?? defaultKeysOf(action))) ?? [];
+  const losers = holders.filter((other) => other !== action && placeOfAction(other) === place);
   for (const loser of losers) void keyboardShortcutSetting(loser).set("", NOT_FOR_UNDO);
   void keyboardShortcutSetting(action).set(keys, NOT_FOR_UNDO);
   return losers;
@@ -43,7 +43,7 @@ export function actionsForKey(event: KeyPress): readonly ShortcutActionId[] {
 
 const bindings = new CachedReading(() => {
   const actionsByKeys = new Map<string, ShortcutActionId[]>();
-  for (const action of shortcutActionIds) {
+  for (const action of shortcutActionIds()) {
     const keys = normalizeCombination(keysOf(action));
     if (keys) actionsByKeys.set(keys, [...(actionsByKeys.get(keys) ?? []), action]);
   }

@@ -7,7 +7,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ReplayIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { getShortcutDisplayInfo, getShortcutGroups, type ShortcutGroup } from "../commands/shortcut_groups.ts";
-import { defaultKeys, type ShortcutActionId } from "../keys/default_keys.ts";
+import { defaultKeysOf, type ShortcutActionId } from "../keys/default_keys.ts";
 import { fixedShortcuts, fixedShortcutWith } from "../keys/fixed_keys.ts";
 import { bindKeys, keysOf, matchesShortcutAction, toKeyHint } from "../keys/key_bindings.ts";
 import { combinationByPlace, combinationsOf, isCommandKey } from "../keys/key_combinations.ts";
@@ -143,7 +143,7 @@ function ShortcutRow({ action }: { action: ShortcutActionId }): ReactElement {
             keys && <KeyHint keys={toKeyHint(keys)} />
           )}
         </button>
-        {keys !== defaultKeys[action] && (
+        {keys !== defaultKeysOf(action) && (
           <IconButton
             size="small"
             icon={ReplayIcon}
@@ -163,7 +163,7 @@ function ShortcutRow({ action }: { action: ShortcutActionId }): ReactElement {
 
 /** Why the action would never be run by these keys. */
 function refusalOf(action: ShortcutActionId, keys: string, pressed: globalThis.KeyboardEvent): string | undefined {
-  if (keys === defaultKeys[action]) return undefined;
+  if (keys === defaultKeysOf(action)) return undefined;
   const fixed = fixedShortcutWith(keys);
   if (fixed) return translate("These keys are kept for “{{name}}”.", { name: translate(fixedShortcuts[fixed].name) });
   const isPlain =

@@ -9,10 +9,8 @@ import type { VisualLine } from "../line/items/linear_editor.ts";
 import type { LineEditor, TextRow } from "../line/line_editor.ts";
 import { renderLine } from "../line/view/draw_line.ts";
 import { clickBadge } from "./badges/badge_clicks.ts";
-import { DuplicateBadge } from "./badges/duplicate_badge.ts";
 import { HoveredPortal } from "./badges/hovered_portal.ts";
-import { ReferenceBadges } from "./badges/reference_badges.ts";
-import { TodoDates } from "./badges/todo_dates.ts";
+import { MountedAdditions } from "./badges/mounted_additions.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { END_OF_LINE } from "./editing/outline_focus.ts";
 import { CaretMoves } from "./keyboard/caret_moves.ts";
@@ -81,9 +79,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly stickyLines: StickyLines;
   private readonly toggle: CollapseToggle;
   private readonly insertButton = new InsertButton();
-  private readonly referenceBadges: ReferenceBadges;
-  private readonly duplicateBadge: DuplicateBadge;
-  private readonly todoDates: TodoDates;
+  private readonly additions: MountedAdditions;
   private readonly onScreen: OutlineOnScreen;
   private readonly caretMoves: CaretMoves;
   private readonly listening = new AbortController();
@@ -141,9 +137,7 @@ export class MountedOutline implements OutlineDisplay {
       hasTitle: options.titleElement !== undefined,
       goLive: (node, row, left) => this.focusInColumn(node, row, left),
     });
-    this.referenceBadges = new ReferenceBadges(this.view, notes, rootId);
-    this.duplicateBadge = new DuplicateBadge(this.view, notes);
-    this.todoDates = new TodoDates(this.view, this.controller);
+    this.additions = new MountedAdditions(this.onScreen);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey);
     });
@@ -169,8 +163,6 @@ export class MountedOutline implements OutlineDisplay {
     this.remember();
     this.listening.abort();
     for (const stop of this.stopListening) stop();
-    this.referenceBadges.dispose();
-    this.readLine(undefined);
     this.live?.dispose();
     this.live = undefined;
     this.controller.display = undefined;
@@ -219,7 +211,7 @@ export class MountedOutline implements OutlineDisplay {
 
   private onLinesInView(): void {
     this.stickyLines.update(this.view.isScrolled);
-    this.referenceBadges.updateSoon();
+    this.additions.update();
   }
 
   rowsChanged(splice: RowSplice): void {
@@ -284,9 +276,7 @@ export class MountedOutline implements OutlineDisplay {
 
   /** The badges at the line with the caret offer edits. */
   private readLine(node: EditorTreeNode | undefined): void {
-    const editable = this.controller.readOnly ? undefined : node;
-    this.duplicateBadge.follow(editable);
-    this.todoDates.follow(editable);
+    this.additions.follow(this.controller.readOnly ? undefined : node);
   }
 
   private drawTitle(): void {

@@ -11,9 +11,12 @@ import { drawImage } from "../images/draw_image.ts";
 import { copiedImages, itemDrawings } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
+import { DuplicateBadge } from "./badges/duplicate_badge.ts";
+import { ReferenceBadges } from "./badges/reference_badges.ts";
+import { TodoDates } from "./badges/todo_dates.ts";
 import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
-import { outlineSettings } from "./needs.ts";
+import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
@@ -36,6 +39,9 @@ export function provideOutline(): void {
       if (reference.matches(":hover")) showNotePreview(reference, zibId);
     },
   });
+  outlineAdditions.add((outline) => new ReferenceBadges(outline));
+  outlineAdditions.add((outline) => new DuplicateBadge(outline));
+  outlineAdditions.add((outline) => new TodoDates(outline));
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {

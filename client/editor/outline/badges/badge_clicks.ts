@@ -22,7 +22,8 @@ const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".zq-edit-later--done": async () => (await editLater()).finishEditing,
   ".zq-edit-later--move": async () => (await editLater()).askWhereToMove,
 };
-const BADGES = Object.keys(actionBySelector).join();
+/** Badges of features listen for clicks themselves. */
+const BADGES = [".outline-badge", ...Object.keys(actionBySelector)].join();
 
 /** A press there leaves the caret where it is. */
 export function isOnBadge(target: Element): boolean {
@@ -39,8 +40,8 @@ export async function clickBadge(
   const target = event.target as Element;
   const badge = target.closest<HTMLElement>(BADGES);
   if (badge) {
-    const [, load] = Object.entries(actionBySelector).find(([selector]) => badge.matches(selector))!;
-    await (await load())(outline, node, badge);
+    const [, load] = Object.entries(actionBySelector).find(([selector]) => badge.matches(selector)) ?? [];
+    if (load) await (await load())(outline, node, badge);
   } else if (target.closest(".outline-portal-origin")) {
     const [first] = node.childrenNodes;
     const origin = first && outline.notes.parentOf(first.zibId);

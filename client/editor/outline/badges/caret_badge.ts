@@ -1,17 +1,20 @@
 import { failures } from "#client/runtime/needs.ts";
+import type { OutlineAddition } from "../needs.ts";
+import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
-import type { OutlineView } from "../view/outline_view.ts";
 
 /** A badge that stands only at the line with the caret. The line is read when the typing has come to a rest. */
-export abstract class CaretBadge<Found> {
+export abstract class CaretBadge<Found> implements OutlineAddition {
   protected readonly element = document.createElement("span");
   private timer: ReturnType<typeof setTimeout> | undefined;
   private node: EditorTreeNode | undefined;
 
   constructor(
-    private readonly view: OutlineView,
+    protected readonly outline: OutlineOnScreen,
     private readonly restMs: number,
-  ) {}
+  ) {
+    this.element.className = "outline-badge";
+  }
 
   /** Nothing for a line without the badge. */
   protected abstract read(node: EditorTreeNode): Found | undefined | Promise<Found | undefined>;
@@ -24,15 +27,19 @@ export abstract class CaretBadge<Found> {
     this.node = node;
     if (!node || node.depth === 0) return;
     this.timer = setTimeout(() => {
-      this.update(node).catch((error) => failures().report(error, "reading the line with the caret"));
+      this.readLine(node).catch((error) => failures().report(error, "reading the line with the caret"));
     }, this.restMs);
   }
 
-  private async update(node: EditorTreeNode): Promise<void> {
+  dispose(): void {
+    this.follow(undefined);
+  }
+
+  private async readLine(node: EditorTreeNode): Promise<void> {
     const found = await this.read(node);
     if (node !== this.node) return;
     if (found === undefined) return this.element.remove();
     this.draw(found);
-    this.view.lineOf(node)?.row.append(this.element);
+    this.outline.view.lineOf(node)?.row.append(this.element);
   }
 }

@@ -4,8 +4,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { findZib } from "../../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
-import type { OutlineView } from "../view/outline_view.ts";
 import { CaretBadge } from "./caret_badge.ts";
 import { describeTaskDates } from "./task_dates.ts";
 
@@ -13,17 +13,14 @@ const REST_MS = 500;
 
 /** What the end of a to-do's text says about when it is to be done. A click has the to-do take that over. */
 export class TodoDates extends CaretBadge<TaskFields> {
-  constructor(
-    view: OutlineView,
-    private readonly outline: HierarchyEditorTreeController,
-  ) {
-    super(view, REST_MS);
-    this.element.className = "outline-todo-dates";
+  constructor(outline: OutlineOnScreen) {
+    super(outline, REST_MS);
+    this.element.classList.add("outline-todo-dates");
     this.element.title = translate("Set as the date of this to-do");
   }
 
   protected read({ portalId, zibId }: EditorTreeNode): TaskFields | undefined {
-    const { notes, texts } = this.outline;
+    const { notes, texts } = this.outline.controller;
     if (!UserDataStore.enableTodoPage.getNonReactive() || !notes.exists(zibId)) return undefined;
     if (notes.look(zibId, portalId).todo !== "open") return undefined;
     const { key, value } = texts.textOf(zibId);

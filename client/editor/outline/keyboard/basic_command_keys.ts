@@ -1,4 +1,4 @@
-import { defaultKeys, type ShortcutActionId } from "../../keys/default_keys.ts";
+import { defaultKeysOf, type ShortcutActionId } from "../../keys/default_keys.ts";
 import { combinationsOf, normalizeCombination } from "../../keys/key_combinations.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 
@@ -15,7 +15,7 @@ const commandsByAction: Partial<Record<ShortcutActionId, Command>> = {
 };
 const commandsByKeys = new Map(
   Object.entries(commandsByAction).map(([action, command]) => [
-    normalizeCombination(defaultKeys[action as ShortcutActionId]),
+    normalizeCombination(defaultKeysOf(action as ShortcutActionId)),
     command,
   ]),
 );
