@@ -14,4 +14,6 @@ export const featureCommands = service<{
   actions: CommandActions;
   /** Commands that stand in no table: the document's menu, pages, importers, those of plugins. */
   listOthers?(lookup: CommandLookup): readonly SlashCommand[];
+  /** Those whose names load on first use, such as the settings. The palette finds them by what is typed. */
+  loadOthers?(): Promise<readonly SlashCommand[]>;
 }>("featureCommands", { actions: {} });

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type ReactElement, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useEffect, useState } from "react";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -7,6 +8,7 @@ import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CommandLookup } from "../commands/command_lookup.ts";
+import { featureCommands } from "../commands/needs.ts";
 import { getCommandsThatMatchFilter } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController, usableAction } from "../commands/slash_command_controller.ts";
@@ -35,8 +37,13 @@ interface CommandPaletteProps {
 function CommandPalette({ commands, searchNotes }: CommandPaletteProps): ReactElement {
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
+  const [loaded, setLoaded] = useState<readonly SlashCommand[]>([]);
+  useEffect(() => void featureCommands().loadOthers?.().then(setLoaded, captureException), []);
   const typed = query.trim().toLowerCase();
-  const matches = typed ? getCommandsThatMatchFilter(commands, typed) : groupedBy("category", commands);
+  // Those that come later stand behind: somebody may be about to choose one of the first.
+  const matches = typed
+    ? [commands, loaded].flatMap((each) => getCommandsThatMatchFilter(each, typed))
+    : groupedBy("category", commands);
   const found = matches.length === 0 && searchNotes ? [searchCommand(query.trim(), searchNotes)] : matches;
 
   const choose = async (command: SlashCommand) => {
