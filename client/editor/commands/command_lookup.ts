@@ -1,9 +1,8 @@
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { findZib } from "../outline/notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode } from "../outline/tree/editor_tree_node.ts";
 
 /**
@@ -62,16 +61,25 @@ export class CommandLookup {
   }
 
   get zibs(): ZibObject[] {
-    return zibsOf(this.lines);
+    return this.zibsOf(this.lines);
   }
 
   get document(): ZibObject | undefined {
-    return this.outline && findZib(this.outline.tree.rootId);
+    return this.findZib(this.outline?.tree.rootId);
+  }
+
+  findZib(zibId: string | undefined): ZibObject | undefined {
+    return this.outline && findZib(this.outline, zibId);
+  }
+
+  /** Those that are written already, each once: a portal may show a line a second time. */
+  private zibsOf(lines: readonly EditorTreeNode[]): ZibObject[] {
+    return [...new Set(lines.map(({ zibId }) => zibId))].flatMap((zibId) => this.findZib(zibId) ?? []);
   }
 
   /** Changes the Zibs in one step for undo, behind what the user did before. Nothing in the body waits for a person. */
   async write(name: string, body: (zibs: ZibObject[]) => Promise<unknown>, lines = this.lines): Promise<void> {
-    const write = () => body(zibsOf(lines));
+    const write = () => body(this.zibsOf(lines));
     // It takes its place among the edits at once: the next key may be an Enter that goes by what it writes.
     this.outline?.texts.endTyping();
     await (this.outline ? this.outline.writes.add(name, write) : writeGuarantee(name, write));
@@ -87,13 +95,4 @@ export class CommandLookup {
 
 function isLine({ nodeType }: EditorTreeNode): boolean {
   return nodeType === EditorNodeType.ZIB;
-}
-
-/** Those that are written already, each once: a portal may show a line a second time. */
-function zibsOf(lines: readonly EditorTreeNode[]): ZibObject[] {
-  return [...new Set(lines.map(({ zibId }) => zibId))].map(findZib).filter((zib) => zib !== undefined);
-}
-
-export function findZib(zibId: string): ZibObject | undefined {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
 }

@@ -6,7 +6,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
 import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
-import { type CommandLookup, findZib } from "./command_lookup.ts";
+import type { CommandLookup } from "./command_lookup.ts";
 
 /** When a command can be used. Keys ask too, so conditions answer from memory. */
 export type Condition = (lookup: CommandLookup) => boolean;
@@ -37,8 +37,7 @@ export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSe
 export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
 
 /** The portals that hold backlinks are no notes: nothing can be put into them, or hidden in them. */
-export const outsideBacklinks: Condition = ({ nodes: [node] }) =>
-  node !== undefined && findZib(node.portalId) !== undefined;
+export const outsideBacklinks: Condition = (lookup) => lookup.findZib(lookup.nodes[0]?.portalId) !== undefined;
 export const inPortal: Condition = (lookup) =>
   outsideBacklinks(lookup) && lookup.nodes[0].portalId !== lookup.outline?.tree.rootId;
 export const belowFirstLevelOfPortal: Condition = (lookup) => {

@@ -1,7 +1,6 @@
 import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showAllChildren, showAllDescendants } from "../outline/badges/hidden_children.ts";
@@ -14,7 +13,7 @@ import {
   insertMultiLineCard,
 } from "../outline/editing/special_lines.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
-import { type CommandLookup, findZib } from "./command_lookup.ts";
+import type { CommandLookup } from "./command_lookup.ts";
 
 /** What moves, makes, hides, removes and opens lines. */
 export const outlineActions: CommandActions = {
@@ -114,7 +113,7 @@ async function removeParentFromPortal(lookup: CommandLookup): Promise<void> {
   const [{ parentNode, portalId, zibId }] = lookup.nodes;
   const { childrenNodes, nodePositionAmongstSiblings: first, zibId: parentId } = parentNode!;
   const lift = async (zibs: ZibObject[]) => {
-    await findZib(parentId)?.removeFromPortal(portalId);
+    await lookup.findZib(parentId)?.removeFromPortal(portalId);
     for (const [i, zib] of zibs.entries())
       await zib.addToPortal(portalId, { position: first + i, placeAmongItems: true });
   };
@@ -145,7 +144,7 @@ function zoomOut(options?: ZoomOptions) {
   return ({ outline }: CommandLookup) =>
     holdingKeys(async () => {
       const above = outline!.notes.parentOf(outline!.tree.rootId);
-      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(above);
+      const zib = await getZibCollection(outline!.notes.knowledgeBaseId).findOneAsync(above);
       await zib?.zoomIntoZib(options);
     });
 }

@@ -37,15 +37,18 @@ export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup
 
 function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent: RecentChoices): LookupPopup {
   const { lookup, outline } = options;
+  const { knowledgeBaseId } = outline.notes;
   const searchContextZibId = outline.focus.focusedZibId;
-  const searchOptions = { addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
+  const searchOptions = { knowledgeBaseId, addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
   return new SearchMenu({
     label: translate("Notes"),
     lookup,
     search: new LookupSession<SearchHit>(
       (query) =>
-        query === "" ? recent.hits() : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
-      whenRecentWritingCanBeFound(),
+        query === ""
+          ? recent.hits(knowledgeBaseId)
+          : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
+      whenRecentWritingCanBeFound(knowledgeBaseId),
     ),
     toSuggestion: suggestionOfHit,
     choose: choose(options),

@@ -6,10 +6,11 @@ import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
 import type { SearchHit, ZibHit } from "#client/search/search_hits.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
-import { CommandLookup, findZib } from "../commands/command_lookup.ts";
+import { CommandLookup } from "../commands/command_lookup.ts";
+import type { HierarchyEditorTreeController as Outline } from "../outline/controller.ts";
+import { findZib } from "../outline/notes/zib_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
 import { PendingReference } from "./pending_reference.ts";
@@ -25,9 +26,9 @@ export const insertReference: ChoiceAt<SearchHit> = (options) => (typed, likely)
   return async (hit) => {
     if (hit?.type === "newZib") return recentReferences.add(await pending.makeNote(hit.text));
     if (!hit) return pending.becomeText(typed.trigger + typed.query);
-    noteChosen(hit);
+    noteChosen(hit, options.outline);
     recentReferences.add(hit.zibId);
-    const aliasId = hit.aliasId ?? (words && (await aliasOf(hit.zibId, words)));
+    const aliasId = hit.aliasId ?? (words && (await aliasOf(hit.zibId, words, options.outline)));
     await pending.settle({ _id: hit.zibId, ...(aliasId && { aliasId }) });
   };
 };
@@ -36,7 +37,7 @@ export const insertReference: ChoiceAt<SearchHit> = (options) => (typed, likely)
 export const insertDay: ChoiceAt<DayHit> = (options) => (typed, likely) => {
   const pending = new PendingReference(options, likely?.text ?? typed.query);
   return async (hit) => {
-    const day = hit && (await getOrCreateDailyDocument(hit.date));
+    const day = hit && (await getOrCreateDailyDocument(hit.date, options.outline.notes.knowledgeBaseId));
     if (day) await pending.settle({ _id: day._id });
     else await pending.becomeText(typed.trigger + typed.query);
   };
@@ -50,7 +51,7 @@ export const insertEmoji: ChoiceAt<EmojiHit> = (options) => (typed, likely) => {
       return pending.becomeText(hit?.text ?? typed.trigger + typed.query);
     }
     const zib = await writeGuarantee("insertEmoji", async () => {
-      const found = await asyncGetOrCreateZibWithKey([hit.text], undefined);
+      const found = await asyncGetOrCreateZibWithKey([hit.text], undefined, options.outline.notes.knowledgeBaseId);
       await found.addPowerupByCode(BuiltInPowerupCode.Emoji);
       return found;
     });
@@ -68,7 +69,7 @@ export const addTag: ChoiceAt<SearchHit> =
       const aliasId = hit?.type === "zib" ? hit.aliasId : undefined;
       if (!hit) return;
       await line.write("addTag", async ([zib]) =>
-        zib?.addTypeParent(await findOrCreate(hit, recentTags), false, aliasId),
+        zib?.addTypeParent(await findOrCreate(hit, recentTags, outline), false, aliasId),
       );
     };
   };
@@ -87,11 +88,11 @@ export const insertPortal: ChoiceAt<SearchHit> =
       await taken;
       if (!hit) return;
       await line.write("insertPortal", async ([zib]) => {
-        const root = findZib(node.portalId);
+        const root = line.findZib(node.portalId);
         const options = { forceAddPortal: true, addAsChildOfSourceId };
         await root?.makeVisibleInDocumentOrCreatePortal(
           zib?._id,
-          await findOrCreate(hit, recentPortals),
+          await findOrCreate(hit, recentPortals, outline),
           offset,
           options,
         );
@@ -100,19 +101,24 @@ export const insertPortal: ChoiceAt<SearchHit> =
   };
 
 /** Selected words stay what they are in a text that now refers to the note. */
-async function aliasOf(zibId: string, words: string): Promise<string | undefined> {
-  const alias = await writeGuarantee("nameReference", async () => findZib(zibId)?.getOrCreateAliasWithText([words]));
+async function aliasOf(zibId: string, words: string, outline: Outline): Promise<string | undefined> {
+  const alias = await writeGuarantee("nameReference", async () =>
+    findZib(outline, zibId)?.getOrCreateAliasWithText([words]),
+  );
   return alias?.aliasId;
 }
 
-async function findOrCreate(hit: SearchHit, recent: RecentChoices): Promise<ZibObject | undefined> {
-  if (hit.type === "zib") noteChosen(hit);
-  const zib = hit.type === "zib" ? findZib(hit.zibId) : await asyncGetOrCreateZibWithKey([hit.text], undefined);
+async function findOrCreate(hit: SearchHit, recent: RecentChoices, outline: Outline): Promise<ZibObject | undefined> {
+  if (hit.type === "zib") noteChosen(hit, outline);
+  const zib =
+    hit.type === "zib"
+      ? findZib(outline, hit.zibId)
+      : await asyncGetOrCreateZibWithKey([hit.text], undefined, outline.notes.knowledgeBaseId);
   if (zib) recent.add(zib._id);
   return zib;
 }
 
 /** It is found earlier from now on. */
-function noteChosen({ zibId }: ZibHit): void {
-  void incrementRecencyFrequency(zibId, CURRENT_KNOWLEDGE_BASE);
+function noteChosen({ zibId }: ZibHit, { notes }: Outline): void {
+  void incrementRecencyFrequency(zibId, notes.knowledgeBaseId);
 }

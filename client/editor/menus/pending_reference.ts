@@ -2,7 +2,6 @@ import { createZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { type RichTextElement, RichTextElementKind, type ZibElement } from "#client/records/rich_text.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { type LinearItem, marksOnTextItem, nextElementId } from "../line/items/items.ts";
 import { spliceNodesAtPath } from "../line/items/transforms.ts";
@@ -44,14 +43,15 @@ export class PendingReference {
   /** Answers its id. The note and the text that refers to it are one step for undo. */
   async makeNote(title: string): Promise<string> {
     const { _id, zibId } = this;
+    const { notes, texts } = this.options.outline;
     const written = this.settle({ _id });
     return writeGuarantee("makeReferencedNote", async () => {
       await written;
-      if (zibId) await this.options.outline.texts.flush(zibId);
+      if (zibId) await texts.flush(zibId);
       // It may have been made so shortly before that searches don't know it yet.
-      const existing = await findZibWithKey([title], undefined);
+      const existing = await findZibWithKey([title], undefined, notes.knowledgeBaseId);
       if (existing) await this.settle({ _id: existing._id });
-      else await createZib(CURRENT_KNOWLEDGE_BASE, { _id, key: [title] }, WITH_NEW_ID);
+      else await createZib(notes.knowledgeBaseId, { _id, key: [title] }, WITH_NEW_ID);
       return existing?._id ?? _id;
     })
       .catch(async (error) => {

@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { hitOf, type ZibHit } from "#client/search/search_hits.ts";
 import { createSetting, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 
 const MOST_KEPT = 10;
 
@@ -20,8 +20,8 @@ export class RecentChoices {
     void this.stored.set([zibId, ...others].slice(0, MOST_KEPT));
   }
 
-  async hits(): Promise<ZibHit[]> {
-    const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...this.ids]);
+  async hits(knowledgeBaseId: KnowledgeBaseId): Promise<ZibHit[]> {
+    const zibs = await getZibCollection(knowledgeBaseId).findManyAsync([...this.ids]);
     return zibs.sort((a, b) => this.ids.indexOf(a._id) - this.ids.indexOf(b._id)).map(hitOf);
   }
 

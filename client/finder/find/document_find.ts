@@ -9,7 +9,6 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { waitForSearchToFlush } from "#client/search/search_cache.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";
 import { replaceText } from "./replace_text.ts";
 
@@ -241,7 +240,7 @@ export class DocumentFind {
   private async showFoundLines(foundLines: readonly LineBelow[], isOutdated: () => boolean): Promise<void> {
     const { outline } = this;
     const needed = new Set(foundLines.flatMap(({ shownById, aboveIds }) => [shownById, ...aboveIds]));
-    await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...needed]);
+    await getZibCollection(outline.notes.knowledgeBaseId).findManyAsync([...needed]);
     if (isOutdated()) return;
     const inSight = this.findPlaces().filter(({ node }) => node.portalId === outline.tree.rootId);
     const ids = new Set([...foundLines.map(({ shownById }) => shownById), ...inSight.map(({ node }) => node.zibId)]);
@@ -272,7 +271,7 @@ export class DocumentFind {
     if (!this.whole) {
       const whole = this.readIndex();
       this.whole = whole;
-      void waitForSearchToFlush()
+      void waitForSearchToFlush(this.outline.notes.knowledgeBaseId)
         .catch(() => {})
         .then(() => this.whole === whole && this.lookAgain());
     }
@@ -282,8 +281,9 @@ export class DocumentFind {
   /** Without the index, the lines on screen are still found. */
   private async readIndex(): Promise<WholeDocument> {
     try {
-      const lines = await readLinesBelow(this.outline.tree.rootId);
-      const filters = await readFilters(lines);
+      const { notes, tree } = this.outline;
+      const lines = await readLinesBelow(tree.rootId, notes.knowledgeBaseId);
+      const filters = await readFilters(lines, notes.knowledgeBaseId);
       return { lines: lines.map((line) => ({ ...line, comparedText: compared(line.text) })), filters };
     } catch (error) {
       captureException(error);

@@ -13,7 +13,6 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
@@ -264,10 +263,12 @@ function useFoundText(
       changedIds.clear();
     };
     const timer = new NamedTimer("findInDocument", refresh, REFRESH_MS);
-    const stopListening = getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(({ _id }) => {
-      changedIds.add(_id);
-      timer.startIfNotRunning();
-    });
+    const stopListening = getZibCollection(outline.notes.knowledgeBaseId).ReactiveStore.changes.addListener(
+      ({ _id }) => {
+        changedIds.add(_id);
+        timer.startIfNotRunning();
+      },
+    );
     const painting = Tracker.autorun(() => {
       find.state.get();
       marks.paint();

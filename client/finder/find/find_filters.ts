@@ -1,7 +1,7 @@
 import { readTriggers } from "#client/editor/line/input/lookup_triggers.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { LineBelow } from "#client/search/lines_below.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** A tag or a reference by which the lines of a document can be told apart. */
 export interface FindFilter {
@@ -16,7 +16,10 @@ export interface FindFilter {
 const MOST_KNOWN = 500;
 
 /** What the lines have, the most frequent first. */
-export async function readFilters(lines: readonly LineBelow[]): Promise<FindFilter[]> {
+export async function readFilters(
+  lines: readonly LineBelow[],
+  knowledgeBaseId: KnowledgeBaseId,
+): Promise<FindFilter[]> {
   const found = (["tag", "reference"] as const).flatMap((kind) =>
     [...countEach(lines, kind)]
       .sort(([, one], [, other]) => other - one)
@@ -24,7 +27,7 @@ export async function readFilters(lines: readonly LineBelow[]): Promise<FindFilt
       .map(([zibId, count]) => ({ kind, zibId, count })),
   );
   const ids = new Set(found.map(({ zibId }) => zibId));
-  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...ids]);
+  const zibs = await getZibCollection(knowledgeBaseId).findManyAsync([...ids]);
   const names = new Map(zibs.map((zib) => [zib._id, zib.isPowerupHiddenInEditor() ? "" : zib.getKeyAsString().trim()]));
   return found.map((filter) => ({ ...filter, name: names.get(filter.zibId) ?? "" })).filter(({ name }) => name !== "");
 }

@@ -8,11 +8,11 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { findZib } from "../../commands/command_lookup.ts";
 import { keyHintOf } from "../../keys/key_bindings.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
 import { ZibReferencesList } from "../../note_views/zib_references_list.tsx";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { lightUp } from "../view/glow.ts";
 import { showAllChildren, showDescendant, showParent } from "./hidden_children.ts";
@@ -21,13 +21,13 @@ import { findBacklinks } from "./line_backlinks.ts";
 
 /** What refers to a note, the last edited first. */
 export async function showReferences(
-  { tree }: HierarchyEditorTreeController,
+  outline: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
   anchor: Element,
 ): Promise<void> {
-  const zib = findZib(zibId);
+  const zib = findZib(outline, zibId);
   if (!zib) return;
-  const { lines, documents } = await findBacklinks(zib, tree.rootId);
+  const { lines, documents } = await findBacklinks(zib, outline.tree.rootId);
   lines.sort((a, b) => (b.lastDocUpdatedTime() ?? 0) - (a.lastDocUpdatedTime() ?? 0));
   show(
     <Popup key={zibId} anchor={anchor} onClose={close} placement="bottom-end" aria-label={translate("References")}>
@@ -37,14 +37,11 @@ export async function showReferences(
 }
 
 /** What can be done with the tag of a line. */
-export function showTag(
-  { readOnly, writes }: HierarchyEditorTreeController,
-  { zibId }: EditorTreeNode,
-  anchor: HTMLElement,
-): void {
-  const tag = findZib(anchor.dataset.tagId!);
+export function showTag(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: HTMLElement): void {
+  const tag = findZib(outline, anchor.dataset.tagId!);
   if (!tag) return;
-  const remove = () => writes.add("removeTypeParent", async () => findZib(zibId)?.removeTypeParent(tag));
+  const remove = () =>
+    outline.writes.add("removeTypeParent", async () => findZib(outline, zibId)?.removeTypeParent(tag));
   const entries = [
     { label: translate("Open “{{name}}”", { name: nameOf(tag) }), action: () => void tag.zoomIntoZib() },
     {
@@ -53,30 +50,27 @@ export function showTag(
     },
     { label: translate("Remove tag"), action: () => void remove() },
   ];
-  showMenu(anchor, readOnly ? entries.slice(0, -1) : entries);
+  showMenu(anchor, outline.readOnly ? entries.slice(0, -1) : entries);
 }
 
 export function showPowerup(
-  { readOnly, writes }: HierarchyEditorTreeController,
+  outline: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
   anchor: HTMLElement,
 ): void {
   const code = anchor.dataset.code!;
-  if (readOnly || powerupOnlyProgrammaticTagging(code)) return;
-  const remove = () => writes.add("removePowerup", async () => findZib(zibId)?.removePowerupByCode(code));
+  if (outline.readOnly || powerupOnlyProgrammaticTagging(code)) return;
+  const remove = () =>
+    outline.writes.add("removePowerup", async () => findZib(outline, zibId)?.removePowerupByCode(code));
   showMenu(anchor, [{ label: translate("Remove tag"), action: () => void remove() }]);
 }
 
 /** The same was written elsewhere. */
-export function offerMerge(
-  { writes }: HierarchyEditorTreeController,
-  { zibId }: EditorTreeNode,
-  anchor: Element,
-): void {
+export function offerMerge(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: Element): void {
   const merge = async () => {
-    await writes.whenIdle();
+    await outline.writes.whenIdle();
     await flushAllTextCaches();
-    await findZib(zibId)?.mergeWithConceptsOrSiblingsWithMatchingKey();
+    await findZib(outline, zibId)?.mergeWithConceptsOrSiblingsWithMatchingKey();
   };
   const shortcut = keyHintOf("MergeZibWithDuplicateName");
   showMenu(anchor, [{ label: translate("Merge Bullet With Duplicate Name"), shortcut, action: () => void merge() }]);
@@ -86,8 +80,8 @@ export function offerMerge(
 export function showPortalMenu(outline: HierarchyEditorTreeController, node: EditorTreeNode, anchor: Element): void {
   const { edits, writes } = outline;
   // Those around backlinks are stored nowhere.
-  const isEditable = !outline.readOnly && findZib(node.zibId) !== undefined;
-  const first = findZib(node.childrenNodes[0]?.zibId);
+  const isEditable = !outline.readOnly && findZib(outline, node.zibId) !== undefined;
+  const first = findZib(outline, node.childrenNodes[0]?.zibId);
   const origin = first?.parentZib();
   const entries: MenuEntry[] = [];
   if (origin) {
@@ -123,7 +117,7 @@ export function showHiddenChildren(
   node: EditorTreeNode,
   anchor: Element,
 ): void {
-  const zib = findZib(node.zibId);
+  const zib = findZib(outline, node.zibId);
   if (!zib || outline.readOnly) return;
   const { portalId } = node;
   const view = zib.portalContext(portalId);

@@ -6,8 +6,8 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { findZib } from "../../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 const ARROW_GAP = 3;
@@ -15,7 +15,7 @@ const ARROW_WIDTH = 14;
 
 /** The arrow of a card says which way it asks. A click on it offers the others. */
 export function showCardMenu(outline: HierarchyEditorTreeController, node: EditorTreeNode, anchor: PopupAnchor): void {
-  const zib = findZib(node.zibId);
+  const zib = findZib(outline, node.zibId);
   if (!zib || outline.readOnly) return;
   const direction = (label: string, value: "front" | "back" | "both" | "none"): MenuEntry => ({
     label,
@@ -45,14 +45,13 @@ export function isOnArrowBehind(text: Element, { clientX, clientY }: MouseEvent)
 }
 
 /** Which options of a multiple-choice card are right. */
-export async function switchOption(
-  { readOnly, writes }: HierarchyEditorTreeController,
-  { zibId }: EditorTreeNode,
-): Promise<void> {
-  const zib = findZib(zibId);
-  if (!zib || readOnly) return;
+export async function switchOption(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode): Promise<void> {
+  const zib = findZib(outline, zibId);
+  if (!zib || outline.readOnly) return;
   const isRight = zib.getIsCorrectMultipleChoiceAnswerCardItem();
-  const isDone = await writes.add("setRightOption", () => zib.setIsMultipleChoiceCorrectAnswerCardItem(!isRight));
+  const isDone = await outline.writes.add("setRightOption", () =>
+    zib.setIsMultipleChoiceCorrectAnswerCardItem(!isRight),
+  );
   if (isDone === false) toast.info(translate("At least one answer has to be right."));
 }
 

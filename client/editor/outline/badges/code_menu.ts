@@ -2,14 +2,14 @@ import type { CodeLook } from "#client/model/lines/code_blocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { findZib } from "../../commands/command_lookup.ts";
 import { CODE_LANGUAGES } from "../../line/code_languages.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 /** What a block of code is written in, and how it takes its place. */
 export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode, anchor: Element): void {
-  const zib = findZib(zibId);
+  const zib = findZib(outline, zibId);
   if (!zib || outline.readOnly) return;
   const { language, dontWrap, dontBoundHeight } = zib.getCodeLook();
   const choice = (label: string, isChosen: boolean, look: Partial<CodeLook>): MenuEntry => ({

@@ -2,28 +2,26 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
-import { CommandLookup, findZib } from "../../commands/command_lookup.ts";
+import { CommandLookup } from "../../commands/command_lookup.ts";
 import { usableAction } from "../../commands/slash_command_controller.ts";
 import { askForText } from "../../line/text_question.tsx";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
 /** Nothing is to be done about the line any longer. */
-export async function finishEditing(
-  { readOnly, writes }: HierarchyEditorTreeController,
-  { zibId }: EditorTreeNode,
-): Promise<void> {
-  if (readOnly) return;
-  await writes.add("setEditLater", async () => findZib(zibId)?.setEditLater(false));
+export async function finishEditing(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode): Promise<void> {
+  if (outline.readOnly) return;
+  await outline.writes.add("setEditLater", async () => findZib(outline, zibId)?.setEditLater(false));
   void recordUsage(Trackables.ToggleEditLaterShortcut);
 }
 
 export async function changeMessage(
-  { readOnly, writes }: HierarchyEditorTreeController,
+  outline: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
   badge: HTMLElement,
 ): Promise<void> {
-  if (readOnly) return;
+  if (outline.readOnly) return;
   const message = await askForText({
     anchor: badge.getBoundingClientRect(),
     label: translate("What needs improvement?"),
@@ -32,8 +30,12 @@ export async function changeMessage(
   });
   if (message === undefined) return;
   const { EditLater } = BuiltInPowerupCode;
-  await writes.add("setEditLaterMessage", async () =>
-    findZib(zibId)?.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, message ? [message] : []),
+  await outline.writes.add("setEditLaterMessage", async () =>
+    findZib(outline, zibId)?.setPowerupProperty(
+      EditLater,
+      PowerupSlotCodes.EditLater.Message,
+      message ? [message] : [],
+    ),
   );
 }
 

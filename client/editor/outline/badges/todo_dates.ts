@@ -2,8 +2,8 @@ import { addTaskFromTodoQuickEntry, findTodoQuickEntry } from "#client/model/tod
 import type { TaskFields } from "#client/model/todos/tasks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { findZib } from "../../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { CaretBadge } from "./caret_badge.ts";
@@ -34,14 +34,15 @@ export class TodoDates extends CaretBadge<TaskFields> {
 
 /** Out of the text of the line, into what the to-do holds. */
 export async function takeTodoDates(
-  { texts, writes }: HierarchyEditorTreeController,
+  outline: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
   badge: HTMLElement,
 ): Promise<void> {
+  const { texts, writes } = outline;
   badge.remove();
   texts.endTyping();
   await writes.add("addTaskFromTodoQuickEntry", async () => {
-    const zib = findZib(zibId);
+    const zib = findZib(outline, zibId);
     if (zib) await addTaskFromTodoQuickEntry(zib);
   });
 }

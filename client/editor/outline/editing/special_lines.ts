@@ -1,4 +1,3 @@
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -9,6 +8,7 @@ import { sliceItems } from "../../line/items/points.ts";
 import { lineTextOf } from "../../line/line_text.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 import type { Place } from "../notes/notes_port.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode, placeBelow, placeOf } from "../tree/editor_tree_node.ts";
 
 /** A first line below this one. With `split` it takes over what stands behind the caret. */
@@ -130,8 +130,4 @@ async function whenOpen({ moves, notes, writes }: Outline, node: EditorTreeNode,
     await writes.whenIdle();
   };
   await holdingKeys(() => writeGuarantee("openForNewLine", openAndAct));
-}
-
-function findZib({ notes }: Outline, zibId: string): ZibObject | undefined {
-  return getZibCollection(notes.knowledgeBaseId).findOne(zibId, { reactive: false });
 }

@@ -11,6 +11,7 @@ interface FocusSnapshot {
   props: FocusProps | undefined;
   /** Of the outline that the path leads into. The same path leads into every document of one pane. */
   rootId?: string;
+  knowledgeBaseId?: string;
   /** Of the document that the outline stands below, such as a list of backlinks. */
   documentId?: string;
 }
@@ -39,6 +40,7 @@ function currentFocus(): FocusSnapshot {
     path,
     props: FocusManager.getFocusProps(),
     rootId: focused?.controller.tree.rootId,
+    knowledgeBaseId: focused?.controller.notes.knowledgeBaseId,
     documentId: first?.controller.tree.rootId,
   };
 }
@@ -82,7 +84,7 @@ async function showInList(snapshot: FocusSnapshot): Promise<void> {
 }
 
 /** The step was made in a document that has been left since. Nothing changes where the user cannot see it. */
-async function showElsewhere({ path = [], props, rootId }: FocusSnapshot): Promise<void> {
+async function showElsewhere({ path = [], props, rootId, knowledgeBaseId }: FocusSnapshot): Promise<void> {
   const zibId = path.findLast(({ type }) => type === FocusContext.HierarchyEditorTreeZib)?.key;
   for (const { controller } of outlinesOnScreen) {
     const { focus, notes, sync, tree } = controller;
@@ -95,7 +97,7 @@ async function showElsewhere({ path = [], props, rootId }: FocusSnapshot): Promi
     const [node] = tree.nodesOf(zibId);
     if (node) return focus.focusOn(node, props?.anchor, props?.focus);
   }
-  const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const collection = getZibCollection(knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE);
   const [line, root] = await Promise.all([collection.findOneAsync(zibId), collection.findOneAsync(rootId)]);
   const isInRoot = root && line && (await line.isDescendantOfAsync(root));
   await (isInRoot ? line.goToZib({ documentIdOverride: rootId }) : (root ?? line)?.goToZib());

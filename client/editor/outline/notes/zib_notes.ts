@@ -77,6 +77,14 @@ export function getZibNotes(knowledgeBaseId: string): ZibNotes {
   return notes;
 }
 
+/** A note of the knowledge base that the outline shows. From memory. */
+export function findZib(
+  { notes }: { notes: Pick<NotesPort, "knowledgeBaseId"> },
+  zibId: string | undefined,
+): ZibObject | undefined {
+  return getZibCollection(notes.knowledgeBaseId).findOne(zibId, { reactive: false });
+}
+
 /** More than the largest screen holds. */
 const LINES_OF_BEGINNING = 150;
 

@@ -2,7 +2,6 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { RichTextElementKind, type ZibElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { PaneAddRightIcon, PlusIcon, RenameIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
@@ -55,7 +54,7 @@ async function renameHere(
   const line = outline.focus.editor;
   line?.focus();
   if (name === undefined) return;
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(reference._id);
+  const zib = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(reference._id);
   const alias = await writeGuarantee("nameReference", async () => zib?.getOrCreateAliasWithText([name]));
   const { aliasId: _, ...plain } = reference;
   const path = line?.core.text.findIndex(({ elementId }) => elementId === reference.elementId) ?? -1;

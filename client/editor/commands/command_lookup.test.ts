@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { getZibNotes } from "../outline/notes/zib_notes.ts";
+import { CommandLookup } from "./command_lookup.ts";
+import { usableAction } from "./slash_command_controller.ts";
+
+test("a command changes the lines of the knowledge base that the outline shows, which need not be the current one", async () => {
+  registerBuiltInPowerups([]);
+  const zib = await openOutline("doc\n  a\n  b");
+  const outline = new HierarchyEditorTreeController({
+    notes: getZibNotes(zib("doc").owner),
+    rootId: "doc",
+    focusId: [],
+  });
+  await outline.open();
+  outline.focusOnChild("doc", "b");
+  const lookup = new CommandLookup(outline);
+  await usableAction("quote", lookup)?.run(lookup);
+  expect(["a", "b"].map((id) => outline.notes.look(id, "doc").isQuote === true)).toEqual([false, true]);
+});
