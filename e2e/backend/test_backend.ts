@@ -12,6 +12,13 @@ import {
   type SyncInfoMessage,
   type TriggerSyncMessage,
 } from "#client/storage/sync/sync_protocol.ts";
+import { parseIfJson } from "#libs/shared/http_request.ts";
+import { aiAnswers } from "./ai_answers.ts";
+import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
+import { fileAnswers } from "./file_answers.ts";
+import { jobAnswers } from "./job_answers.ts";
+import { pipelineAnswers } from "./pipeline_answers.ts";
+import { sendAnswer } from "./send_answer.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
 
 /**
@@ -30,6 +37,9 @@ export interface Exchange {
   bytes: number;
 }
 
+/** Asked without a sign-in. */
+const openPaths = /^\/(user_files|data|assets)\//;
+
 export class TestBackend {
   /** Asked before each exchange. */
   trouble: (exchange: Exchange) => Trouble | undefined = () => undefined;
@@ -39,6 +49,17 @@ export class TestBackend {
   largestBatch = Number.POSITIVE_INFINITY;
   /** How many milliseconds its clock goes ahead of the devices'. */
   timeAhead = 0;
+  /** Everything that was asked, but for the exchange of documents. */
+  private readonly asked: Call[] = [];
+  private readonly replies = new Map<string, unknown>();
+  private readonly disturbances = new Map<string, Disturbance>();
+  /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
+  private readonly answers: Answers = {
+    ...aiAnswers(this),
+    ...fileAnswers(this),
+    ...jobAnswers(this),
+    ...pipelineAnswers(this),
+  };
   private readonly userIdsByToken = new Map<string, string>();
   private readonly collections = new Map<string, SyncedDocuments>();
   private readonly listeners = new Map<WebSocket, SyncInfoMessage>();
@@ -62,10 +83,38 @@ export class TestBackend {
   }
 
   /** Another device of the account gets another sign-in. */
-  addAccount(userId: string): SignIn {
+  addAccount(userId: string, user: Omit<SignIn["user"], "_id"> = {}): SignIn {
     const token = randomUUID();
     this.userIdsByToken.set(token, userId);
-    return { user: { _id: userId }, token };
+    return { user: { _id: userId, ...user }, token };
+  }
+
+  /**
+   * What a prompt, decision, procedure, job or pipeline answers from now on, or what stands under a path: a value, or a function of
+   * the call.
+   */
+  reply(name: string, reply: unknown): void {
+    this.replies.set(name, reply);
+  }
+
+  /** For the answers: what a test wants to be said under this name, or else the usual. */
+  replyTo(name: string, call: Call, usual?: unknown): unknown {
+    const reply = this.replies.has(name) ? this.replies.get(name) : usual;
+    return typeof reply === "function" ? reply(call) : reply;
+  }
+
+  /** Lets the answers to this path, prompt, job and so on go wrong, or with "*" all. Until `calm`, or so many times. */
+  disturb(name: string, disturbance: Disturbance): void {
+    this.disturbances.set(name, { ...disturbance });
+  }
+
+  calm(): void {
+    this.disturbances.clear();
+  }
+
+  /** What was asked of this path, prompt, job and so on, in order. */
+  calls(name = "*"): Call[] {
+    return this.asked.filter((call) => namesOf(call).includes(name));
   }
 
   documentsOf(owner: string, collectionName: string): SyncedDocuments {
@@ -106,20 +155,68 @@ export class TestBackend {
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     // The page has another origin.
-    response.setHeader("Access-Control-Allow-Origin", "*");
-    response.setHeader("Access-Control-Allow-Headers", "*");
-    response.setHeader("Access-Control-Expose-Headers", IDENTIFIER_HEADER);
+    for (const what of ["Origin", "Headers", "Methods"]) response.setHeader(`Access-Control-Allow-${what}`, "*");
+    response.setHeader("Access-Control-Expose-Headers", "*");
     response.setHeader(IDENTIFIER_HEADER, SERVER_IDENTIFIER);
     if (request.method === "OPTIONS") return void response.end();
+    const { pathname: path, searchParams: query } = new URL(request.url!, this.url);
     const token = String(request.headers["x-auth-token"]);
     const userId = this.userIdsByToken.get(token);
-    if (!userId) return send(response, 401, { message: "Unknown token" });
+    if (!userId && !openPaths.test(path))
+      return sendAnswer(response, { refuse: "UNAUTHORIZED", message: "Unknown token" });
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
-    const body = JSON.parse(String(Buffer.concat(chunks)) || "{}");
-    if (request.url === SYNC_PATH) this.sync(token, body, response);
-    else if (request.url === COUNT_NOTES_PATH) this.count(body.knowledgeBaseId, response);
-    else send(response, 404, { message: "Not found" });
+    const bytes = Buffer.concat(chunks);
+    const body = parseIfJson(String(bytes) || "{}") as any;
+    if (path === SYNC_PATH) return this.sync(token, body, response);
+    if (path === COUNT_NOTES_PATH) return this.count(body.knowledgeBaseId, response);
+
+    const method = request.method!;
+    const { entry, params } = this.findAnswer(method, path);
+    const call: Call = {
+      method,
+      path,
+      params,
+      query,
+      userId,
+      headers: request.headers,
+      body,
+      bytes,
+      cameAt: Date.now(),
+    };
+    this.asked.push(call);
+    response.on("close", () => {
+      call.endedAt = Date.now();
+      call.wasLeft = !response.writableFinished;
+    });
+    const disturbance = this.takeDisturbance(call);
+    const answer: Answer = await entry(call);
+    if (!response.destroyed) await sendAnswer(response, answer, disturbance);
+  }
+
+  private findAnswer(method: string, path: string): { entry: Answers[string]; params: Record<string, string> } {
+    for (const [pattern, entry] of Object.entries(this.answers)) {
+      const [, ofMethod = "POST", ofPath] = /^(?:(\w+) )?(.*)$/.exec(pattern)!;
+      const source = ofPath.replace(/:(\w+)/g, "(?<$1>[^/]+)").replace("*", "(?<rest>.+)");
+      const match = method === ofMethod && new RegExp(`^${source}$`).exec(path);
+      if (match) return { entry, params: { ...match.groups } };
+    }
+    return { entry: (call) => this.answerByTest(call), params: {} };
+  }
+
+  /** What only a test knows to answer. */
+  private answerByTest(call: Call): Answer {
+    const body = this.replyTo(call.path, call);
+    return body === undefined ? { refuse: "NOT_FOUND" } : { body };
+  }
+
+  private takeDisturbance(call: Call): Disturbance | undefined {
+    for (const name of namesOf(call)) {
+      const disturbance = this.disturbances.get(name);
+      if (!disturbance) continue;
+      if (disturbance.times !== undefined && --disturbance.times <= 0) this.disturbances.delete(name);
+      return disturbance;
+    }
   }
 
   private count(owner: string, response: ServerResponse): void {
@@ -155,4 +252,11 @@ export class TestBackend {
 function send(response: ServerResponse, status: number, body: object): void {
   response.writeHead(status, { "content-type": "application/json" });
   response.end(JSON.stringify(body));
+}
+
+/** Under which names a test can speak of the call, the narrowest first. */
+function namesOf({ params, body, path }: Call): string[] {
+  return [params.name, body?.name, body?.longPollingJob, params.pipeline, path, "*"].filter(
+    (name) => name !== undefined,
+  );
 }

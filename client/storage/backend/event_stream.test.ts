@@ -38,18 +38,18 @@ test("an answer is read wherever the network cuts it into pieces", async () => {
 });
 
 test.each<[string, (response: ServerResponse) => void, object]>([
-  ["ends too early", (response) => open(response).end('data: {"t":"text"}\n\n'), { code: "server-error" }],
-  ["ends within an event", (response) => open(response).end('data: {"t":"done"}\n'), { code: "server-error" }],
-  ["is no JSON", (response) => open(response).end("data: {\n\n"), { code: "server-error" }],
+  ["ends too early", (response) => open(response).end('data: {"t":"text"}\n\n'), { code: "ERR_STREAM" }],
+  ["ends within an event", (response) => open(response).end('data: {"t":"done"}\n'), { code: "ERR_STREAM" }],
+  ["is no JSON", (response) => open(response).end("data: {\n\n"), { code: "ERR_STREAM" }],
   [
     "is a page",
     (response) => response.writeHead(200, { "content-type": "text/html" }).end("<p>"),
-    { code: "server-error" },
+    { code: "ERR_STREAM" },
   ],
   [
     "breaks off",
     (response) => open(response).write(": ping\n\n", () => setTimeout(() => response.destroy(), 20)),
-    { code: "server-error" },
+    { code: "ERR_STREAM" },
   ],
   [
     "tells of a failure",

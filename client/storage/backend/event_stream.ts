@@ -21,12 +21,14 @@ export interface StreamCall {
   failureOf?(response: Response): Promise<unknown>;
 }
 
+/** The answer came, but not all of it, or something else came in its place. */
+export const BROKEN_STREAM = "ERR_STREAM";
 /** The backend gives a sign of life every 15 seconds. */
 const LONGEST_SILENCE_MS = 60_000;
 
 /**
  * Asks the backend and takes its answer while it grows. Resolves with the event "done": only that makes an answer whole. A stream
- * that ends without it fails as `DomainError` with the code "server-error", without network "ERR_NETWORK", and after a minute of
+ * that ends without it fails as `DomainError` with the code `BROKEN_STREAM`, without network "ERR_NETWORK", and after a minute of
  * silence "ECONNABORTED".
  */
 export async function readEventStream(path: string, call: StreamCall): Promise<StreamEvent> {
@@ -65,7 +67,7 @@ async function readAnswer(url: string, call: StreamCall): Promise<StreamEvent> {
     const reader = response.body!.getReader();
     const read = () => {
       waitForBytes();
-      return reader.read().catch(failAs(onlineFlag.triggered ? "server-error" : "ERR_NETWORK"));
+      return reader.read().catch(failAs(onlineFlag.triggered ? BROKEN_STREAM : "ERR_NETWORK"));
     };
     for await (const events of eventBatches(read)) {
       const end = events.find(({ t }) => t === "done" || t === "failed");
@@ -126,4 +128,4 @@ async function refusalOf(response: Response): Promise<DomainError> {
   return error;
 }
 
-const broken = (message: string) => new DomainError(500, "server-error", message);
+const broken = (message: string) => new DomainError(500, BROKEN_STREAM, message);

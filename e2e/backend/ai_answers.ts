@@ -1,0 +1,61 @@
+import { type Answers, type Call, textEvents } from "./answers.ts";
+import type { TestBackend } from "./test_backend.ts";
+
+/** What prompts write when a test says nothing else. Each feature adds its own. */
+const textsByPrompt: Record<string, unknown> = {
+  explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",
+  grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
+  grade_image_occlusion_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",
+  latex_completion: "x^2",
+  latex_fix_invalid: "x^2",
+  quick_classify_is_question_answer_pairs: "NO",
+};
+
+const answersByDecision: Record<string, unknown> = {
+  compare_queue_answer: {
+    assessment: { choice: "COMPLETE" },
+    core: { choice: "present" },
+    details: { choice: "none" },
+  },
+  queue_answer_or_question: {
+    assessment: { choice: "COMPLETE" },
+    core: { choice: "present" },
+    details: { choice: "none" },
+    asking_question: { noul: 0 },
+    gave_up: { noul: 0 },
+    wants_hint: { noul: 0 },
+  },
+  queue_back_of_card_speech: { intent: { choice: "next" } },
+};
+
+const resultsByProcedure: Record<string, unknown> = {
+  getYoutubeTranscript: { transcript: [{ start: 0, end: 4, text: "A cell has a membrane." }] },
+};
+
+export function aiAnswers(backend: TestBackend): Answers {
+  const textOf = (name: string, call: Call) => backend.replyTo(name, call, textsByPrompt[name]) as string | undefined;
+  return {
+    "/ai/prompts/:name"(call) {
+      const text = textOf(call.params.name, call);
+      return text === undefined ? { refuse: "invalid-params" } : { events: textEvents(text) };
+    },
+    "/ai/decisions/:name"(call) {
+      const answers = backend.replyTo(call.params.name, call, answersByDecision[call.params.name]);
+      return answers === undefined ? { refuse: "invalid-params" } : { body: { answers } };
+    },
+    "/ai/bulk_run"(call) {
+      const results = call.body.calls.map(({ id, promptName, args }: Record<string, any>) => {
+        const response = textOf(promptName, { ...call, body: { args } });
+        if (response !== undefined) return { id, response, usage: { model: "stand-in" }, costInMillicents: 1 };
+        return { id, error: { type: "invalid-params", error: promptName } };
+      });
+      return { body: { results } };
+    },
+    "/ai/clear_disabled_ai_features_cache": () => ({ body: {} }),
+    "/rpc_call/run"(call) {
+      const result = backend.replyTo(call.body.name, call, resultsByProcedure[call.body.name]);
+      if (result === undefined) return { refuse: "VALIDATION_ERROR" };
+      return { body: result, status: (result as { jobId?: string }).jobId ? 202 : 200 };
+    },
+  };
+}

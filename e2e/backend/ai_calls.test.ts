@@ -1,0 +1,127 @@
+import "fake-indexeddb/auto";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { Disturbance } from "./answers.ts";
+import { openDevice } from "./device.ts";
+import type { RunStep } from "./pipeline_answers.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let server: TestServer;
+let backend: TestBackend;
+let device: Awaited<ReturnType<typeof openDevice>>;
+let runAIPromptCallAsync: typeof import("#client/ai_calls/calls/prompt_runner.ts").runAIPromptCallAsync;
+let PromptPipelineRunConnection: typeof import("#client/ai_calls/runs/run_connection.ts").PromptPipelineRunConnection;
+beforeAll(async () => {
+  [server, backend] = [await TestServer.start(), await TestBackend.start()];
+  device = await openDevice(server, backend);
+  ({ runAIPromptCallAsync } = await import("#client/ai_calls/calls/prompt_runner.ts"));
+  ({ PromptPipelineRunConnection } = await import("#client/ai_calls/runs/run_connection.ts"));
+});
+afterAll(async () => {
+  device?.kill();
+  await backend?.stop();
+  await server?.stop();
+});
+afterEach(() => {
+  backend.calm();
+  vi.restoreAllMocks();
+});
+
+/** Time limits and waits pass a hundred times as fast. */
+function hurry(): void {
+  const { setTimeout } = globalThis;
+  const sooner = (run: () => void, milliseconds = 0, ...args: []) =>
+    setTimeout(run, milliseconds >= 500 ? milliseconds / 100 : milliseconds, ...args);
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(sooner as typeof setTimeout);
+}
+
+const prompt = { promptName: "grade_answer", promptVersion: 1, args: { question: "?" }, about: [] };
+
+test("a prompt's text grows, and comes whole with what the backend tells of it", async () => {
+  backend.reply("grade_answer", "The nucleus holds\nthe DNA. ");
+  const outputs: string[] = [];
+  const reply = await runAIPromptCallAsync({ ...prompt, onMessage: ({ output }) => outputs.push(output) });
+  expect(reply).toMatchObject({ output: "The nucleus holds\nthe DNA. ", wasCut: false, fromCache: false });
+  expect(outputs.length).toBeGreaterThan(2);
+  expect(outputs.every((output, n) => output.startsWith(outputs[n - 1] ?? ""))).toBe(true);
+  expect(backend.calls("grade_answer").at(-1)?.body).toMatchObject({ args: { question: "?" }, modelType: "default" });
+});
+
+test.each<[string, Disturbance, string, number]>([
+  ["ends without a word that it is whole", { kind: "end", how: "clean", after: 1 }, "server-error", 1],
+  ["ends within an event", { kind: "end", how: "inside", after: 1 }, "server-error", 1],
+  ["breaks off before the first word", { kind: "end", how: "broken", after: 0 }, "server-error", 3],
+  ["stops coming", { kind: "silent", after: 1 }, "timed-out", 1],
+  ["is a page of the network", { kind: "nonsense", what: "html" }, "server-error", 3],
+  ["comes from a proxy", { kind: "stranger" }, "server-error", 3],
+  ["is refused", { kind: "refuse", code: "rate-limited" }, "rate-limited", 1],
+  ["is refused in its midst", { kind: "refuse", code: "out-of-ai-credits", after: 1 }, "out-of-ai-credits", 1],
+])("an answer that %s is told once and fails the call", async (_, disturbance, type, attempts) => {
+  hurry();
+  backend.disturb("grade_answer", disturbance);
+  const before = backend.calls("grade_answer").length;
+  const tell = vi.fn();
+  await expect(runAIPromptCallAsync({ ...prompt, errorHandlers: { [type]: tell } })).rejects.toMatchObject({ type });
+  expect(tell).toHaveBeenCalledTimes(1);
+  expect(backend.calls("grade_answer").length - before).toBe(attempts);
+});
+
+test("an answer that ended at the model's limit says so", async () => {
+  backend.disturb("grade_answer", { kind: "capped" });
+  expect(await runAIPromptCallAsync(prompt)).toMatchObject({ wasCut: true });
+});
+
+test("aborting tells nobody but the backend", async () => {
+  backend.disturb("grade_answer", { kind: "slow", ms: 50 });
+  const [controller, tell] = [new AbortController(), vi.fn()];
+  const reason = new Error("closed");
+  const call = runAIPromptCallAsync({
+    ...prompt,
+    signal: controller.signal,
+    errorHandlers: { unknown: tell, "server-error": tell },
+    onErrorHandled: tell,
+    onMessage: () => controller.abort(reason),
+  });
+  await expect(call).rejects.toBe(reason);
+  await vi.waitFor(() => expect(backend.calls("grade_answer").at(-1)?.wasLeft).toBe(true));
+  expect(tell).not.toHaveBeenCalled();
+});
+
+const written = "The nucleus holds the DNA of the cell, and a membrane lies around it.";
+const steps = [...written].map((text): RunStep => [{ op: "append", path: ["draft"], text }]);
+
+test("a run's output is right at every moment, wherever lines break and however often it is interrupted", async () => {
+  hurry();
+  backend.reply("ai-flashcards", steps.toSpliced(40, 0, "interrupt").toSpliced(20, 0, "interrupt"));
+  backend.reply("present", { ops: [{ op: "set", path: ["requested"], value: 1 }], value: "yes" });
+  const before = backend.calls("/prompt_pipelines/ai-flashcards/runs").length;
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const drafts: string[] = [];
+  run.store.subscribe(() => drafts.push((run.store.output as { draft?: string })?.draft ?? ""));
+  for (const [n, how] of (["clean", "inside", "broken"] as const).entries()) {
+    setTimeout(() => backend.disturb("ai-flashcards", { kind: "end", how, after: 3, times: 1 }), 100 * (n + 1));
+  }
+  run.start();
+  expect(await run.runTrigger("present", {})).toBe("yes");
+  while (run.store.status !== "done") {
+    await vi.waitFor(() => expect(run.store.status).not.toBe("running"));
+    if (run.store.status === "failed") await run.continueInterrupted("auto");
+  }
+  expect(run.store.output).toEqual({ draft: written, requested: 1 });
+  expect(drafts.filter((draft) => !written.startsWith(draft))).toEqual([]);
+  expect(backend.calls("/prompt_pipelines/ai-flashcards/runs").length).toBe(before + 1);
+  run.stop();
+});
+
+test("whoever waits for a run hears of its failure, and an abort ends it at the backend", async () => {
+  backend.reply("ai-flashcards", steps);
+  backend.disturb("ai-flashcards", { kind: "refuse", code: "out-of-ai-credits", times: 1 });
+  const failed = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  await expect(failed.runUntilDone()).rejects.toMatchObject({ type: "out-of-ai-credits" });
+
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const end = expect(run.runUntilDone()).rejects.toMatchObject({ name: "AbortError" });
+  await run.cancel();
+  await end;
+  expect(backend.calls("/prompt_pipelines/ai-flashcards/cancel").at(-1)?.body).toEqual({ runId: run.store.runId });
+});
