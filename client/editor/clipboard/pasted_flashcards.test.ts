@@ -18,10 +18,14 @@ test("AI gets the start of a paste, never of a private one, and only its answer 
   const { checkIfPastedTextIsFlashcards } = await import("./pasted_flashcards.ts");
   const asked: { text: string; answer(output: string): void }[] = [];
   provide(lineAi, {
-    ...lineAi(),
     enableAIFeatures: () => true,
     runPrompt: ({ args }) =>
-      new Promise((resolve) => asked.push({ text: args.text, answer: (output) => resolve({ output }) })),
+      new Promise((resolve) =>
+        asked.push({
+          text: String(args.text),
+          answer: (output) => resolve({ output, wasCut: false, fromCache: false }),
+        }),
+      ),
   });
   const [open, secret] = [await createZib(), await createZib()];
   await secret.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);

@@ -10,11 +10,12 @@ export async function checkIfPastedTextIsFlashcards(text: string, zibId: string)
   const paste = ++lastPaste;
   // What was found for an earlier paste says nothing about this one.
   FastSession.showQuestionAnswerPairsTooltip.set(false);
-  if (!mayAskAi("PastedFlashcards", zibId)) return;
+  if (!mayAskAi(lineAi(), zibId)) return;
   const answer = await lineAi().runPrompt({
     promptName: "quick_classify_is_question_answer_pairs",
     promptVersion: 1,
     args: { text: text.slice(0, SENT_CHARACTERS) },
+    zibId,
   });
   if (answer && paste === lastPaste) FastSession.showQuestionAnswerPairsTooltip.set(answer.output.includes("YES"));
 }

@@ -12,6 +12,7 @@ import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { lineAi } from "../line/needs.ts";
 import { formulaElement } from "./latex_clozes.ts";
 
 type Formula = LatexElement & { elementId: string };
@@ -79,7 +80,8 @@ async function showPopupFor(line: LineEditor, elementId: string): Promise<void> 
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),
-    surroundings: mayAskAi("Latex", line.inputs.contextZibId) ? surroundingsOf(line, pathOf()) : undefined,
+    surroundings: mayAskAi(lineAi(), line.inputs.contextZibId) ? surroundingsOf(line, pathOf()) : undefined,
+    zibId: line.inputs.contextZibId,
     change,
     moveOutOfTextPopup: leave,
   });

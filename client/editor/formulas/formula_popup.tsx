@@ -1,4 +1,4 @@
-import { createRef, type ReactElement, type RefObject, useEffect, useState } from "react";
+import { createRef, type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
@@ -26,6 +26,7 @@ interface FormulaPopupOptions {
   otherClozeIds: readonly string[];
   /** Only where AI may be asked. */
   surroundings?: Omit<FormulaInText, "currentExpressionText">;
+  zibId: string | undefined;
   change(attributes: Partial<LatexElement>): void;
   /** The caret goes on in the line: before the formula, or behind it. An empty formula goes. */
   moveOutOfTextPopup(direction: 1 | -1): void;
@@ -52,14 +53,23 @@ export async function showFormulaPopup(options: FormulaPopupOptions): Promise<vo
 }
 
 function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEditor | null> }): ReactElement {
-  const { anchor, formula, editor, otherClozeIds, surroundings, change, moveOutOfTextPopup: leave } = props;
+  const { anchor, formula, editor, otherClozeIds, surroundings, zibId, change, moveOutOfTextPopup: leave } = props;
   const [text, setText] = useState(formula.text);
+  /** Keys that were held back come before the next render. */
+  const latestText = useRef(text);
   const [block, setBlock] = useState(formula.block ?? false);
   const [proposal, setProposal] = useState<{ forText: string; source: string | null }>();
   const suggestion = proposal?.forText === text && proposal.source !== text ? proposal.source : undefined;
   const problem = useProblem(text, block);
+  const closing = useRef(new AbortController());
+  useEffect(() => {
+    const controller = new AbortController();
+    closing.current = controller;
+    return () => controller.abort();
+  }, []);
 
   const write = (source: string) => {
+    latestText.current = source;
     setText(source);
     change(readSource(source));
     if (source.endsWith("$$")) leave(1);
@@ -80,8 +90,10 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     void recordUsage("addLatexCloze");
   };
   const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
-    if (surroundings)
-      setProposal({ forText: text, source: await ask({ ...surroundings, currentExpressionText: text }, true) });
+    if (!surroundings || !zibId) return;
+    const call = { zibId, tellsOfOutage: true, signal: closing.current.signal };
+    const forText = latestText.current;
+    setProposal({ forText, source: await ask({ ...surroundings, currentExpressionText: forText }, call) });
   };
   const pressTab = () => {
     if (!suggestion) return askAi(completeLatex__MAKES_AI_CALL__);

@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
-import { lineAi } from "../line/needs.ts";
+import { type LinePrompt, lineAi } from "../line/needs.ts";
 
 /** A formula with what stands around it. */
 export type FormulaInText = {
@@ -11,28 +11,35 @@ export type FormulaInText = {
   afterExpression: string;
 };
 
-export async function fixInvalidLatex__MAKES_AI_CALL__(
-  args: FormulaInText,
-  tellsOfOutage: boolean,
-): Promise<string | null> {
-  const answer = await lineAi().runPrompt({ promptName: "latex_fix_invalid", promptVersion: 1, args, tellsOfOutage });
+/** Where the formula stands, and whether somebody waits for the answer. */
+export type FormulaCall = Pick<LinePrompt, "zibId" | "tellsOfOutage" | "signal">;
+
+export async function fixInvalidLatex__MAKES_AI_CALL__(args: FormulaInText, call: FormulaCall): Promise<string | null> {
+  const answer = await lineAi().runPrompt({ ...call, promptName: "latex_fix_invalid", promptVersion: 1, args });
   return answer ? cleanAiLatexAnswer(answer.output) : null;
 }
 
 /** Answers the whole formula. One that was cut short is used as long as it can be read. */
-export async function completeLatex__MAKES_AI_CALL__(args: FormulaInText, pressedTab: boolean): Promise<string | null> {
-  const call = { promptName: "latex_completion", aiCallId: crypto.randomUUID() };
-  const answer = await lineAi().runPrompt({ ...call, promptVersion: 2, args, tellsOfOutage: pressedTab });
+export async function completeLatex__MAKES_AI_CALL__(args: FormulaInText, call: FormulaCall): Promise<string | null> {
+  const prompt = { promptName: "latex_completion", aiCallId: crypto.randomUUID() };
+  const answer = await lineAi().runPrompt({ ...call, ...prompt, promptVersion: 2, args });
   if (!answer) return null;
-  const { output, finishReason = "", model = "unknown", contentCount, reasoningCount, fromCache } = answer;
+  const { output, wasCut, fromCache, usage } = answer;
   const suggestion = await cleanAiLatexAnswer(output);
-  if (["MAX_TOKENS", "max_tokens", "length"].includes(finishReason)) {
+  if (wasCut) {
+    const { finishReason = "", model = "unknown", completion_tokens: tokens } = usage ?? {};
     const completionOutcome = suggestion === null ? "discarded" : suggestion ? "valid-expression" : "empty-expression";
     const sizes = { outputChars: output.length, suggestionChars: suggestion?.length ?? 0 };
     reportErrorToSentry("LaTeX completion reached output cap", {
       level: "warning",
-      tags: { ...call, finishReason, model, completionOutcome },
-      extra: { ...sizes, contentCount, reasoningCount, fromCache, pressedTab },
+      tags: { ...prompt, finishReason, model, completionOutcome },
+      extra: {
+        ...sizes,
+        contentCount: tokens?.content,
+        reasoningCount: tokens?.reasoning,
+        fromCache,
+        pressedTab: call.tellsOfOutage,
+      },
     });
   }
   return suggestion;

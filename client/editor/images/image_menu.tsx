@@ -19,6 +19,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
+import { imageReading } from "../line/needs.ts";
 import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent } from "./image_element.ts";
@@ -61,7 +62,7 @@ function changesOf(image: LineImage): MenuEntry[] {
     document.execCommand("cut");
   };
   return [
-    ...(zibId && mayAskAi("ImageToText", zibId) ? [conversion] : []),
+    ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({
       label: translate(label),

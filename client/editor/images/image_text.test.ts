@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { richTextParser } from "#client/model/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { type LineText, lineAi, lineTexts } from "../line/needs.ts";
+import { imageReading, type LineText, lineTexts } from "../line/needs.ts";
 import { convertImagesToText } from "./image_text.ts";
 
 test("an image gives way to its text wherever it stands by then, and one that cannot be read stays", async () => {
@@ -15,8 +15,8 @@ test("an image gives way to its text wherever it stands by then, and one that ca
   };
   provide(lineTexts, { read: () => line, write, triggerExternalTextUpdateVersion() {} });
   provide(richTextParser, { load: async () => ({ parseText: async (text) => [text], textsOfHTML: (html) => [html] }) });
-  provide(lineAi, {
-    ...lineAi(),
+  provide(imageReading, {
+    enableAIFeatures: () => true,
     async readImage(address) {
       if (address === first.url) throw new Error("unreadable");
       line = { ...line, key: ["typed meanwhile", ...line.key] };

@@ -6,7 +6,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
-import { lineAi } from "../line/needs.ts";
+import { imageReading } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 
 /** What AI reads in the images, as one text. */
@@ -40,7 +40,7 @@ async function readImages(urls: readonly string[], take: (url: string, text: Ric
         : translate("Converting image to text...");
     toast.info(progress, { id, autoClose: false });
     try {
-      const html = await lineAi().readImage(hostAddressOfFile(url));
+      const html = await imageReading().readImage(hostAddressOfFile(url));
       const text = html ? await asyncParseFromHTML(html) : [];
       toast.dismiss(id);
       if (text.length > 0) await take(url, text);

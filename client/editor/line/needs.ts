@@ -1,3 +1,4 @@
+import type { PromptCall, PromptReply } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -39,25 +40,31 @@ export type ItemDrawings = { [Kind in RichTextElementKind]?: DrawItem<Extract<Ri
 /** Draws references, images, formulas and the like inside a line. Kinds that nobody draws show a plain stand-in. */
 export const itemDrawings = service<ItemDrawings>("itemDrawings", {});
 
-export interface PromptCall {
-  promptName: string;
-  promptVersion: number;
-  args: Record<string, string>;
-  aiCallId?: string;
+/** What a line lets AI do. None of it is offered while it is off, or where nobody does it. */
+interface LineAi {
+  enableAIFeatures(): boolean;
+}
+
+export interface LinePrompt extends Pick<PromptCall, "promptName" | "promptVersion" | "args" | "aiCallId" | "signal"> {
+  /** The line from which the texts come. */
+  zibId: string;
   /** The user waits for it, and is told when the provider cannot be reached. Other failures are never told. */
   tellsOfOutage?: boolean;
 }
 
-export interface PromptAnswer {
-  output: string;
-  finishReason?: string;
-  model?: string;
-  fromCache?: boolean;
-  contentCount?: number;
-  reasoningCount?: number;
-}
+export const lineAi = service<
+  LineAi & {
+    /** Nothing when the call has failed. */
+    runPrompt(call: LinePrompt): Promise<PromptReply | undefined>;
+  }
+>("lineAi", { enableAIFeatures: () => false, runPrompt: async () => undefined });
 
-export type LineAiFeature = "ImageToText" | "Latex" | "PastedFlashcards" | "AskAboutSelection";
+export const imageReading = service<
+  LineAi & {
+    /** What stands in the image, as HTML. Nothing when it has no text. */
+    readImage(address: string): Promise<string | undefined>;
+  }
+>("imageReading", { enableAIFeatures: () => false, readImage: async () => undefined });
 
 /** Selected words as Markdown, alone and in their line. */
 export interface SelectedText {
@@ -66,18 +73,9 @@ export interface SelectedText {
   offset: { start: number; end: number };
 }
 
-/** What AI does in a line. Nothing of it is offered while the feature is off. */
-export const lineAi = service<{
-  enableAIFeatures(feature: LineAiFeature): boolean;
-  /** Nothing when the call has failed. */
-  runPrompt(call: PromptCall): Promise<PromptAnswer | undefined>;
-  /** What stands in the image, as HTML. Nothing when it has no text. */
-  readImage(address: string): Promise<string | undefined>;
-  /** Opens a talk about the words. They may be read again whenever it needs them. */
-  askAboutSelection(zibId: string, readSelection: () => SelectedText | undefined): void;
-}>("lineAi", {
-  enableAIFeatures: () => false,
-  runPrompt: async () => undefined,
-  readImage: async () => undefined,
-  askAboutSelection() {},
-});
+export const selectionTalks = service<
+  LineAi & {
+    /** Opens a talk about the words. They may be read again whenever it needs them. */
+    askAboutSelection(zibId: string, readSelection: () => SelectedText | undefined): void;
+  }
+>("selectionTalks", { enableAIFeatures: () => false, askAboutSelection() {} });

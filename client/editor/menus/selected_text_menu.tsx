@@ -14,7 +14,7 @@ import { keyHintOf } from "../keys/key_bindings.ts";
 import { mayAskAi } from "../line/ai_consent.ts";
 import { marksOnTextItem } from "../line/items/items.ts";
 import type { LineEditor } from "../line/line_editor.ts";
-import { lineAi } from "../line/needs.ts";
+import { selectionTalks } from "../line/needs.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 
 let root: Root | undefined;
@@ -104,12 +104,12 @@ function SelectedTextMenu(props: {
             tooltipPlacement="top"
             onClick={() => setHasColors(!hasColors)}
           />
-          {mayAskAi("AskAboutSelection", contextZibId) && (
+          {mayAskAi(selectionTalks(), contextZibId) && (
             <IconButton
               icon={SparklesOneIcon}
               label={translate("Ask AI")}
               tooltipPlacement="top"
-              onClick={() => lineAi().askAboutSelection(contextZibId!, () => line.commands.readSelection())}
+              onClick={() => selectionTalks().askAboutSelection(contextZibId!, () => line.commands.readSelection())}
             />
           )}
         </div>

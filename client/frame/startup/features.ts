@@ -1,6 +1,10 @@
+import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
+
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
  * folder. It runs before the first screen, so what a feature needs for its work loads when that is asked for. Tests call it
  * without a page.
  */
-export function provideFeatures(): void {}
+export function provideFeatures(): void {
+  provideLineAi();
+}

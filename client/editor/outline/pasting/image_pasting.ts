@@ -8,6 +8,7 @@ import { convertImagesToText } from "../../images/image_text.ts";
 import { mayAskAi } from "../../line/ai_consent.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
+import { imageReading } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -49,7 +50,7 @@ export async function pasteImages(
 
 function offerText({ line, zibId }: KeptPlace, urls: readonly string[]): void {
   const caret = line.isDisposed ? undefined : line.view.getAccurateNativeSelectionBoundingRect("focus");
-  if (!caret || !mayAskAi("ImageToText", zibId)) return;
+  if (!caret || !mayAskAi(imageReading(), zibId)) return;
   const count = urls.length;
   const label =
     count > 1 ? translate("AI Convert to Text ({{count}} images)", { count }) : translate("AI Convert to Text");

@@ -7,6 +7,7 @@ import { mayAskAi } from "../../line/ai_consent.ts";
 import { hideAtCaret, showAtCaret } from "../../line/caret_popup.tsx";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
+import { imageReading } from "../../line/needs.ts";
 import { findReferencedZib } from "../../references/open_note.ts";
 
 interface PasteChoiceOptions {
@@ -24,7 +25,7 @@ export function showPasteChoice({ anchor, zibId, line, turnIntoPortal, close }: 
   const choices = [
     { id: "portal", label: translate("Portal"), artwork: PortalOneIcon, shortcut: "Tab", run: turnIntoPortal },
   ];
-  if (isRichTextImageItem(image) && mayAskAi("ImageToText", zibId)) {
+  if (isRichTextImageItem(image) && mayAskAi(imageReading(), zibId)) {
     const run = async () => {
       close();
       const place = new KeptPlace(line, line.inputs.contextZibId!);

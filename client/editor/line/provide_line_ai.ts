@@ -1,0 +1,20 @@
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { enableAIFeatures } from "#client/settings/ai_features.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { provide } from "#libs/shared/service.ts";
+import { lineAi } from "./needs.ts";
+
+/** Lets lines ask prompts of the backend. */
+export function provideLineAi(): void {
+  provide(lineAi, {
+    enableAIFeatures: () => enableAIFeatures(),
+    async runPrompt({ zibId, tellsOfOutage, ...call }) {
+      const { runAIPromptCallAsync } = await import("#client/ai_calls/calls/prompt_runner.ts");
+      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+      if (!zib) return undefined;
+      const errorHandlers = { ...silentAiErrors, "provider-unavailable": tellsOfOutage ? ("message" as const) : null };
+      return runAIPromptCallAsync({ ...call, about: [zib], errorHandlers }).catch(() => undefined);
+    },
+  });
+}

@@ -1,0 +1,37 @@
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { press } from "../press.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+  await press(page, "Control+n");
+  await press(page, "circles", "Enter");
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+afterEach(() => backend.calm());
+
+const popup = () => page.getByRole("dialog", { name: "Formula" });
+
+test("Tab completes the formula that is being written, and tells what it stands in", async () => {
+  backend.reply("latex_completion", "$\\pi r^2$");
+  await press(page, "The area is $$", "\\pi", "Tab");
+  await popup().getByText("\\pi r^2").waitFor();
+  await press(page, "Tab", "Enter");
+  await page.locator("main .outline-line .katex", { hasText: "πr2" }).waitFor();
+  expect(backend.calls("latex_completion")[0].body.args).toEqual({
+    context: "circles",
+    beforeExpression: "The area is ",
+    currentExpressionText: "\\pi",
+    afterExpression: "",
+  });
+});
