@@ -19,7 +19,7 @@ export function openKeyboardShortcuts(): void {
   setPopupContent(<KeyboardShortcuts />, { title: translate("Keyboard Shortcuts"), size: "lg", className: "h-full" });
 }
 
-function KeyboardShortcuts(): ReactElement {
+export function KeyboardShortcuts(): ReactElement {
   const [query, setQuery] = useState("");
   const groups = useReactive(() => findShortcuts(query), [query], "KeyboardShortcuts");
   const fixed = Object.values(fixedShortcuts).filter(({ name, keys }) => fits(query, translate(name), keys[0]));

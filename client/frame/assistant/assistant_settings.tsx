@@ -19,7 +19,7 @@ export function openAssistantSettings(): void {
 }
 
 /** Whether assistants on this computer may use the notes, and what they need to reach them. */
-function AssistantSettings(): ReactElement | null {
+export function AssistantSettings(): ReactElement | null {
   const [settings, setSettings] = useState<KessaroMcpSettings>();
   useEffect(() => void ipcGetKessaroMcpSettings().then(setSettings), []);
   if (!settings) return null;

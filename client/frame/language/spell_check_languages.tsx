@@ -16,7 +16,7 @@ export function openSpellCheckLanguages(): void {
 }
 
 /** The browser checks the spelling, and fetches a dictionary for each chosen language. */
-function SpellCheckLanguages(): ReactElement {
+export function SpellCheckLanguages(): ReactElement {
   const [languages, setLanguages] = useState<Language[]>();
   const [selected, setSelected] = useState<string[]>([]);
   const [hasFailed, setFailed] = useState(false);

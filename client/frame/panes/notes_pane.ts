@@ -6,7 +6,7 @@ import type { PaneLayout } from "./pane_layout.ts";
 
 /* A source, such as a PDF file or a drawing, has its notes in a pane beside it. One command opens and closes that. */
 
-const openEditorForSourcesOnSide = createSetting<"left" | "right">({
+export const openEditorForSourcesOnSide = createSetting<"left" | "right">({
   key: "openEditorForSourcesOnSide",
   syncType: SettingSyncType.Sync,
 });

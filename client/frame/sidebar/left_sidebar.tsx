@@ -1,51 +1,29 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
-import { searchFor } from "#client/finder/lazy_screens.ts";
-import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
-import { useQueueCount } from "#client/queue/queue_count.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { editingSettings } from "#client/settings/editing_settings.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import {
-  CalendarAltIcon,
-  ChevronUpIcon,
-  LayersIcon,
-  NotesIcon,
-  PanelLeftIcon,
-  PlusIcon,
-  SidebarSearchIcon,
-  SquareCheckIcon,
-} from "#client/ui/icons/icons.ts";
+import { ChevronUpIcon, PanelLeftIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu, onOpenCreateMenu } from "../documents/create_menu.ts";
-import { findZib, openToday, startDocument } from "../documents/documents.ts";
-import { router } from "../routes/page_router.ts";
+import { startDocument } from "../documents/documents.ts";
 import { keepFocus } from "../screen/keep_focus.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
-import { panes } from "../tabs/window_tabs.ts";
-import { useHasTodos } from "../todos/todo_lists.ts";
 import { DocumentList } from "./document_list.tsx";
 import { KnowledgeBaseButton } from "./knowledge_base_button.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
+import { SidebarLinks } from "./sidebar_links.tsx";
 import { SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 import { useFileDrop } from "./use_file_drop.ts";
 
 /** The way around: what is always there, the pinned documents, and the tree of all. */
 export function LeftSidebar(): ReactElement {
-  const searchKeys = useKeyHint("OpenDocument");
   const newDocumentKeys = useKeyHint("AddDocument");
   const width = leftSidebarWidth.useValue();
-  const { due, toGoal } = useQueueCount();
-  const routeName = useReactive(() => router.current().name, [], "routeName");
-  const isToday = useReactive(showsToday, [], "showsToday");
-  const hasCards = editingSettings.enableFlashcardFeatures.useHook();
-  const hasTodos = useHasTodos();
   const fileDrop = useFileDrop();
   const createButton = useRef<HTMLButtonElement>(null);
   useEffect(
@@ -73,44 +51,7 @@ export function LeftSidebar(): ReactElement {
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">
-        <SidebarRow
-          icon={SidebarSearchIcon}
-          label={translate("Search")}
-          shortcut={searchKeys}
-          onClick={() => searchFor()}
-        />
-        <SidebarRow
-          icon={CalendarAltIcon}
-          label={translate("Today")}
-          isCurrent={isToday}
-          onClick={() => void openToday()}
-        />
-        {hasCards && (
-          <SidebarRow
-            icon={LayersIcon}
-            label={translate("Flashcards")}
-            count={toGoal}
-            countHint={
-              due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })
-            }
-            isCurrent={routeName?.startsWith("Flashcards")}
-            onClick={() => router.go("Flashcards")}
-          />
-        )}
-        {hasTodos && (
-          <SidebarRow
-            icon={SquareCheckIcon}
-            label={translate("To-dos")}
-            isCurrent={routeName === "Todos"}
-            onClick={() => router.go("Todos")}
-          />
-        )}
-        <SidebarRow
-          icon={NotesIcon}
-          label={translate("All notes")}
-          isCurrent={routeName === "Notes"}
-          onClick={() => router.go("Notes")}
-        />
+        <SidebarLinks />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-1">
         <DocumentList />
@@ -142,11 +83,6 @@ export function LeftSidebar(): ReactElement {
       />
     </aside>
   );
-}
-
-function showsToday(): boolean {
-  const shown = panes.focusedPane && findZib(panes.focusedPane.zibId);
-  return shown ? isTodaysDocument(shown) : false;
 }
 
 function startFromButton(): void {

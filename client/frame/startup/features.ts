@@ -1,4 +1,5 @@
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
+import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -7,4 +8,5 @@ import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
  */
 export function provideFeatures(): void {
   provideLineAi();
+  provideSettings();
 }

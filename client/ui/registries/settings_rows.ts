@@ -63,7 +63,8 @@ interface OptionText {
  * own setting, is named in `alsoResets`, so that "Reset" finds it.
  */
 interface ValueOf<T> {
-  setting?: SettingDefinition<T>;
+  /** One without a default has nothing until the person chooses: give `valueReactive` too. */
+  setting?: SettingDefinition<T> | SettingDefinition<T | undefined>;
   /** Reactive; in place of what the setting has. */
   valueReactive?(): T;
   /** False leaves all as it is: it may ask the person. */
@@ -79,13 +80,16 @@ export interface SwitchOption extends OptionText, ValueOf<boolean> {
   kind: "switch";
 }
 
-/** One of several values. Make it with `choice`, which checks them against the setting. */
-export interface ChoiceOption<T = any> extends OptionText, ValueOf<T> {
-  kind: "choice";
-  values: readonly SelectOption<T>[];
+interface Choice<T> extends OptionText, ValueOf<T> {
+  values: readonly SelectOption<NoInfer<T>>[];
 }
 
-export function choice<T>(option: Omit<ChoiceOption<T>, "kind">): ChoiceOption<T> {
+/** One of several values. Make it with `choice`, which checks them against the setting. */
+export interface ChoiceOption<T = any> extends Choice<T> {
+  kind: "choice";
+}
+
+export function choice<T>(option: Choice<T>): ChoiceOption<T> {
   return { kind: "choice", ...option };
 }
 

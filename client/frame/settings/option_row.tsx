@@ -1,0 +1,115 @@
+import { type ReactElement, type ReactNode, useState } from "react";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { NumberField } from "#client/ui/controls/number_field.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
+import { SettingRow } from "#client/ui/controls/setting_row.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type {
+  BoxesOption,
+  ButtonsOption,
+  SettingsButton,
+  SettingsOption,
+  SwitchOption,
+} from "#client/ui/registries/settings_rows.ts";
+import { changeOption, readOption, type ValueOption } from "./option_values.ts";
+
+/** One row of the page. */
+export function OptionRow({ option }: { option: SettingsOption }): ReactElement {
+  switch (option.kind) {
+    case "boxes":
+      return <BoxesRow {...option} />;
+    case "buttons":
+      return <ButtonsRow {...option} />;
+    case "view":
+      return option.isWide ? (
+        <div className="border-t first:border-t-0">
+          <option.View />
+        </div>
+      ) : (
+        <SettingRow
+          title={option.title}
+          hint={option.description}
+          control={(titleId) => <option.View titleId={titleId} />}
+        />
+      );
+    default:
+      return <ValueRow option={option} />;
+  }
+}
+
+function ValueRow({ option }: { option: ValueOption }): ReactElement {
+  const value = useReactive(() => readOption(option), [option], "ValueRow") as any;
+  const change = (next: unknown) => void changeOption(option, next);
+  const control = (titleId: string): ReactNode => {
+    const shared = { "aria-labelledby": titleId, onChange: change };
+    switch (option.kind) {
+      case "switch":
+        return <Switch checked={Boolean(value)} {...shared} />;
+      case "choice":
+        return <Select options={option.values} value={value} className="min-w-32 shrink-0" {...shared} />;
+      case "number":
+        return (
+          <span className="flex shrink-0 items-center gap-2">
+            <NumberField value={value} min={option.min} max={option.max} {...shared} />
+            {option.unit}
+          </span>
+        );
+    }
+  };
+  return <SettingRow title={option.title} hint={option.description} control={control} />;
+}
+
+function BoxesRow({ title, description, options }: BoxesOption): ReactElement {
+  const shown = useReactive(() => options.filter((option) => option.isShown?.() !== false), [options], "BoxesRow");
+  return (
+    <fieldset className="flex flex-col items-start gap-2 border-t px-4 py-3 text-ui first:border-t-0">
+      <legend className="float-left mb-2 font-medium">{title}</legend>
+      {description && <p className="clear-left text-sm zq-clr-content-tertiary">{description}</p>}
+      {shown.map((option) => (
+        <Box key={option.title} option={option} />
+      ))}
+    </fieldset>
+  );
+}
+
+function Box({ option }: { option: SwitchOption }): ReactElement {
+  const isOn = useReactive(() => Boolean(readOption(option)), [option], `multiCheckboxSettings-${option.title}`);
+  return <Checkbox checked={isOn} label={option.title} onChange={(next) => void changeOption(option, next)} />;
+}
+
+function ButtonsRow({ title, description, buttons }: ButtonsOption): ReactElement {
+  return (
+    <SettingRow
+      title={title}
+      hint={description}
+      control={() => (
+        <div className="flex max-w-[60%] flex-wrap justify-end gap-2">
+          {buttons.map((button) => (
+            <SettingButton key={button.settingButtonName} {...button} />
+          ))}
+        </div>
+      )}
+    />
+  );
+}
+
+export function SettingButton({ settingButtonName, action, kind, startEnhancer }: SettingsButton): ReactElement {
+  const [isBusy, setBusy] = useState(false);
+  const run = async () => {
+    const working = action();
+    if (!(working instanceof Promise)) return;
+    setBusy(true);
+    try {
+      await working;
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <Button kind={kind} startEnhancer={startEnhancer} isLoading={isBusy} onClick={run}>
+      {settingButtonName}
+    </Button>
+  );
+}

@@ -1,0 +1,124 @@
+import { type ReactElement, useState } from "react";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ipcOpenCurrentDirectoryDailyBackupsFolder } from "#client/runtime/desktop_host.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
+import { AssistantSettings } from "../../assistant/assistant_settings.tsx";
+import { durationInWords } from "../../language/dates.ts";
+import { knownKnowledgeBases } from "../../startup/open_knowledge_base.ts";
+
+const { daysToKeepNumber, maxDiscBackupFolderSizeInGB, weeksToKeepNumber } = settingsTable;
+
+export function computerSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "backups",
+      title: translate("Backups"),
+      options: [
+        {
+          kind: "number",
+          title: translate("Daily copies to keep"),
+          description: translate("Kessaro copies your notes on every day on which you use it."),
+          keywords: translate("backup days"),
+          setting: daysToKeepNumber,
+          // With none of them, the copy of today would be the first to go.
+          min: 1,
+          max: 365,
+        },
+        {
+          kind: "number",
+          title: translate("Weekly copies to keep"),
+          description: translate("The first copy of each week is kept for longer."),
+          keywords: translate("backup weeks"),
+          setting: weeksToKeepNumber,
+          min: 1,
+          max: 520,
+        },
+        {
+          kind: "number",
+          title: translate("Room for the copies"),
+          description: translate("Beyond it the oldest ones go, but never the last one."),
+          keywords: translate("backup size disk space gigabytes"),
+          setting: maxDiscBackupFolderSizeInGB,
+          min: 1,
+          max: 10_000,
+          unit: "GB",
+        },
+        {
+          kind: "view",
+          title: translate("Where they are"),
+          description: translate("In the folder “backups” beside the notes of each knowledge base."),
+          keywords: translate("backup folder open restore export"),
+          View: BackupFolder,
+        },
+      ],
+    },
+    {
+      key: "assistants",
+      title: translate("MCP Server"),
+      options: [
+        {
+          kind: "view",
+          title: translate("Let AI assistants use your notes"),
+          keywords: translate("mcp server assistant token bridge agent"),
+          View: AssistantSettings,
+          isWide: true,
+        },
+      ],
+    },
+    {
+      key: "updates",
+      title: translate("Updates"),
+      isShown: () => launchFacts.canUpdate,
+      options: [
+        {
+          kind: "buttons",
+          title: translate("Newer versions"),
+          description: translate("Last updated: {{when}}", { when: lastUpdateInWords() }),
+          keywords: translate("update upgrade version"),
+          buttons: [
+            {
+              settingButtonName: translate("Check for updates"),
+              action: async () => (await import("../../updates/update_check.ts")).checkForDesktopUpdateWithToasts(),
+            },
+          ],
+        },
+      ],
+    },
+  ];
+}
+
+function BackupFolder(): ReactElement {
+  const known = useReactive(knownKnowledgeBases, [], "knownKnowledgeBases");
+  const [chosen, setChosen] = useState(currentKnowledgeBaseId);
+  return (
+    <span className="flex shrink-0 gap-2">
+      {known.length > 1 && (
+        <Select
+          aria-label={translate("Choose Knowledge Base")}
+          className="max-w-48"
+          options={known.map(({ _id, name = _id }) => ({ value: _id, label: name }))}
+          value={chosen}
+          onChange={setChosen}
+        />
+      )}
+      <Button onClick={() => void ipcOpenCurrentDirectoryDailyBackupsFolder(getDatabaseName(chosen))}>
+        {translate("Open folder")}
+      </Button>
+    </span>
+  );
+}
+
+function lastUpdateInWords(): string {
+  const timestamp = settingsTable.lastUpdatedDesktopApp.getNonReactive()?.timestamp;
+  return timestamp
+    ? translate("{{duration}} ago", { duration: durationInWords(currentTimeMs() - timestamp) })
+    : translate("Never");
+}

@@ -1,0 +1,70 @@
+import { type ReactElement, useState } from "react";
+import { dayTitle } from "#client/model/daily/day_title.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { DEFAULT_DATE_FORMAT, settingsTable } from "#client/settings/settings_table.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { CUSTOM_FORMAT, chooseDateFormat, chooseDatePattern, isDatePattern } from "../date_format_choice.ts";
+
+const formats = [
+  DEFAULT_DATE_FORMAT,
+  "dddd, MMMM Do, YYYY",
+  "D MMMM YYYY",
+  "MMM D, YYYY",
+  "DD.MM.YYYY",
+  "DD/MM/YYYY",
+  "MM/DD/YYYY",
+  "YYYY-MM-DD",
+];
+
+const today = () => new Date(currentTimeMs());
+
+/** Each format is shown as today's date. */
+export function DateFormatChoice({ titleId }: { titleId?: string }): ReactElement {
+  const chosen = settingsTable.dateFormatting.useHook() ?? DEFAULT_DATE_FORMAT;
+  // An earlier version may have offered others.
+  const offered = [...new Set([...formats, ...(chosen === CUSTOM_FORMAT ? [] : [chosen])])];
+  return (
+    <Select
+      aria-labelledby={titleId}
+      className="min-w-32 shrink-0"
+      value={chosen}
+      onChange={(format) => void chooseDateFormat(format)}
+      options={[
+        ...offered.map((format) => ({ value: format, label: dayTitle(today(), format) })),
+        { value: CUSTOM_FORMAT, label: translate("Own pattern") },
+      ]}
+    />
+  );
+}
+
+/** The pattern counts on Enter and on leaving: halfway through it, all days would get other names. */
+export function DatePatternField({ titleId }: { titleId?: string }): ReactElement {
+  const stored = settingsTable.dateFormattingCustom.useHook() ?? DEFAULT_DATE_FORMAT;
+  const [typed, setTyped] = useState<string>();
+  const pattern = (typed ?? stored).trim();
+  const isUsable = isDatePattern(pattern);
+  const take = () => {
+    if (isUsable && pattern !== stored) void chooseDatePattern(pattern);
+    setTyped(undefined);
+  };
+  return (
+    <span className="flex w-60 shrink-0 flex-col items-end gap-1">
+      <TextField
+        aria-labelledby={titleId}
+        className="w-full"
+        value={typed ?? stored}
+        onChange={setTyped}
+        onBlur={take}
+        onKeyDown={(event) => event.key === "Enter" && take()}
+        hint={isUsable ? dayTitle(today(), pattern) : undefined}
+        error={isUsable ? undefined : translate("It needs day, month and year.")}
+      />
+      <Button kind="quiet" size="small" onClick={() => void chooseDateFormat(DEFAULT_DATE_FORMAT)}>
+        {translate("Restore Default Formatting")}
+      </Button>
+    </span>
+  );
+}

@@ -1,0 +1,137 @@
+import type { ReactElement } from "react";
+import { firstDayOfWeek, translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { settingsTable } from "#client/settings/settings_table.ts";
+import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { globalRTLMode, weekStartsOnMonday } from "../../language/interface_language.ts";
+import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
+import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
+import { sidebarLinkSettings } from "../../sidebar/sidebar_links.tsx";
+import { CUSTOM_FORMAT } from "../date_format_choice.ts";
+import { DateFormatChoice, DatePatternField } from "./date_format_rows.tsx";
+import { InterfaceLanguageChoice } from "./interface_language_choice.tsx";
+
+const { darkMode, dateFormatting, dateFormattingCustom, enableTodoPage, previewZibOnHover } = settingsTable;
+
+export function generalSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "look",
+      title: translate("Look"),
+      options: [
+        choice({
+          title: translate("Theme"),
+          description: translate("Like the system, it may change with the time of day."),
+          keywords: translate("dark mode light night appearance colors black white"),
+          setting: darkMode,
+          values: [
+            { value: "system", label: translate("Like the system") },
+            { value: "light", label: translate("Light") },
+            { value: "dark", label: translate("Dark") },
+          ],
+        }),
+        {
+          kind: "switch",
+          title: translate("Preview references on hover"),
+          description: translate("Rest the pointer on a reference to see what it leads to."),
+          keywords: translate("popup link tooltip"),
+          valueReactive: () => previewZibOnHover.get() !== "never",
+          onChange: (isOn) => previewZibOnHover.set(isOn ? "queue-and-editor" : "never", NOT_FOR_UNDO),
+          alsoResets: [previewZibOnHover],
+        },
+      ],
+    },
+    {
+      key: "dates",
+      title: translate("Dates"),
+      options: [
+        {
+          kind: "view",
+          title: translate("How dates are written"),
+          description: translate("Also in the titles of your daily notes."),
+          keywords: translate("date format day month year calendar"),
+          View: DateFormatChoice,
+          alsoResets: [dateFormatting, dateFormattingCustom],
+        },
+        {
+          kind: "view",
+          title: translate("Your own pattern"),
+          description: translate("D is the day, M the month, Y the year: D.M.YYYY"),
+          keywords: translate("custom date format"),
+          isShown: () => dateFormatting.get() === CUSTOM_FORMAT,
+          View: DatePatternField,
+        },
+        {
+          kind: "switch",
+          title: translate("Weeks begin on Monday"),
+          description: translate("In every calendar. Otherwise they begin on Sunday."),
+          keywords: translate("first day of the week sunday"),
+          setting: weekStartsOnMonday,
+          // As long as nothing is chosen, the region counts.
+          valueReactive: () => weekStartsOnMonday.get() ?? firstDayOfWeek() === 1,
+        },
+      ],
+    },
+    {
+      key: "language",
+      title: translate("Language"),
+      options: [
+        {
+          kind: "view",
+          title: translate("Interface Language"),
+          description: translate("Changing the interface language will restart the app."),
+          keywords: translate("translation english"),
+          // Translations come from the web application.
+          isShown: () => webAppBaseUrl !== "",
+          View: InterfaceLanguageChoice,
+        },
+        {
+          kind: "switch",
+          title: translate("Right to left"),
+          description: translate("For Arabic, Hebrew and other scripts that run that way."),
+          keywords: translate("rtl direction layout arabic hebrew"),
+          setting: globalRTLMode,
+          valueReactive: () => globalRTLMode.get() ?? document.dir === "rtl",
+        },
+        {
+          kind: "view",
+          title: translate("Spell check"),
+          keywords: translate("spelling dictionary language typos"),
+          View: SpellCheck,
+          isWide: true,
+        },
+      ],
+    },
+    {
+      key: "sidebar",
+      title: translate("Sidebar"),
+      options: [
+        {
+          kind: "view",
+          title: translate("Customize Sidebar"),
+          description: translate("Choose which links show in the sidebar, and in what order."),
+          keywords: translate("links hide order menu"),
+          View: CustomizeSidebarButton,
+          alsoResets: [sidebarLinkSettings.order, sidebarLinkSettings.hidden],
+        },
+        {
+          kind: "switch",
+          title: translate("To-dos page"),
+          description: translate("Lists the to-dos of all notes."),
+          keywords: translate("tasks todo list"),
+          setting: enableTodoPage,
+        },
+      ],
+    },
+  ];
+}
+
+function SpellCheck(): ReactElement {
+  return (
+    <div className="px-4 py-3">
+      <div className="mb-1 font-medium text-ui">{translate("Spell check")}</div>
+      <SpellCheckLanguages />
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { translate } from "#client/runtime/translate.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
+import { settingsPage } from "#client/ui/needs.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { router } from "../../routes/page_router.ts";
+
+export function helpSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "support",
+      options: [
+        {
+          kind: "buttons",
+          title: translate("Support Tools"),
+          description: translate(
+            "Please use these buttons only if a member of our support team recommends you do so, or if you fully understand what they do.",
+          ),
+          keywords: translate("debug information log report problem search index"),
+          buttons: [
+            { settingButtonName: translate("Copy debug information"), action: copyDebugInformation },
+            { settingButtonName: translate("Build the search index anew"), action: rebuildSearchIndex },
+          ],
+        },
+        {
+          kind: "switch",
+          title: translate("Log the keys of a line"),
+          description: translate("What you type is written to the console of this window, with the text of the line."),
+          keywords: translate("debug console editor"),
+          setting: editingSettings.enableZibDebuggingLogs,
+        },
+      ],
+    },
+  ];
+}
+
+async function copyDebugInformation(): Promise<void> {
+  const { debugDetails } = await import("../../screen/debug_details.ts");
+  await navigator.clipboard.writeText(await debugDetails());
+  toast.success(translate("Copied"));
+}
+
+async function rebuildSearchIndex(): Promise<void> {
+  await settingsPage().close();
+  router.go("ReloadSearchCache");
+}

@@ -1,0 +1,38 @@
+import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { getBeautifulQueueContent, getQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
+import { queueSettings } from "./queue_settings.ts";
+
+export function practiceLookSettings(): SettingsGroup[] {
+  const { beautifulQueueContent } = queueSettings;
+  return [
+    {
+      key: "practice",
+      title: translate("Practice"),
+      options: [
+        choice({
+          title: translate("How practice looks"),
+          description: translate("Beautiful shows one card on a page of its own, with large buttons."),
+          keywords: translate("queue variant compact beautiful design"),
+          valueReactive: getQueueDisplayMode,
+          onChange: setQueueDisplayMode,
+          values: [
+            { value: "compact", label: translate("Compact") },
+            { value: "beautiful", label: translate("Beautiful") },
+          ],
+        }),
+        {
+          kind: "switch",
+          title: translate("Large text on cards"),
+          description: translate("Off: cards look as they do in your notes."),
+          keywords: translate("queue content beautiful font"),
+          isShown: () => getQueueDisplayMode() === "beautiful",
+          valueReactive: getBeautifulQueueContent,
+          onChange: (isOn) => beautifulQueueContent.set(isOn, NOT_FOR_UNDO),
+          alsoResets: [beautifulQueueContent],
+        },
+      ],
+    },
+  ];
+}
