@@ -1,4 +1,5 @@
 import { cardHeavyFunctions } from "#client/cards/heavy_functions.ts";
+import { importHeavyFunctions } from "#client/import_export/heavy_functions.ts";
 import { callZibMethod } from "#client/model/decks/heavy_worker_methods.ts";
 import { noteHeavyFunctions } from "#client/model/heavy_functions.ts";
 import { finishConsumerJobs } from "#client/storage/locks/consumer_runner.ts";
@@ -24,6 +25,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...noteHeavyFunctions,
   ...cardHeavyFunctions,
+  ...importHeavyFunctions,
   getQueueIndicatorDataAsync: async () => (await import("#client/queue/goal/queue_goal.ts")).getQueueIndicatorDataAsync,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,

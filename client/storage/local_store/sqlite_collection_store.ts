@@ -119,6 +119,13 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     return rows.map((row) => fields.map((_, index) => row[`field${index}`]!));
   }
 
+  /** For each row that has a text in the property: that text and the row's id. */
+  async idsByText(property: string): Promise<[text: string, id: string][]> {
+    const field = propertyExpression(property, this.columns);
+    const text = `SELECT ${field} AS text, _id FROM ${this.tableName} WHERE ${field} >= ''`;
+    return (await this.query({ text, values: [] })).map((row) => [row.text as string, row._id as string]);
+  }
+
   async greatestNumber(property: string): Promise<number> {
     const field = propertyExpression(property, this.columns);
     const text = `SELECT max(${field}) AS greatest FROM ${this.tableName} WHERE ${field} < ''`;

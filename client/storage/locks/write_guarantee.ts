@@ -127,6 +127,8 @@ async function endLast(name: string): Promise<void> {
 
 async function handOver(name: string): Promise<void> {
   const options = { reloadAfterwards: blockBroadcastAndReload };
+  // The heavy worker lives on after the windows have started anew.
+  blockBroadcastAndReload = false;
   handOvers++;
   const running = runJob(JobCategory.WINDOW_SYNCING, `handOver.${name}`, () => madeChanges().handOver(name, options));
   runningHandOvers.add(running);

@@ -16,7 +16,7 @@ import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";
 import { SharedWorkerLinker } from "./link/shared_worker_linker.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { setLinkToWindows, type WindowCommands } from "./window_calls.ts";
-import { broadcastMergedChanges } from "./worker_writes.ts";
+import { allCollections, broadcastMergedChanges } from "./worker_writes.ts";
 
 /** How long the windows get to hear why the worker ends. */
 const FAREWELL_MS = 50;
@@ -56,6 +56,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
 /** The worker's own writes. After a large import the windows read everything anew instead of being told. */
 async function tellWindows(name: string, { reloadAfterwards }: { reloadAfterwards: boolean }): Promise<void> {
   if (!reloadAfterwards) return broadcastMergedChanges();
+  for (const collection of allCollections()) collection.broadcastQueue.take();
   await getDatabaseCache().flushToDatabaseStore(name);
   refreshOtherTabs(`afterWrite.${name}`);
 }

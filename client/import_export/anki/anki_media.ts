@@ -1,0 +1,56 @@
+import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
+import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+
+const AT_ONCE = 4;
+
+/** Brings the pictures and sounds of a package into the files of the knowledge base: each once, and before its note. */
+export class AnkiMedia {
+  private readonly addresses = new Map<string, string | undefined>();
+
+  constructor(
+    private readonly knowledgeBaseId: string,
+    private readonly read: (name: string) => Promise<Uint8Array<ArrayBuffer> | undefined>,
+  ) {}
+
+  async save(names: Iterable<string>): Promise<void> {
+    const missing = [...new Set(names)].filter((name) => !this.addresses.has(name));
+    const saveNext = async () => {
+      for (let name = missing.pop(); name !== undefined; name = missing.pop()) {
+        this.addresses.set(name, await this.saveOne(name));
+      }
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, saveNext));
+  }
+
+  /** Nothing for a file that the package doesn't have. */
+  addressOf(name: string): string | undefined {
+    return this.addresses.get(name);
+  }
+
+  get missingNames(): string[] {
+    return [...this.addresses].filter(([, address]) => address === undefined).map(([name]) => name);
+  }
+
+  /** After an import that failed: no note names them. */
+  async removeAll(): Promise<void> {
+    const saved = [...this.addresses.values()].filter((address) => address !== undefined);
+    await Promise.allSettled(saved.map((address) => removeStoredFile(address, this.knowledgeBaseId)));
+  }
+
+  private async saveOne(name: string): Promise<string | undefined> {
+    const content = (await this.read(name)) ?? (await this.read(decoded(name)));
+    if (!content) return undefined;
+    const extension = /\.([^.]+)$/.exec(name)?.[1] ?? "";
+    const type = typeOfExtension(extension);
+    return saveFile(new Blob([content], { type }), extensionOf(type) ?? extension, this.knowledgeBaseId);
+  }
+}
+
+/** Editors write the names of pictures as addresses, with signs such as "%20". */
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}

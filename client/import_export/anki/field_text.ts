@@ -1,0 +1,116 @@
+import { textOfItem } from "#client/model/rich_text/elements.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+
+export interface FieldMedia {
+  kind: "image" | "sound";
+  /** As the field writes it. */
+  name: string;
+}
+
+export interface PreparedField {
+  html: string;
+  media: FieldMedia[];
+}
+
+/*
+ * A field is a piece of a page with signs of Anki's own in it. What covers several elements, or names a file, is put into
+ * characters that no text holds, so that it comes through the reading of the page.
+ */
+const [CLOZE, HINT, END, MEDIA, NUMBER_END] = ["\uFDD0", "\uFDD1", "\uFDD2", "\uFDD3", "\uFDD4"];
+const marker = new RegExp(`([${CLOZE}${MEDIA}])(\\d+)${NUMBER_END}|${HINT}|${END}`, "g");
+
+/** The id of the cloze with this number, in formulas too. */
+export const clozeIdOf = (number: number | string) => `c${number}`;
+
+export function prepareField(field: string): PreparedField {
+  const media: FieldMedia[] = [];
+  const place = (kind: FieldMedia["kind"], name: string) => {
+    media.push({ kind, name: decodeEntities(name) });
+    return `${MEDIA}${media.length - 1}${NUMBER_END}`;
+  };
+  const html = withUsualFormulas(field)
+    .replace(/\[sound:([^\]]*)\]/g, (_, name: string) => place("sound", name))
+    .replace(/<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))[^>]*>/gi, (image, ...names: string[]) => {
+      const name = names.slice(0, 3).find((each) => each) ?? "";
+      return /^(https?:|data:)/i.test(name) ? image : place("image", name);
+    });
+  return { html: withClozeMarkers(html), media };
+}
+
+function withUsualFormulas(field: string): string {
+  return field
+    .replace(/\[\$\$\](.*?)\[\/\$\$\]/gis, "\\[$1\\]")
+    .replace(/\[\$\](.*?)\[\/\$\]/gis, "\\($1\\)")
+    .replace(/\[latex\](.*?)\[\/latex\]/gis, (_, source: string) => `\\(${source.replace(/^\s*\$+|\$+\s*$/g, "")}\\)`)
+    .replace(/<anki-mathjax([^>]*)>(.*?)<\/anki-mathjax>/gis, (_, attributes: string, source: string) =>
+      /block="?true/i.test(attributes) ? `\\[${source}\\]` : `\\(${source}\\)`,
+    );
+}
+
+/** Formulas keep their clozes as they are written. */
+function withClozeMarkers(html: string): string {
+  const open: { hasHint: boolean }[] = [];
+  const signs = /(\\\(.*?\\\)|\\\[.*?\\\])|<[^>]*>|\{\{c(\d+)::|::|\}\}/gis;
+  return html.replace(signs, (sign, formula?: string, number?: string) => {
+    if (formula) return formula.replace(/<[^>]*>/g, " ");
+    if (number) {
+      open.push({ hasHint: false });
+      return CLOZE + number + NUMBER_END;
+    }
+    const cloze = open.at(-1);
+    if (sign === "}}" && cloze) {
+      open.pop();
+      return END!;
+    }
+    if (sign !== "::" || !cloze || cloze.hasHint) return sign;
+    cloze.hasHint = true;
+    return HINT!;
+  });
+}
+
+/** Takes the markers out again. `fileOf` answers what stands in the place of a file. */
+export function readMarkers(text: RichText, fileOf: (index: number) => RichTextItem): RichText {
+  const read: RichTextItem[] = [];
+  const open: { id: string; hint?: string }[] = [];
+  const add = (item: RichTextItem, words?: string) => {
+    const cloze = open.at(-1);
+    if (cloze?.hint !== undefined) cloze.hint += words ?? "";
+    else if (!cloze) read.push(item);
+    else if (typeof item === "string") {
+      read.push({ i: RichTextElementKind.TEXT, text: item, [RichTextMark.CLOZE]: cloze.id });
+    } else read.push({ ...item, [RichTextMark.CLOZE]: cloze.id } as RichTextItem);
+  };
+  for (const item of text) {
+    const words = textOfItem(item);
+    if (words === undefined) {
+      add(item);
+      continue;
+    }
+    const addWords = (part: string) => {
+      if (part) add(typeof item === "string" ? part : ({ ...item, text: part } as RichTextItem), part);
+    };
+    let at = 0;
+    for (const found of words.matchAll(marker)) {
+      addWords(words.slice(at, found.index));
+      at = found.index + found[0].length;
+      if (found[1] === MEDIA) add(fileOf(Number(found[2])));
+      else if (found[1] === CLOZE) open.push({ id: clozeIdOf(found[2]!) });
+      else if (found[0] === HINT && open.length > 0) open.at(-1)!.hint = "";
+      else if (found[0] === END) {
+        const hint = open.pop()?.hint;
+        if (hint) read.push({ i: RichTextElementKind.TEXT, text: hint, [RichTextMark.CLOZE_HINT]: true });
+      }
+    }
+    addWords(words.slice(at));
+  }
+  return read;
+}
+
+const entities: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " };
+
+function decodeEntities(text: string): string {
+  return text.replace(/&(?:#(\d+)|#x([\da-f]+)|(\w+));/gi, (whole, decimal, hexadecimal, name) => {
+    if (name) return entities[name] ?? whole;
+    return String.fromCodePoint(decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16));
+  });
+}

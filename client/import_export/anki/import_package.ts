@@ -1,0 +1,126 @@
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { importDocuments, notesBySource } from "../writing/import_documents.ts";
+import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";
+import { AnkiMedia } from "./anki_media.ts";
+import type { AnkiPackage } from "./anki_package.ts";
+import { linesOfField } from "./field_lines.ts";
+import { type FieldMedia, prepareField, readMarkers } from "./field_text.ts";
+import { ANKI_SOURCE, PackageDocuments } from "./package_documents.ts";
+import type { AnkiCard, AnkiNote } from "./records.ts";
+
+export interface AnkiChoice {
+  deckIds: ReadonlySet<string>;
+  /** The empty name stands for notes without tags. */
+  tags: ReadonlySet<string>;
+  keepsDeckOptions: boolean;
+  isHistoryErased: boolean;
+}
+
+export interface AnkiImportResult {
+  addedNotes: number;
+  addedCards: number;
+  /** Cards of further templates, which no line of ours can ask. */
+  cardsLeftOut: number;
+  /** Files that the package names but doesn't have. */
+  missingMedia: string[];
+  firstDeckDocumentId?: string;
+}
+
+const NOTES_IN_A_BATCH = 500;
+/** A note, its deck and often a further field. */
+const DOCUMENTS_OF_A_NOTE = 2;
+
+/** Brings the chosen notes into the knowledge base, all or none. Those that an earlier import has brought stay as they are. */
+export async function importAnkiPackage(
+  opened: AnkiPackage,
+  choice: AnkiChoice,
+  knowledgeBaseId: string,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?(cards: number): void } = {},
+): Promise<AnkiImportResult> {
+  const { summary } = opened;
+  const media = new AnkiMedia(knowledgeBaseId, opened.readMedia);
+  const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
+  const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known });
+  let addedNotes = 0;
+  let cardsRead = 0;
+
+  async function* read(): AsyncGenerator<ImportBatch> {
+    const slices = new TimeSlices();
+    for (let after = 0; ; ) {
+      const notes = await opened.readNotes(after, NOTES_IN_A_BATCH);
+      if (notes.length === 0) return;
+      after = notes.at(-1)!.id;
+      const chosen = notes.map((note) => ({ note, cards: chosenCards(note, choice) }));
+      const wanted = chosen.filter(({ cards }) => cards.length > 0);
+      const prepared = [];
+      for (const { note, cards } of wanted) {
+        if (documents.isKnown(note)) documents.addKnownNote(note, cards);
+        else prepared.push({ note, cards, fields: note.fieldValues.map(prepareField) });
+        await slices.pause();
+      }
+      await media.save(
+        prepared.flatMap(({ fields }) => fields.flatMap((field) => field.media.map(({ name }) => name))),
+      );
+      for (const { note, cards, fields } of prepared) {
+        const lines = fields.map((field) => readField(field.html, field.media, media));
+        await documents.addNote(note, cards, lines);
+        await slices.pause();
+      }
+      addedNotes += prepared.length;
+      cardsRead += wanted.reduce((sum, { cards }) => sum + cards.length, 0);
+      yield documents.takeBatch();
+    }
+  }
+
+  try {
+    const { addedCards } = await importDocuments(read(), {
+      knowledgeBaseId,
+      isLarge: summary.noteCount * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT,
+      signal,
+      onProgress: () => onProgress?.(cardsRead),
+    });
+    const { cardsLeftOut, firstDeckDocumentId } = documents;
+    return { addedNotes, addedCards, cardsLeftOut, missingMedia: media.missingNames, firstDeckDocumentId };
+  } catch (error) {
+    await media.removeAll();
+    throw error;
+  }
+}
+
+/** A note comes along when its deck and all of its tags are chosen. */
+export function chosenCards({ tags, cards }: AnkiNote, choice: AnkiChoice): AnkiCard[] {
+  const isTagChosen = tags.length > 0 ? tags.every((tag) => choice.tags.has(tag)) : choice.tags.has("");
+  return isTagChosen ? cards.filter(({ deckId }) => choice.deckIds.has(deckId)) : [];
+}
+
+function readField(html: string, names: readonly FieldMedia[], media: AnkiMedia): RichText[] {
+  const fileOf = (index: number): RichTextItem => {
+    const { kind, name } = names[index]!;
+    const url = media.addressOf(name);
+    if (!url) return name;
+    return kind === "sound"
+      ? { i: RichTextElementKind.AUDIO, url }
+      : { i: RichTextElementKind.IMAGE, url, title: name, percent: 50 };
+  };
+  // A cloze may begin in one line and end in another: the markers are read over all of them.
+  const lines = linesOfField(html);
+  const text = readMarkers(
+    lines.flatMap((line, i) => (i === 0 ? line : [LINE_BREAK, ...line])),
+    fileOf,
+  );
+  return linesAt(text);
+}
+
+const LINE_BREAK = "\uFDD5";
+
+function linesAt(text: RichText): RichText[] {
+  const lines: RichTextItem[][] = [[]];
+  for (const item of text) {
+    const isBreak = item === LINE_BREAK || (typeof item === "object" && "text" in item && item.text === LINE_BREAK);
+    if (isBreak) lines.push([]);
+    else lines.at(-1)!.push(item);
+  }
+  return lines.filter((line) => line.length > 0);
+}

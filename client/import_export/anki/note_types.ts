@@ -1,0 +1,61 @@
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { clozeIdOf } from "./field_text.ts";
+import type { AnkiNoteType } from "./records.ts";
+
+/** What becomes of one note, told by the places of its fields and cards. */
+export interface NotePlan {
+  key: number | undefined;
+  /** Further clozes stand in the same line, so that each has its card. */
+  moreOfKey: number[];
+  value?: number;
+  /** Other fields that its cards show. */
+  details: number[];
+  /** Fields that no card shows. */
+  others: number[];
+  /** Nothing for a card that has no counterpart here. */
+  cardTypeOf(ord: number): CardType | undefined;
+}
+
+/**
+ * Chooses by what the cards show: the first field of the question is the line's key, the first one that the answer adds its
+ * value. A second card that asks the other way round is the backward card. `isFilled` tells of the fields of one note.
+ */
+export function planNote(type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
+  const fieldsOf = (format: string) => fieldsInTemplate(format).map((name) => type.fieldNames.indexOf(name));
+  const filledIn = (format: string) => [...new Set(fieldsOf(format))].filter((field) => field >= 0 && isFilled(field));
+  const filled = type.fieldNames.map((_, field) => field).filter(isFilled);
+  const sides = type.templateData.map(({ front, back }) => ({ front: filledIn(front), back: filledIn(back) }));
+  const shown = new Set(sides.flatMap(({ front, back }) => [...front, ...back]));
+  const withRest = (key: number | undefined, moreOfKey: number[], value: number | undefined) => {
+    const rest = filled.filter((field) => field !== key && field !== value && !moreOfKey.includes(field));
+    return {
+      key,
+      moreOfKey,
+      value,
+      details: rest.filter((field) => shown.has(field)),
+      others: rest.filter((field) => !shown.has(field)),
+    };
+  };
+  if (type.isClozeModel) {
+    const clozes = type.templateData[0]?.front.match(/\{\{\s*(?:[\w-]+:)*cloze:[^}]*\}\}/g)?.join("") ?? "";
+    const [key = filled[0], ...moreOfKey] = filledIn(clozes);
+    return { ...withRest(key, moreOfKey, undefined), cardTypeOf: (ord) => clozeIdOf(ord + 1) };
+  }
+  const [first, ...further] = sides;
+  const key = first?.front[0] ?? filled[0];
+  const value = first?.back.find((field) => !first.front.includes(field) && field !== key);
+  const backward = further.findIndex(
+    ({ front, back }) => value !== undefined && front[0] === value && back.includes(key!),
+  );
+  return {
+    ...withRest(key, [], value),
+    cardTypeOf: (ord) => (ord === 0 ? FORWARD_CARD_TYPE : ord === backward + 1 ? BACKWARD_CARD_TYPE : undefined),
+  };
+}
+
+/** The names of the fields that a card's side shows, in order. */
+export function fieldsInTemplate(format: string): string[] {
+  const withoutComments = format.replace(/<!--.*?-->/gs, "");
+  const names = [...withoutComments.matchAll(/\{\{\s*([^#^/}][^}]*?)\s*\}\}/g)].map(([, name]) => name!);
+  return names.map((name) => name.slice(name.lastIndexOf(":") + 1).trim()).filter((name) => name !== "FrontSide");
+}

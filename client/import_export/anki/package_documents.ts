@@ -1,0 +1,298 @@
+import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
+import { keyAfter, keysAfter } from "#client/model/order_keys.ts";
+import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
+import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
+import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
+import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
+import { type NotePlan, planNote } from "./note_types.ts";
+import type { AnkiCard, AnkiDeck, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
+import { cardFromAnki } from "./schedule.ts";
+
+const {
+  APPLIED_POWERUPS,
+  CREATED_AT,
+  DISABLE_FORWARD_CARD,
+  DISABLED_CLOZE_IDS,
+  ENABLE_BACK_SR,
+  FIELD_LOCATION,
+  FIELD_TYPE,
+  IS_NOT_SHOWN_IN_EDITOR,
+  KEY,
+  PARENT,
+  PARENT_FRACTIONAL_INDEX,
+  POWERUP_SLOTS,
+  SPACED_REPETITION_SCHEDULER,
+  SRC_ZIB_ID,
+  TYPE_PARENT_DICT,
+  VALUE,
+} = ZibFieldKeys;
+const { Document, ExtraCardDetail, MultiLineCard, Slot } = BuiltInPowerupCode;
+
+/** Begins the source of everything that came from a package. */
+export const ANKI_SOURCE = "anki:";
+
+export interface PackageDocumentsOptions {
+  knowledgeBaseId: string;
+  summary: AnkiPackageSummary;
+  /** The ids of what earlier imports have made, by source. */
+  known: ReadonlyMap<string, string>;
+  /** Each deck is scheduled as its options say, in place of the user's own way. */
+  keepsDeckOptions: boolean;
+  isHistoryErased: boolean;
+}
+
+/**
+ * Makes the documents of a package's notes, and what they need: a document for each deck, a tag for each type of notes with
+ * its fields as properties, and the deck among them, so that a table can show the notes of one type in one deck.
+ */
+export class PackageDocuments {
+  /** Where the first new notes are. */
+  firstDeckDocumentId?: string;
+  /** Cards that no line of ours can ask. */
+  cardsLeftOut = 0;
+  private readonly made = new Map<string, Promise<string>>();
+  private readonly lastKeys = new Map<string, string | undefined>();
+  private readonly schedulerIds = new Map<string, string>();
+  private readonly noteTypes: ReadonlyMap<string, AnkiNoteType>;
+  private readonly decks: ReadonlyMap<string, AnkiDeck>;
+  private notes: ZibDocument[] = [];
+  private cards: ImportedCard[] = [];
+  private schedulers: SchedulerDocument[] = [];
+  private now = Date.now();
+
+  constructor(private readonly options: PackageDocumentsOptions) {
+    this.noteTypes = new Map(options.summary.noteTypes.map((type) => [type.id, type]));
+    this.decks = new Map(options.summary.decks.map((deck) => [deck.id, deck]));
+  }
+
+  /** What was added since the last call. */
+  takeBatch(): ImportBatch {
+    const batch = { notes: this.notes, cards: this.cards, schedulers: this.schedulers };
+    this.notes = [];
+    this.cards = [];
+    this.schedulers = [];
+    this.now = Date.now();
+    return batch;
+  }
+
+  isKnown({ guid }: AnkiNote): boolean {
+    return this.options.known.has(ANKI_SOURCE + guid);
+  }
+
+  /** Of a note that is here already only the cards count: there may be new ones. */
+  addKnownNote(note: AnkiNote, chosen: readonly AnkiCard[]): void {
+    const zibId = this.options.known.get(ANKI_SOURCE + note.guid)!;
+    const type = this.noteTypes.get(note.noteTypeId);
+    if (!type) return;
+    const plan = planNote(type, (field) => !!note.fieldValues[field]?.trim());
+    for (const card of chosen) this.addCard(card, plan, zibId, true);
+  }
+
+  /** `lines`: those of each field, with its files in their places. */
+  async addNote(note: AnkiNote, chosen: readonly AnkiCard[], lines: readonly RichText[][]): Promise<void> {
+    const type = this.noteTypes.get(note.noteTypeId);
+    if (!type) throw new Error(`The note ${note.id} has no type`);
+    const plan = planNote(type, (field) => (lines[field]?.length ?? 0) > 0);
+    const deckId = await this.documentOfDeck(chosen[0]!.deckId);
+    this.firstDeckDocumentId ??= deckId;
+    const keyFields = [plan.key, ...plan.moreOfKey].filter((field) => field !== undefined);
+    const key = joined(keyFields.flatMap((field) => lines[field]!));
+    const answer = plan.value === undefined ? [] : lines[plan.value]!;
+    const isList = answer.length > 1;
+    const zibId = generateId();
+    const active = new Set(chosen.flatMap((card) => (card.isSuspended ? [] : (plan.cardTypeOf(card.ord) ?? []))));
+    const tags = [await this.tagOfType(type), ...(await Promise.all(note.tags.map((name) => this.tagNamed(name))))];
+    const isOffForward = answer.length > 0 && !active.has(FORWARD_CARD_TYPE);
+    const clozesOff = RichTextStore.clozeIdentifiersInText(key).filter((id) => !active.has(id));
+    this.add({
+      _id: zibId,
+      [KEY]: key,
+      ...(answer.length === 1 && { [VALUE]: answer[0] }),
+      [CREATED_AT]: Math.min(note.id, this.now),
+      [SRC_ZIB_ID]: ANKI_SOURCE + note.guid,
+      [TYPE_PARENT_DICT]: Object.fromEntries(tags.map((id) => [id, { t: true, ",u": this.now }])),
+      ...(await this.placeBelow(deckId)),
+      ...(active.has(BACKWARD_CARD_TYPE) && { [ENABLE_BACK_SR]: true }),
+      ...(isOffForward && { [DISABLE_FORWARD_CARD]: true }),
+      ...(clozesOff.length > 0 && { [DISABLED_CLOZE_IDS]: clozesOff }),
+    });
+    const below = [
+      ...(isList ? answer.map((text) => ({ [KEY]: text, ...this.powerups(MultiLineCard) })) : []),
+      ...(await Promise.all(
+        [...plan.details, ...plan.others].map(async (field) => ({
+          ...(await this.propertyValue(type, type.fieldNames[field]!, joined(lines[field]!))),
+          ...(plan.details.includes(field) && this.powerups(ExtraCardDetail)),
+        })),
+      )),
+      await this.deckOption(type, deckId, chosen[0]!.deckId),
+    ];
+    const orderKeys = keysAfter(undefined, below.length);
+    below.forEach((fields, i) => {
+      this.add({ ...fields, [PARENT]: zibId, [PARENT_FRACTIONAL_INDEX]: orderKeys[i] });
+    });
+    const worksOffline = !/"url":"https?:/.test(JSON.stringify([key, answer]));
+    for (const card of chosen) this.addCard(card, plan, zibId, worksOffline);
+  }
+
+  private addCard(card: AnkiCard, plan: NotePlan, zibId: string, worksOffline: boolean): void {
+    const cardType = plan.cardTypeOf(card.ord);
+    if (cardType === undefined) {
+      this.cardsLeftOut++;
+      return;
+    }
+    // One that is off and was never asked is made when somebody switches it on.
+    if (card.isSuspended && card.dueTime === undefined) return;
+    const { isHistoryErased } = this.options;
+    const about = { zibId, cardType, now: this.now, isActive: !card.isSuspended, worksOffline, isHistoryErased };
+    this.cards.push({ _id: cardIdFor(zibId, cardType), ...cardFromAnki(card, about) });
+  }
+
+  private add(fields: Partial<ZibDocument>): string {
+    const _id = fields._id ?? generateId();
+    this.notes.push({ ...makeNewZibDocument(this.options.knowledgeBaseId), ...fields, _id });
+    return _id;
+  }
+
+  private powerups(...codes: string[]): Partial<ZibDocument> {
+    return { [APPLIED_POWERUPS]: Object.fromEntries(codes.map((code) => [code, { v: true, ",u": this.now }])) };
+  }
+
+  /** Behind what stands there already. */
+  private async placeBelow(parentId: string): Promise<Partial<ZibDocument>> {
+    if (!this.lastKeys.has(parentId)) {
+      const parent = await getZibCollection(this.options.knowledgeBaseId).findOneAsync(parentId);
+      const siblings = (await parent?.getChildrenWithFractionalIndicesAsync()) ?? [];
+      // Another note may have asked meanwhile.
+      if (!this.lastKeys.has(parentId)) this.lastKeys.set(parentId, siblings.at(-1)?.f);
+    }
+    const orderKey = keyAfter(this.lastKeys.get(parentId));
+    this.lastKeys.set(parentId, orderKey);
+    return { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: orderKey };
+  }
+
+  /** Made at most once, however many notes ask for it at the same time. */
+  private once(source: string, make: () => Promise<string>): Promise<string> {
+    const known = this.options.known.get(ANKI_SOURCE + source);
+    if (known) return Promise.resolve(known);
+    let made = this.made.get(source);
+    if (!made) this.made.set(source, (made = make()));
+    return made;
+  }
+
+  /** The decks around it are documents too. */
+  private documentOfDeck(deckId: string): Promise<string> {
+    const deck = this.decks.get(deckId);
+    return this.documentAt((deck?.name ?? "Anki").split("::"), deck);
+  }
+
+  private documentAt(path: readonly string[], deck?: AnkiDeck): Promise<string> {
+    const { knowledgeBaseId } = this.options;
+    return this.once(`document:${path.join("::")}`, async () => {
+      const parentId =
+        path.length > 1 ? await this.documentAt(path.slice(0, -1), this.deckNamed(path.slice(0, -1))) : "";
+      const key = [path.at(-1)!];
+      const scheduler = this.schedulerOf(deck);
+      const existing = await findZibWithKey(key, parentId || undefined, knowledgeBaseId);
+      if (existing) {
+        if (!existing.isTaggedAsDocument()) await existing.setIsDocument(true);
+        if (scheduler) await existing.update({ [SPACED_REPETITION_SCHEDULER]: scheduler });
+        return existing._id;
+      }
+      const status = { v: ["Draft"], s: "Draft" };
+      return this.add({
+        [KEY]: key,
+        ...(parentId && (await this.placeBelow(parentId))),
+        ...this.powerups(Document),
+        [POWERUP_SLOTS]: { [`${Document}_${PowerupSlotCodes.Document.Status}`]: { v: status, ",u": this.now } },
+        ...(scheduler && { [SPACED_REPETITION_SCHEDULER]: scheduler }),
+      });
+    });
+  }
+
+  private deckNamed(path: readonly string[]): AnkiDeck | undefined {
+    return this.options.summary.decks.find(({ name }) => name === path.join("::"));
+  }
+
+  /** Decks with the same options share one. */
+  private schedulerOf(deck: AnkiDeck | undefined): string | undefined {
+    if (!this.options.keepsDeckOptions || !deck?.options) return undefined;
+    const config = schedulerFromAnkiDeckOptions(deck.options, this.options.summary.usesFsrs);
+    const content = JSON.stringify(config);
+    let id = this.schedulerIds.get(content);
+    if (!id) {
+      id = generateId();
+      this.schedulerIds.set(content, id);
+      this.schedulers.push({ ...config, _id: id, createdAt: this.now });
+    }
+    return id;
+  }
+
+  private tagOfType({ id, name }: AnkiNoteType): Promise<string> {
+    return this.once(`type:${id}`, async () => this.add({ [KEY]: [name], [SRC_ZIB_ID]: `${ANKI_SOURCE}type:${id}` }));
+  }
+
+  /** "city::old" is a tag within another one. */
+  private tagNamed(name: string, parentId?: string): Promise<string> {
+    return this.once(`tag:${name}`, async () => {
+      const path = name.split("::").filter((part) => part !== "");
+      const parent = path.length > 1 ? await this.tagNamed(path.slice(0, -1).join("::")) : parentId;
+      const key = [path.at(-1) ?? name];
+      const existing = await findZibWithKey(key, parent, this.options.knowledgeBaseId);
+      return existing?._id ?? this.add({ [KEY]: key, ...(parent && (await this.placeBelow(parent))) });
+    });
+  }
+
+  private async property(type: AnkiNoteType, source: string, fields: Partial<ZibDocument>): Promise<string> {
+    const tagId = await this.tagOfType(type);
+    return this.once(source, async () =>
+      this.add({
+        ...fields,
+        [SRC_ZIB_ID]: ANKI_SOURCE + source,
+        ...this.powerups(Slot),
+        ...(await this.placeBelow(tagId)),
+      }),
+    );
+  }
+
+  private async propertyValue(type: AnkiNoteType, name: string, value: RichText): Promise<Partial<ZibDocument>> {
+    const slotId = await this.property(type, `field:${type.id}:${name}`, { [KEY]: [name] });
+    return { [KEY]: createRichTextWithSingleReferenceFromId(slotId), [VALUE]: value };
+  }
+
+  /** Only tables show it: the note stands in its deck. */
+  private async deckOption(type: AnkiNoteType, documentId: string, deckId: string): Promise<Partial<ZibDocument>> {
+    const slotId = await this.property(type, `decks:${type.id}`, {
+      [KEY]: ["Deck"],
+      [FIELD_TYPE]: FieldType.MULTI_SELECT,
+      [FIELD_LOCATION]: FieldLocation.ONLY_IN_TABLE,
+    });
+    const source = `deck:${type.id}:${documentId}`;
+    const optionId = await this.once(source, async () =>
+      this.add({
+        [KEY]: [this.decks.get(deckId)?.name.split("::").at(-1) ?? "Anki"],
+        [SRC_ZIB_ID]: ANKI_SOURCE + source,
+        ...(await this.placeBelow(slotId)),
+      }),
+    );
+    return {
+      [KEY]: createRichTextWithSingleReferenceFromId(slotId),
+      [VALUE]: createRichTextWithSingleReferenceFromId(optionId),
+      [IS_NOT_SHOWN_IN_EDITOR]: true,
+    };
+  }
+}
+
+/** Several lines in one text, as they are typed into one line. */
+function joined(lines: readonly RichText[]): RichText {
+  return lines.flatMap((line, i) => (i === 0 ? line : ["\n", ...line]));
+}

@@ -1,0 +1,59 @@
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import type { ImportBatch, ImportResult } from "./import_writer.ts";
+import { endImportingState, startImportingState } from "./importing_state.ts";
+
+// While an import runs, nothing that windows write counts as stored: these calls must not wait for it.
+const duringImport = { atOnce: true };
+const openImport = registerHeavyFunction<[string, string, boolean], void>("openImport");
+const addToImport = registerHeavyFunction<[string, ImportBatch], ImportResult>("addToImport", duringImport);
+const closeImport = registerHeavyFunction<[string], ImportResult>("closeImport", duringImport);
+const cancelImport = registerHeavyFunction<[string], void>("cancelImport", duringImport);
+
+/** The ids of notes that earlier imports have made, by their sources, which begin with `prefix`. */
+export const notesBySource = registerHeavyFunction<[string, string], [source: string, id: string][]>("notesBySource", {
+  mayRepeat: true,
+});
+
+export interface ImportDocumentsOptions {
+  knowledgeBaseId: string;
+  /** All windows load anew at the end. */
+  isLarge?: boolean;
+  signal?: AbortSignal;
+  /** Other windows show nothing of it. */
+  hidePopup?: boolean;
+  /** Called when a batch is written. */
+  onProgress?(written: ImportResult): void;
+}
+
+/**
+ * The one way into the database for imports that a window reads. All batches are stored in one transaction: when reading
+ * fails, when the user gives up or when the application is killed, nothing of them is left.
+ */
+export async function importDocuments(
+  batches: AsyncIterable<ImportBatch>,
+  { knowledgeBaseId, isLarge = false, signal, hidePopup, onProgress }: ImportDocumentsOptions,
+): Promise<ImportResult> {
+  const id = `import.${generateId()}`;
+  await waitUntilChangesAreStored("import");
+  return navigator.locks.request(id, async () => {
+    startImportingState(hidePopup);
+    try {
+      await openImport(id, knowledgeBaseId, isLarge);
+      try {
+        for await (const batch of batches) {
+          signal?.throwIfAborted();
+          onProgress?.(await addToImport(id, batch));
+        }
+        signal?.throwIfAborted();
+      } catch (error) {
+        await cancelImport(id).catch(() => {});
+        throw error;
+      }
+      return await closeImport(id);
+    } finally {
+      endImportingState();
+    }
+  });
+}

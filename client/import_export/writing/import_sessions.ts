@@ -1,0 +1,78 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
+import { type ImportBatch, type ImportResult, type ImportWriter, runImport } from "./import_writer.ts";
+import { endImportingState } from "./importing_state.ts";
+
+/** The heavy worker's side of imports that a window reads: it hands over batch after batch of finished documents. */
+interface ImportSession {
+  writer: ImportWriter;
+  result: Promise<ImportResult>;
+  end(): void;
+  fail(reason: Error): void;
+}
+
+const sessions = new Map<string, ImportSession>();
+
+/** Resolves when the first batch may come. `id` also names the lock that the window holds as long as it goes on. */
+export function openImport(id: string, knowledgeBaseId: string, isLarge: boolean): Promise<void> {
+  return new Promise((opened, failed) => {
+    const result = runImport(knowledgeBaseId, { isLarge }, async (writer) => {
+      await new Promise<void>((end, fail) => {
+        sessions.set(id, { writer, result, end, fail });
+        // Its window has closed, or loads anew.
+        void navigator.locks.request(id, () => fail(new Error("The window that imports is gone")));
+        opened();
+      });
+      return writer.result;
+    });
+    result
+      .catch((failure) => {
+        failed(failure);
+        endImportingState();
+      })
+      .finally(() => sessions.delete(id));
+  });
+}
+
+export async function addToImport(id: string, batch: ImportBatch): Promise<ImportResult> {
+  const session = findSession(id);
+  try {
+    await session.writer.add(batch);
+  } catch (error) {
+    session.fail(error as Error);
+    throw error;
+  }
+  return session.writer.result;
+}
+
+/** Resolves when all of it is stored. */
+export function closeImport(id: string): Promise<ImportResult> {
+  const session = findSession(id);
+  session.end();
+  return session.result;
+}
+
+/** Takes back all that was written. This worker ends with it. */
+export async function cancelImport(id: string): Promise<void> {
+  sessions.get(id)?.fail(new Error("The import was cancelled"));
+}
+
+/** The ids of notes that earlier imports have made, by what those have noted as their source. */
+export async function notesBySource(knowledgeBaseId: string, prefix: string): Promise<[source: string, id: string][]> {
+  await flushAllBackgroundJobs("notesBySource");
+  await getDatabaseCache().flushToDatabaseStore("notesBySource");
+  const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection;
+  const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
+  const pairs = await store.idsByText(ZibFieldKeys.SRC_ZIB_ID);
+  return pairs.filter(([source]) => source.startsWith(prefix));
+}
+
+function findSession(id: string): ImportSession {
+  const session = sessions.get(id);
+  if (!session) throw new Error("There is no such import");
+  return session;
+}

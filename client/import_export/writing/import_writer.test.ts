@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const owner = "userA";
+let server: TestServer;
+let model: Awaited<ReturnType<typeof openModel>>;
+let importing: typeof import("./import_writer.ts");
+let cards: typeof import("#client/cards/card/card_collection.ts");
+beforeAll(async () => {
+  server = await TestServer.start();
+  await open();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+async function open(): Promise<void> {
+  model = await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  importing = await import("./import_writer.ts");
+  cards = await import("#client/cards/card/card_collection.ts");
+}
+
+const note = (_id: string, fields = {}) => ({ ...model.makeNewZibDocument(owner), _id, key: [_id], ...fields });
+const answers = (...dates: number[]) => dates.map((date) => ({ date, score: RepetitionScore.GOOD }));
+const card = (zibId: string, cardType: string, h = answers(1)) => ({
+  _id: `${zibId}.${cardType}`,
+  zibId,
+  cardType,
+  h,
+  nextTime: 5,
+});
+const run = (notes: ReturnType<typeof note>[], ofNotes: ReturnType<typeof card>[] = []) =>
+  importing.runImport(owner, {}, async (writer) => {
+    await writer.add({ notes, cards: ofNotes });
+    return writer.result;
+  });
+
+test("a second import adds what is new, and takes no answer from anybody", async () => {
+  const [first, second] = [note("a", { value: ["A"] }), note("b", { parent: "a", value: ["B"] })];
+  expect(await run([first, second], [card("a", "f")])).toEqual({ addedNotes: 2, addedCards: 1 });
+  await model.getZibCollection(owner).update("a", { $set: { key: ["mine"] } });
+  const collection = cards.Cards(owner);
+  await collection.insert(card("b", "f", []));
+  await collection.update("a.f", { $set: { h: answers(1, 2) } });
+
+  const again = [card("a", "f"), card("a", "b"), card("b", "f")];
+  expect(await run([first, second, note("c")], again)).toEqual({ addedNotes: 1, addedCards: 2 });
+  expect(model.getZibCollection(owner).findOne("a")!.key).toEqual(["mine"]);
+  const lengths = (await collection.findManyAsync(["a.f", "a.b", "b.f"])).map(({ h }) => h?.length);
+  expect([lengths, collection.findAllNonReactive().length]).toEqual([[2, 1, 1], 3]);
+});
+
+test("nothing of an import that fails is left after a restart", async () => {
+  const failing = importing.runImport(owner, {}, async (writer) => {
+    await writer.add({ notes: [note("half")], cards: [card("half", "f")] });
+    throw new Error("unreadable file");
+  });
+  await expect(failing).rejects.toThrow("unreadable file");
+  await open();
+  expect(await model.getZibCollection(owner).findOneAsync("half")).toBeUndefined();
+  expect(await cards.Cards(owner).findOneAsync("half.f")).toBeUndefined();
+  expect(await run([note("half")])).toMatchObject({ addedNotes: 1 });
+});

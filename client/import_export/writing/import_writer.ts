@@ -1,0 +1,151 @@
+import { Cards } from "#client/cards/card/card_collection.ts";
+import type { Card } from "#client/cards/card/card_object.ts";
+import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
+import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
+import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { CardFields } from "#client/records/card_fields.ts";
+import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { getDatabaseForOwner } from "#client/storage/documents/database.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import type { DocumentCollection, InsertOptions } from "#client/storage/documents/document_collection.ts";
+import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import {
+  setBlockBroadcastAndForceReloadAfterEndWriteGuarantee,
+  writeGuarantee,
+} from "#client/storage/locks/write_guarantee.ts";
+
+/** Finished documents, each with its id. What one refers to comes with it, came before it or was there already. */
+export interface ImportBatch {
+  notes: readonly ZibDocument[];
+  cards?: readonly ImportedCard[];
+  schedulers?: readonly SchedulerDocument[];
+}
+
+export type ImportedCard = Omit<CardFields, "owner">;
+
+export interface ImportResult {
+  addedNotes: number;
+  addedCards: number;
+}
+
+/** From so many notes on, the windows read everything anew afterwards instead of being told of each. */
+export const LARGE_IMPORT = 20_000;
+
+/** After so many documents, memory lets go of what is written. */
+const KEPT_DOCUMENTS = 5000;
+
+interface ImportRunOptions {
+  /** Windows reload at the end. */
+  isLarge?: boolean;
+}
+
+/**
+ * Runs an import in one transaction: a failure, or a kill, leaves the knowledge base as it was. In the heavy worker only,
+ * which ends after a failure, and another one takes its place.
+ */
+export async function runImport<T>(
+  knowledgeBaseId: string,
+  { isLarge = false }: ImportRunOptions,
+  write: (writer: ImportWriter) => Promise<T>,
+): Promise<T> {
+  for (const collection of [getZibCollection(knowledgeBaseId), Cards(knowledgeBaseId)]) {
+    await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  }
+  const database = getDatabaseForOwner(knowledgeBaseId)!;
+  const options = { pauseUndoRedo: true, allowClearingDocsFromMemoryStoreDuringRun: true };
+  return writeGuarantee("import", options, async () => {
+    if (isLarge) setBlockBroadcastAndForceReloadAfterEndWriteGuarantee();
+    await getDatabaseCache().releaseUnusedDocsFromMemory("beforeImport");
+    return database.withLongRunningImportTransaction(() => write(new ImportWriter(knowledgeBaseId)));
+  });
+}
+
+/** Writes the documents of one import. A note that is there already stays as it is, and so does a card that was practised. */
+export class ImportWriter {
+  readonly result: ImportResult = { addedNotes: 0, addedCards: 0 };
+  private written = 0;
+
+  constructor(readonly knowledgeBaseId: string) {}
+
+  async add({ notes, cards = [], schedulers = [] }: ImportBatch): Promise<void> {
+    const zibs = getZibCollection(this.knowledgeBaseId) as unknown as ClientCollection;
+    const known = await idsThatExist(zibs, notes);
+    const newNotes = notes.filter(({ _id }) => !known.has(_id));
+    await insertAll(SpacedRepetitionSchedulerCollection(this.knowledgeBaseId), schedulers);
+    await insertAll(zibs, newNotes.map(withDerivedFields));
+    this.result.addedNotes += newNotes.length;
+
+    const newIds = new Set(newNotes.map(({ _id }) => _id));
+    const [ofNewNotes, others] = [
+      cards.filter(({ zibId }) => newIds.has(zibId)),
+      cards.filter(({ zibId }) => !newIds.has(zibId)),
+    ];
+    await insertAll(Cards(this.knowledgeBaseId), ofNewNotes);
+    this.result.addedCards += ofNewNotes.length;
+    for (const card of others) await this.mergeCard(card);
+    await this.makeRoom(newNotes.length + cards.length);
+  }
+
+  /** Of a note that was here before. Its upkeep makes cards without a history: those take over the imported one. */
+  private async mergeCard(card: ImportedCard): Promise<void> {
+    const zib = await getZibCollection(this.knowledgeBaseId).findOneAsync(card.zibId);
+    if (!zib) return;
+    const own: Card | undefined = (await allCardsOf(zib)).find(({ cardType }) => cardType === card.cardType);
+    if (own && (own.h?.length || !card.h?.length)) return;
+    const { _id, ...fields } = card;
+    const cards = Cards(this.knowledgeBaseId);
+    if (own) await own.update(fields, { dontAddToUndoRedo: true });
+    // After a merge of notes, the card of that id may belong to another one.
+    else await cards.insert((await cards.findOneAsync(_id)) ? fields : { ...card });
+    this.result.addedCards++;
+  }
+
+  private async makeRoom(count: number): Promise<void> {
+    this.written += count;
+    if (this.written < KEPT_DOCUMENTS) return;
+    this.written = 0;
+    await flushAllBackgroundJobs("import");
+    await getDatabaseCache().releaseUnusedDocsFromMemory("import");
+  }
+}
+
+async function idsThatExist(collection: ClientCollection, documents: readonly ZibDocument[]): Promise<Set<string>> {
+  const ids = documents.map(({ _id }) => _id);
+  const store = await collection.getDatabaseStore();
+  const notStored = new Set(await store!.idsWithoutRow(ids));
+  return new Set(ids.filter((id) => !notStored.has(id) || collection.findOneRaw(id)));
+}
+
+/** Else every note would be written once more to get them. */
+function withDerivedFields(note: ZibDocument): ZibDocument {
+  const { KEY, PARENT, DUPLICATE_KEY_STRING } = ZibFieldKeys;
+  return { ...note, [DUPLICATE_KEY_STRING]: duplicateKeyStringFor(note[KEY], note[PARENT]) };
+}
+
+interface LinkedCollection extends DocumentCollection {
+  getTinyGraphLinker?: ClientCollection["getTinyGraphLinker"];
+}
+
+/** None of them exists. */
+async function insertAll(
+  collection: LinkedCollection,
+  documents: readonly { _id: string }[],
+  options?: InsertOptions<unknown>,
+): Promise<void> {
+  if (documents.length === 0) return;
+  const linker = await collection.getTinyGraphLinker?.();
+  // Each insert would look its id up in the database for itself, and wait for the one before it.
+  await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
+    documents.map(({ _id }) => _id),
+    documents as unknown as Record<string, unknown>[],
+    "Present",
+    "mutate",
+    { allowAllocateNumberIds: true },
+  );
+  await Promise.all(
+    documents.map((document) => collection.insert({ ...document }, { dontCheckForExistingIds: true, ...options })),
+  );
+}
