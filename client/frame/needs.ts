@@ -25,9 +25,6 @@ export const learning = service<{
   notesOfSummary: () => undefined,
 });
 
-/** Makes documents of files. Without it the sidebar takes none. */
-export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});
-
 export interface InstalledPlugin {
   /** Reactive. */
   isActivated(): boolean;

@@ -29,3 +29,6 @@ export const settingsPage = service<{
   open(pane?: string, state?: { group?: string }, search?: string): void;
   close(): Promise<void>;
 }>("settingsPage", { open() {}, async close() {} });
+
+/** Makes documents of files. Without it the sidebar takes none. */
+export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});

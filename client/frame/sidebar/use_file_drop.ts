@@ -2,8 +2,8 @@ import { type DragEvent, type HTMLAttributes, useState } from "react";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
+import { fileImport } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { fileImport } from "../needs.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 
 /** Files that are dropped on the sidebar become documents. */

@@ -1,5 +1,6 @@
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
+import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -9,4 +10,5 @@ import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 export function provideFeatures(): void {
   provideLineAi();
   provideSettings();
+  provideImportExport();
 }

@@ -1,5 +1,7 @@
+import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import type { ImportBatch, ImportResult } from "./import_writer.ts";
 import { endImportingState, startImportingState } from "./importing_state.ts";
@@ -15,6 +17,9 @@ const cancelImport = registerHeavyFunction<[string], void>("cancelImport", durin
 export const notesBySource = registerHeavyFunction<[string, string], [source: string, id: string][]>("notesBySource", {
   mayRepeat: true,
 });
+
+const LARGE_IMPORT_WARNING =
+  "Importing a large number of bullets. This might take some time, and the app will need to restart when done.";
 
 export interface ImportDocumentsOptions {
   knowledgeBaseId: string;
@@ -39,6 +44,7 @@ export async function importDocuments(
   await waitUntilChangesAreStored("import");
   return navigator.locks.request(id, async () => {
     startImportingState(hidePopup);
+    if (isLarge) TabSyncedSession.importing.importWarning.set(translate(LARGE_IMPORT_WARNING));
     try {
       await openImport(id, knowledgeBaseId, isLarge);
       try {

@@ -22,6 +22,8 @@ export type PopupHostId = (typeof PopupHostId)[keyof typeof PopupHostId];
 export interface PopupOptions extends DialogLook {
   allowClickOutsideToCancel?: boolean;
   allowCloseButtonToCancel?: boolean;
+  /** While it answers false, no key and no click closes the popup: work is running that has a button of its own. */
+  mayCancel?(): boolean;
   /** A dialog also where popups are bottom sheets. */
   forcePopup?: boolean;
   /** Without a `size`: the whole window, nearly all of it, or as large as the content makes itself. */

@@ -32,9 +32,9 @@ function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
   const title = useReactive(() => open?.options.getTitle?.() ?? open?.options.title, [open], "PopupHost.title");
   if (!open) return null;
   const options = { ...open.options, title, size: sizeOf(open.options) };
-  const { allowClickOutsideToCancel, allowCloseButtonToCancel, ...look } = options;
+  const { allowClickOutsideToCancel, allowCloseButtonToCancel, mayCancel, ...look } = options;
   const content = <Suspense fallback={<CenteredSpinner />}>{open.content}</Suspense>;
-  const cancel = () => closePopup(true, true, hostId);
+  const cancel = () => void (mayCancel?.() === false || closePopup(true, true, hostId));
   return open.isInBottomSheet ? (
     <BottomSheetHost key={open.key} options={options} onClose={cancel}>
       {content}
