@@ -6,21 +6,26 @@ import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
-import type { DCWorkspaceFrameRect } from "../items/points.ts";
+import type { DCClientPoint, DCWorkspaceFrameRect } from "../items/points.ts";
 import type { PageCanvas, PageCanvasOptions } from "../page_canvas.ts";
-import { ItemLayers, workspaceTransform } from "../render/item_layers.ts";
+import { ItemLayers } from "../render/item_layers.ts";
+import { workspaceTransform } from "../render/workspace_transform.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_coordinator.ts";
 import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
 import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
 import { DrawingEraseMode } from "../tools/eraser_tool.ts";
+import { DrawingArrowMode, DrawingShapeMode, DrawingTextMode, type InsertOptions } from "../tools/insert_tools.ts";
 import { DrawingMoveMode } from "../tools/move_tool.ts";
 import { DrawingPenMode } from "../tools/pen_tool.ts";
+import { DrawingSelectionMode } from "../tools/select_tool.ts";
 import { ToolSettingsManager } from "../tools/tool_settings.ts";
 import { FrameScheduler, type FrameTask } from "./frame_scheduler.ts";
 import { InkOverlay } from "./ink_overlay.ts";
 import { PagesView } from "./pages_view.ts";
 import { PointerInput } from "./pointer_input.ts";
+import { SelectionView } from "./selection_view.ts";
+import { TextEditing } from "./text_editing.ts";
 import { DrawingZoomModule } from "./zoom_module.ts";
 
 export interface ControllerOptions extends PageCanvasOptions {
@@ -44,6 +49,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly saveCoordinator: DrawingSaveCoordinator;
   readonly underlay = document.createElement("div");
   readonly overlay = document.createElement("div");
+  readonly selectionMode: DrawingSelectionMode;
+  readonly textEditing: TextEditing;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
 
   private readonly mode: ReactiveVar<ToolName>;
@@ -51,6 +58,7 @@ export class DrawingCanvasController implements PageCanvas {
   private readonly layers: ItemLayers;
   private readonly pagesView: PagesView;
   private readonly inkOverlay: InkOverlay;
+  private readonly selectionView: SelectionView;
   private readonly pointerInput: PointerInput;
   private readonly resizeObserver: ResizeObserver;
   private readonly stopListening: (() => void)[];
@@ -82,7 +90,11 @@ export class DrawingCanvasController implements PageCanvas {
     element.classList.add("drawing-canvas");
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
-    const { inkOverlay } = this;
+    this.selectionView = new SelectionView(zoomModule);
+    element.append(this.selectionView.element);
+    const { inkOverlay, layers, selectionView: view } = this;
+    this.textEditing = new TextEditing({ store, undoRedo, layers, canvas: element });
+    const editText = (item: DrawingItem, at?: DCClientPoint) => this.textEditing.edit(item, at);
     const context: ToolContext = {
       store,
       zoomModule,
@@ -92,7 +104,21 @@ export class DrawingCanvasController implements PageCanvas {
       inkOverlay,
       isDark,
     };
+    this.selectionMode = new DrawingSelectionMode({ ...context, view, layers, editText });
+    const insertOptions: InsertOptions = {
+      ...context,
+      editText,
+      getItemAtPoint: (point) => this.selectionMode.getItemAtPoint(point),
+      select: (ids) => {
+        this.setMode("select");
+        store.selectItems(ids);
+      },
+    };
     this.modes = {
+      select: this.selectionMode,
+      text: new DrawingTextMode(insertOptions),
+      shape: new DrawingShapeMode(insertOptions),
+      arrow: new DrawingArrowMode(insertOptions),
       pen: new DrawingPenMode(context, "pen"),
       highlight: new DrawingPenMode(context, "highlight"),
       erase: new DrawingEraseMode(context),
@@ -126,6 +152,7 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Resolves when all that was drawn is in the notes. */
   async dispose(): Promise<void> {
+    this.textEditing.finish();
     this.currentMode().onModeExit?.();
     this.pointerInput.dispose();
     this.resizeObserver.disconnect();
@@ -196,6 +223,8 @@ export class DrawingCanvasController implements PageCanvas {
   }
 
   private measure(): void {
+    // Hidden, as below another tab: the view stays what it was.
+    if (this.element.clientWidth === 0 || this.element.clientHeight === 0) return;
     this.zoomModule.updateCanvasSize(this.element);
     this.inkOverlay.updateSize();
     if (!this.isPlaced) this.placeFirst();
@@ -221,6 +250,7 @@ export class DrawingCanvasController implements PageCanvas {
       const transform = workspaceTransform(this.zoomModule);
       for (const layer of [this.pagesView.element, this.underlay, this.overlay]) layer.style.transform = transform;
       this.layers.place();
+      this.selectionView.place();
     });
   }
 }

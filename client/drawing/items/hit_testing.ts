@@ -114,3 +114,20 @@ export function distanceOfSegments(a: Point, b: Point, c: Point, d: Point): numb
     distanceToSegment(d, a, b),
   );
 }
+
+/** Whether its line crosses the box or lies in it. */
+export function touchesBox(item: DrawingItem, { x, y, width, height }: Box): boolean {
+  const { points, isClosed, isFilled } = outlineOf(item);
+  const corners = [
+    { x, y },
+    { x: x + width, y },
+    { x: x + width, y: y + height },
+    { x, y: y + height },
+  ];
+  if (points.some((point) => point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height))
+    return true;
+  if (isFilled && corners.some((corner) => isInside(corner, points))) return true;
+  return edgesOf(points, isClosed).some(([a, b]) =>
+    edgesOf(corners, true).some(([c, d]) => distanceOfSegments(a, b, c, d) === 0),
+  );
+}

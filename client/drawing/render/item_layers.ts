@@ -5,6 +5,7 @@ import { drawnBox } from "../items/item_box.ts";
 import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
 import { ItemView } from "./item_view.ts";
 import { StrokeTiles } from "./stroke_tiles.ts";
+import { workspaceTransform } from "./workspace_transform.ts";
 
 export interface ItemLayersOptions {
   store: DrawingCanvasStore;
@@ -34,6 +35,7 @@ export class ItemLayers {
   private layers: Layer[] = [];
   private readonly views = new Map<string, ItemView>();
   private readonly stopListening: () => void;
+  private liftedIds: ReadonlySet<string> = new Set();
 
   constructor(private readonly options: ItemLayersOptions) {
     this.element.className = "pointer-events-none absolute inset-0 isolate";
@@ -61,6 +63,26 @@ export class ItemLayers {
   redrawAll(): void {
     for (const { tiles } of this.layers) tiles?.redrawAll();
     for (const view of this.views.values()) view.redraw(this.options.isDark());
+  }
+
+  /** Nothing for a stroke. */
+  viewOf(itemId: string): ItemView | undefined {
+    return this.views.get(itemId);
+  }
+
+  /** Leaves these strokes out until they are put down: somebody else shows them. */
+  liftStrokes(items: readonly DrawingItem[]): void {
+    this.liftedIds = new Set(items.map(({ _id }) => _id));
+    const boxes = items.map(drawnBox);
+    for (const { tiles } of this.layers) tiles?.redraw(boxes);
+  }
+
+  /** Resolves when they can be seen again, and their picture can go. */
+  async putStrokesDown(): Promise<void> {
+    const boxes = [...this.liftedIds].flatMap((id) => this.options.store.getItem(id) ?? []).map(drawnBox);
+    this.liftedIds = new Set();
+    for (const { tiles } of this.layers) tiles?.redraw(boxes);
+    await Promise.all(this.layers.map(({ tiles }) => tiles?.whenDrawn()));
   }
 
   private follow({ addedItemIds, updatedItemIds, removedItemIds, boxes }: DrawingStoreChange): void {
@@ -155,12 +177,4 @@ export class ItemLayers {
     if (elements.some((element, i) => layer.element.children[i] !== element))
       layer.element.replaceChildren(...elements);
   }
-}
-
-/** For an element whose pixels are workspace units. */
-export function workspaceTransform(zoomModule: DrawingZoomModule): string {
-  const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint({ x: 0, y: 0 });
-  const ratio = devicePixelRatio || 1;
-  const snap = (value: number) => Math.round(value * ratio) / ratio;
-  return `translate(${snap(canvasX)}px,${snap(canvasY)}px) scale(${zoomModule.zoomLevel})`;
 }

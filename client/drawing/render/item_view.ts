@@ -11,7 +11,10 @@ export const STICKY_NOTE_COLOUR = { light: "#fff1a8", dark: "#5b4d12" };
 /** One item that is no stroke, as elements of the page, in workspace units. */
 export class ItemView {
   readonly element = document.createElement("div");
-  private readonly text = document.createElement("div");
+  /** Where its text stands. An editor may be mounted there. */
+  readonly text = document.createElement("div");
+  /** While somebody writes in it, the text belongs to the editor. */
+  isEditing = false;
 
   constructor(
     private item: DrawingItem,
@@ -44,13 +47,14 @@ export class ItemView {
       item.type === "arrow"
         ? `position:absolute;left:0;top:0;opacity:${item.opacity}`
         : `position:absolute;left:${item.x}px;top:${item.y}px;width:${item.width}px;height:${item.height}px;opacity:${item.opacity};transform:rotate(${item.rotation}rad)`;
-    if (item.type === "shape") element.replaceChildren(drawShape(item, isDark), this.textOf(item.text));
-    else if (item.type === "arrow") element.replaceChildren(drawArrow(item, isDark));
+    if (item.type === "shape") {
+      element.querySelector(":scope > svg")?.remove();
+      element.prepend(drawShape(item, isDark));
+      this.showText(item.text, 16);
+    } else if (item.type === "arrow") element.replaceChildren(drawArrow(item, isDark));
     else if (item.type === "text" || item.type === "mindmap") {
-      element.classList.add("drawing-text");
-      element.style.fontSize = `${item.fontSize}px`;
       element.style.textAlign = item.textAlign ?? (item.type === "mindmap" ? "center" : "left");
-      element.replaceChildren(this.textOf(item.text));
+      this.showText(item.text, item.fontSize);
     } else if (item.type === "image") {
       const image = element.querySelector("img") ?? document.createElement("img");
       const address = addressOfFile(item.url, this.knowledgeBaseId);
@@ -62,10 +66,14 @@ export class ItemView {
     }
   }
 
-  private textOf(richText: RichText | undefined): HTMLElement {
-    this.text.className = "drawing-item-text";
-    renderLine(this.text, richText ?? []);
-    return this.text;
+  /** The elements stay where they are: putting them in anew would take the caret out of them. */
+  private showText(richText: RichText | undefined, fontSize: number): void {
+    const { text, element } = this;
+    text.classList.add("drawing-item-text", "linear-editor");
+    text.style.setProperty("--line-font-size", `${fontSize}px`);
+    text.style.setProperty("--zq-line-height", `${Math.round(fontSize * 1.4)}px`);
+    if (!this.isEditing) renderLine(text, richText ?? []);
+    if (text.parentElement !== element) element.append(text);
   }
 }
 

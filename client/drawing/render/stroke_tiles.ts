@@ -5,6 +5,7 @@ import { type Box, doBoxesMeet } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { drawStroke } from "./draw_stroke.ts";
 import { type Tile, TileGrid } from "./tile_grid.ts";
+import { onPixel } from "./workspace_transform.ts";
 
 export interface StrokeTilesOptions {
   store: DrawingCanvasStore;
@@ -38,6 +39,7 @@ export class StrokeTiles {
   private nextGrid?: TileGrid;
   private job?: Job;
   private frame?: FrameTask;
+  private waiting: (() => void)[] = [];
 
   constructor(private readonly options: StrokeTilesOptions) {
     this.element.className = "pointer-events-none absolute inset-0";
@@ -49,6 +51,7 @@ export class StrokeTiles {
 
   dispose(): void {
     this.options.frameScheduler.cancel(this.frame);
+    this.tellDrawn();
     this.grid.dispose();
     this.nextGrid?.dispose();
     this.element.remove();
@@ -58,10 +61,8 @@ export class StrokeTiles {
   place(): void {
     const { zoomModule } = this.options;
     const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint({ x: 0, y: 0 });
-    const ratio = devicePixelRatio || 1;
-    const snap = (value: number) => Math.round(value * ratio) / ratio;
     const scale = zoomModule.zoomLevel / this.grid.zoom;
-    const move = `translate(${snap(canvasX)}px,${snap(canvasY)}px)`;
+    const move = `translate(${onPixel(canvasX)}px,${onPixel(canvasY)}px)`;
     this.grid.element.style.transform = scale === 1 ? move : `${move} scale(${scale})`;
     this.requestFrame();
   }
@@ -95,6 +96,19 @@ export class StrokeTiles {
     }
   }
 
+  /** Resolves when all that is in view shows what lies there. */
+  whenDrawn(): Promise<void> {
+    return new Promise((resolve) => {
+      this.waiting.push(resolve);
+      this.requestFrame();
+    });
+  }
+
+  private tellDrawn(): void {
+    for (const tell of this.waiting) tell();
+    this.waiting = [];
+  }
+
   private addCanvas(grid: TileGrid, tile: Tile): CanvasRenderingContext2D {
     const { canvas, context } = grid.makeCanvas(tile);
     grid.show(tile, canvas);
@@ -126,6 +140,7 @@ export class StrokeTiles {
     if (this.nextGrid && !this.nextGrid.tilesIn(view).some(({ isStale }) => isStale)) this.showNextGrid();
     for (const each of this.grids()) each.keepOnly(grownBy(view, 0.5));
     if (this.job || this.nextTile(this.nextGrid ?? this.grid, view)) this.requestFrame();
+    else this.tellDrawn();
   }
 
   /** A view that rests is drawn at its own zoom; one on its way only when its pixels have become too coarse or too many. */

@@ -2,7 +2,7 @@ import { dequal } from "dequal/lite";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DrawingPageInfo } from "../items/pages.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
-import { type DrawingItemDiff, reverseDiffs } from "./item_diffs.ts";
+import { type DrawingItemDiff, idOfDiff, reverseDiffs } from "./item_diffs.ts";
 
 /** Something outside the canvas that its undo takes back too, such as a highlight in a PDF. */
 export interface ForeignStep {
@@ -46,7 +46,7 @@ export class DrawingUndoRedoModule {
 
   /** Ends the step in progress. A mere change of the selection is none. */
   closeStep(): void {
-    const diffs = this.store.takeDiffs();
+    const diffs = withoutPassing(this.store.takeDiffs());
     const hasOtherPages = !dequal(this.before.pagesInfo, this.store.getPagesInfo());
     if (diffs.length > 0 || hasOtherPages) this.push([{ diffs, ...this.before }]);
     this.before = this.present();
@@ -136,4 +136,13 @@ export class DrawingUndoRedoModule {
     this.canUndo.set(this.undoStack.length > 0);
     this.canRedo.set(this.redoStack.length > 0);
   }
+}
+
+/** What came and went within one step, such as a text that was left empty, is nothing to take back. */
+function withoutPassing(diffs: readonly DrawingItemDiff[]): readonly DrawingItemDiff[] {
+  const added = new Set(diffs.flatMap((diff) => (diff.type === "add" ? diff.item._id : [])));
+  const passing = new Set(
+    diffs.flatMap((diff) => (diff.type === "delete" && added.has(diff.item._id) ? diff.item._id : [])),
+  );
+  return passing.size === 0 ? diffs : diffs.filter((diff) => !passing.has(idOfDiff(diff)));
 }

@@ -57,13 +57,18 @@ export function cutStroke(
     Math.min(...local.map((point, i) => distanceToSegment({ x, y }, local[Math.max(0, i - 1)]!, point)));
   // A quick stroke has few points: the eraser could pass between two of them.
   const points = subdivided(item.p, radius / 2);
+  const reach = radius + baseSizeOf(item) / 2;
   const pieces: StrokePoint[][] = [[]];
   for (const point of points) {
-    if (distance(point) > radius) pieces.at(-1)!.push(point);
+    if (distance(point) > reach) pieces.at(-1)!.push(point);
     else if (pieces.at(-1)!.length > 0) pieces.push([]);
   }
-  const kept = pieces.filter((piece) => piece.length > 1);
-  if (kept.length === 1 && kept[0]!.length === points.length) return undefined;
+  if (pieces[0]!.length === points.length) return undefined;
+  const own = new Set(item.p);
+  const kept = pieces
+    .filter((piece) => piece.length > 1)
+    // But for its new ends a piece keeps the points that it had, and with them its curves.
+    .map((piece) => piece.filter((point, i) => own.has(point) || i === 0 || i === piece.length - 1));
   const longest = kept.reduce((a, b) => (b.length > a.length ? b : a), [] as StrokePoint[]);
   return kept.map((piece) => ({ ...withPoints(item, piece, center), _id: piece === longest ? item._id : makeId() }));
 }

@@ -3,7 +3,8 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { startDocument } from "./documents.ts";
+import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { openDocument, startDocument } from "./documents.ts";
 
 /** What can be begun. */
 export function createMenu(): MenuEntry[] {
@@ -14,6 +15,11 @@ export function createMenu(): MenuEntry[] {
       shortcut: keyHintOf("AddDocument"),
       action: () => void startDocument(),
     },
+    ...newDocumentKinds.all().map(({ getLabel, icon, create }) => ({
+      label: getLabel(),
+      artwork: icon,
+      action: async () => void openDocument(await create()),
+    })),
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
   ];
 }

@@ -1,0 +1,113 @@
+import { type DCClientPoint, type DCWorkspaceFrameRect, type Point, turnAbout } from "../items/points.ts";
+import type { SnapGuide } from "../tools/snapping.ts";
+import type { BoxHandle } from "../tools/transforms.ts";
+import type { DrawingZoomModule } from "./zoom_module.ts";
+
+export type SelectionHandle = BoxHandle | "turn";
+
+const corners: readonly BoxHandle[] = [
+  { x: -1, y: -1 },
+  { x: 1, y: -1 },
+  { x: 1, y: 1 },
+  { x: -1, y: 1 },
+];
+const sides: readonly BoxHandle[] = [
+  { x: -1, y: 0 },
+  { x: 1, y: 0 },
+];
+const TURN_HANDLE_ABOVE = 21;
+const REACH = 10;
+
+/** The outline of what is selected, with what sizes and turns it, and the lines that show alignment. In pixels at any zoom. */
+export class SelectionView {
+  readonly element = document.createElement("div");
+  private readonly box = document.createElement("div");
+  private readonly band = document.createElement("div");
+  private guideElements: HTMLElement[] = [];
+  private frame?: DCWorkspaceFrameRect;
+  private guides: readonly SnapGuide[] = [];
+  private bandFrame?: DCWorkspaceFrameRect;
+  private hasSides = false;
+
+  constructor(private readonly zoomModule: DrawingZoomModule) {
+    this.element.className = "pointer-events-none absolute inset-0";
+    this.box.className = "drawing-selection";
+    this.band.className = "drawing-selection-band";
+    for (const { x, y } of corners) {
+      const handle = document.createElement("i");
+      handle.style.cssText = `left:${(x + 1) * 50}%;top:${(y + 1) * 50}%;cursor:${x === y ? "nwse" : "nesw"}-resize`;
+      this.box.append(handle);
+    }
+    const turn = document.createElement("i");
+    turn.className = "drawing-selection-turn";
+    this.box.append(turn);
+    this.element.append(this.box, this.band);
+    this.place();
+  }
+
+  /** Nothing hides it. A text can also be made wider at its sides. */
+  showFrame(frame: DCWorkspaceFrameRect | undefined, { hasHandles = true, hasSides = false } = {}): void {
+    this.frame = frame;
+    this.hasSides = hasSides;
+    this.box.classList.toggle("has-handles", hasHandles);
+    this.place();
+  }
+
+  showGuides(guides: readonly SnapGuide[]): void {
+    if (guides.length === 0 && this.guides.length === 0) return;
+    this.guides = guides;
+    for (const element of this.guideElements) element.remove();
+    this.guideElements = guides.map(({ type }) => {
+      const element = document.createElement("div");
+      element.className = `drawing-guide drawing-guide-${type}`;
+      this.element.append(element);
+      return element;
+    });
+    this.place();
+  }
+
+  showBand(frame: DCWorkspaceFrameRect | undefined): void {
+    this.bandFrame = frame;
+    this.place();
+  }
+
+  /** What a press at the point would take. */
+  handleAt(point: DCClientPoint): SelectionHandle | undefined {
+    const { frame, zoomModule } = this;
+    if (!frame || !this.box.classList.contains("has-handles")) return undefined;
+    const center = frame.getCenterPoint();
+    const isAt = (place: Point) =>
+      zoomModule.workspaceToClientPoint(turnAbout(place, center, frame.rotation)).distanceToOther(point) <= REACH;
+    const placeOf = ({ x, y }: BoxHandle) => ({
+      x: center.x + (x * frame.width) / 2,
+      y: center.y + (y * frame.height) / 2,
+    });
+    const above = { x: center.x, y: frame.y - TURN_HANDLE_ABOVE / zoomModule.zoomLevel };
+    if (isAt(above)) return "turn";
+    return [...corners, ...(this.hasSides ? sides : [])].find((handle) => isAt(placeOf(handle)));
+  }
+
+  /** With the view. */
+  place(): void {
+    const { frame, zoomModule } = this;
+    const { zoomLevel: zoom } = zoomModule;
+    this.box.hidden = !frame;
+    if (frame) this.put(this.box, frame);
+    this.band.hidden = !this.bandFrame;
+    if (this.bandFrame) this.put(this.band, this.bandFrame);
+    for (const [i, guide] of this.guides.entries()) {
+      const isVertical = (guide.type === "alignment") === (guide.axis === "x");
+      const from = isVertical ? { x: guide.position, y: guide.start } : { x: guide.start, y: guide.position };
+      const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(from);
+      const length = (guide.end - guide.start) * zoom;
+      this.guideElements[i]!.style.cssText =
+        `left:${canvasX}px;top:${canvasY}px;width:${isVertical ? 0 : length}px;height:${isVertical ? length : 0}px`;
+    }
+  }
+
+  private put(element: HTMLElement, frame: DCWorkspaceFrameRect): void {
+    const { zoomLevel: zoom } = this.zoomModule;
+    const { canvasX, canvasY } = this.zoomModule.workspaceToCanvasPoint(frame);
+    element.style.cssText = `left:${canvasX}px;top:${canvasY}px;width:${frame.width * zoom}px;height:${frame.height * zoom}px;transform:rotate(${frame.rotation}rad)`;
+  }
+}

@@ -1,0 +1,99 @@
+import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { DrawingItem } from "../items/drawing_item.ts";
+import type { DCClientPoint } from "../items/points.ts";
+import type { ItemLayers } from "../render/item_layers.ts";
+import type { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { diffItems } from "../store/item_diffs.ts";
+import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import { CANVAS_CONTROL } from "./pointer_input.ts";
+
+interface TextEditingOptions {
+  store: DrawingCanvasStore;
+  undoRedo: DrawingUndoRedoModule;
+  layers: ItemLayers;
+  /** The keys go back there. */
+  canvas: HTMLElement;
+}
+
+interface EditedText {
+  before: DrawingItem;
+  editor: LineEditor;
+  element: HTMLElement;
+  listening: AbortController;
+}
+
+/** Writing in a text box, a node or a shape. The line editor works in the very element that shows the text. */
+export class TextEditing {
+  /** The item with the caret. */
+  readonly editedId = new ReactiveVar<string | undefined>(undefined, Object.is, "editedCanvasText");
+  private edited?: EditedText;
+
+  constructor(private readonly options: TextEditingOptions) {}
+
+  /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
+  edit(item: DrawingItem, at?: DCClientPoint): boolean {
+    if (item.type !== "text" && item.type !== "mindmap" && item.type !== "shape") return false;
+    this.finish();
+    const { layers, store } = this.options;
+    const view = layers.viewOf(item._id);
+    if (!view) return false;
+    store.selectItems([item._id]);
+    const { text: element } = view;
+    view.isEditing = true;
+    element.setAttribute(CANVAS_CONTROL, "");
+    const text = item.text ?? [];
+    const editor = mountLineEditor(element, { text, setText: (changed) => this.take(item._id, changed) });
+    const listening = new AbortController();
+    const { signal } = listening;
+    element.addEventListener("blur", () => this.finish(), { signal });
+    element.addEventListener("keydown", (event) => event.key === "Escape" && this.leave(event), { signal });
+    this.edited = { before: item, editor, element, listening };
+    this.editedId.set(item._id);
+    const length = RichTextStore.length(text);
+    editor.focus(at ? undefined : { anchor: 0, focus: length });
+    if (at) placeCaret(at);
+    return true;
+  }
+
+  finish(): void {
+    const { edited } = this;
+    if (!edited) return;
+    this.edited = undefined;
+    this.editedId.set(undefined);
+    const { store, undoRedo, layers } = this.options;
+    const { _id } = edited.before;
+    edited.listening.abort();
+    edited.editor.dispose();
+    edited.element.removeAttribute(CANVAS_CONTROL);
+    const view = layers.viewOf(_id);
+    if (view) view.isEditing = false;
+    const now = store.getItem(_id);
+    if (!now) return;
+    store.recordDiff(diffItems(edited.before, now));
+    if (now.type === "text" && RichTextStore.empty(RichTextStore.trim(now.text))) store.removeItem(_id);
+    undoRedo.closeStep();
+  }
+
+  private leave(event: KeyboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    this.options.canvas.focus({ preventScroll: true });
+  }
+
+  /** All that is typed until the caret leaves is one step. */
+  private take(id: string, text: RichText): void {
+    const { store, layers } = this.options;
+    const height = layers.viewOf(id)?.text.offsetHeight;
+    const hasOwnHeight = store.getItem(id)?.type !== "shape";
+    store.withoutDiffTracking(() => store.updateItem(id, { text, ...(hasOwnHeight && height && { height }) }));
+  }
+}
+
+function placeCaret({ clientX, clientY }: DCClientPoint): void {
+  const range = document.caretRangeFromPoint(clientX, clientY);
+  if (range)
+    getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.startContainer, range.startOffset);
+}

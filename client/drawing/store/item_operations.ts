@@ -1,0 +1,68 @@
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { detachedArrow } from "../items/attached_arrows.ts";
+import type { DrawingItem } from "../items/drawing_item.ts";
+import type { Point } from "../items/points.ts";
+import type { DrawingCanvasStore } from "./canvas_store.ts";
+
+/** Arrows that were attached to them stay where they are. */
+export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): void {
+  const gone = new Set(ids);
+  store.batchItemChangeNotifications(() => {
+    for (const item of store.getItemsArray()) {
+      if (item.type !== "arrow" || gone.has(item._id)) continue;
+      const free = detachedArrow(item, (id) => gone.has(id));
+      if (free) store.replaceItem(item._id, free);
+    }
+    store.removeItems(gone);
+  });
+}
+
+/**
+ * The same items once more, in front of all others. Arrows among them are attached to the copies, and areas of cards make
+ * cards of their own: two places for one card would ask for both.
+ */
+export function copiesOf(items: readonly DrawingItem[], store: DrawingCanvasStore, by: Point): DrawingItem[] {
+  const newIds = new Map(items.map(({ _id }) => [_id, generateId()]));
+  const newClozeIds = new Map<string, string>();
+  let zIndex = store.getZIndexForNewItem();
+  return items.map((item) => {
+    const copy = { ...item, _id: newIds.get(item._id)!, x: item.x + by.x, y: item.y + by.y, zIndex: zIndex++ };
+    if (copy.occlusionCard) {
+      const { cId } = copy.occlusionCard;
+      if (!newClozeIds.has(cId)) newClozeIds.set(cId, generateId());
+      copy.occlusionCard = { ...copy.occlusionCard, cId: newClozeIds.get(cId)! };
+    }
+    if (copy.type !== "arrow") return copy;
+    const attached = detachedArrow(copy, (id) => !newIds.has(id)) ?? copy;
+    return {
+      ...attached,
+      ...(attached.snapTailOntoItemId && { snapTailOntoItemId: newIds.get(attached.snapTailOntoItemId) }),
+      ...(attached.snapHeadOntoItemId && { snapHeadOntoItemId: newIds.get(attached.snapHeadOntoItemId) }),
+    };
+  });
+}
+
+export type Arrangement = "forward" | "backward" | "front" | "back";
+
+/** Puts items in front of others or behind them. Among each other they keep their order. */
+export function arrangeItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, way: Arrangement): void {
+  const sorted = store.getItemsSortedByZIndex();
+  const chosen = sorted.filter(({ _id }) => ids.has(_id));
+  const others = sorted.filter(({ _id }) => !ids.has(_id));
+  if (chosen.length === 0 || others.length === 0) return;
+  const isUp = way === "forward" || way === "front";
+  const edge = sorted.indexOf(isUp ? chosen.at(-1)! : chosen[0]!);
+  const passed = isUp
+    ? sorted.slice(edge).find((item) => !ids.has(item._id))
+    : sorted.slice(0, edge).findLast((item) => !ids.has(item._id));
+  const beyond = way === "front" ? others.at(-1)! : way === "back" ? others[0]! : passed;
+  if (!beyond) return;
+  const next = others[others.indexOf(beyond) + (isUp ? 1 : -1)];
+  // Between the two neighbours there is always room for a number.
+  const [from, to] = isUp
+    ? [beyond.zIndex ?? 0, next?.zIndex ?? (beyond.zIndex ?? 0) + chosen.length + 1]
+    : [next?.zIndex ?? (beyond.zIndex ?? 0) - chosen.length - 1, beyond.zIndex ?? 0];
+  store.updateItems(
+    chosen.map(({ _id }, i) => ({ _id, zIndex: from + ((to - from) * (i + 1)) / (chosen.length + 1) })),
+  );
+}

@@ -1,0 +1,256 @@
+import type { ReactElement, ReactNode } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Slider } from "#client/ui/controls/slider.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { StrokeConfigTable } from "../ink/stroke_config.ts";
+import { getColorToUse, inkColours, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
+import { type Dashing, StrokeType } from "../items/drawing_item.ts";
+import type { ToolName } from "../tools/canvas_tool.ts";
+import {
+  chosenSizeOf,
+  type EraserSettings,
+  type StrokeSize,
+  sizesOf,
+  type ToolSettings,
+  type ToolSettingsManager,
+} from "../tools/tool_settings.ts";
+
+interface PanelProps {
+  controller: DrawingCanvasController;
+  tool: ToolName;
+}
+
+const toolsWithSettings: readonly ToolName[] = ["pen", "highlight", "occlusion_tape", "erase", "shape", "arrow"];
+export const hasToolSettings = (tool: ToolName): boolean => toolsWithSettings.includes(tool);
+
+export function ToolSettingsPanel({ controller, tool }: PanelProps): ReactElement | null {
+  const settings = controller.toolSettingsManager;
+  if (tool === "pen" || tool === "highlight" || tool === "occlusion_tape") return <PenPanel {...{ settings, tool }} />;
+  if (tool === "erase") return <EraserPanel settings={settings} />;
+  return null;
+}
+
+export function useToolSettings<Tool extends keyof ToolSettings>(
+  settings: ToolSettingsManager,
+  tool: Tool,
+): [ToolSettings[Tool], (changed: Partial<ToolSettings[Tool]>) => void] {
+  const current = useReactive(() => settings.getToolSettings(tool), [settings, tool], "toolSettings");
+  return [current, (changed) => settings.setToolSettings(tool, changed)];
+}
+
+interface SettingsProps {
+  settings: ToolSettingsManager;
+}
+
+function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight" | "occlusion_tape" }) {
+  const [pen, change] = useToolSettings(settings, tool);
+  const { strokeSizeMinInMM, strokeSizeMaxInMM, isSolidOnly } = StrokeConfigTable[pen.strokeType];
+  const size = chosenSizeOf(pen);
+  const changeSize = (changed: Partial<StrokeSize>) =>
+    change({
+      strokeConfigs: pen.strokeConfigs.map((each, i) =>
+        i === pen.selectedStrokeIndex ? { ...each, ...changed } : each,
+      ),
+    });
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      {tool === "pen" && (
+        <Segments
+          label={translate("Kind of pen")}
+          value={pen.strokeType}
+          onSelect={(strokeType) => change({ strokeType, strokeConfigs: sizesOf(strokeType) })}
+          options={[
+            { value: StrokeType.BALL_PEN, label: translate("Ball pen"), glyph: BALL_PEN_GLYPH },
+            { value: StrokeType.FOUNTAIN_PEN, label: translate("Fountain pen"), glyph: FOUNTAIN_PEN_GLYPH },
+            { value: StrokeType.BRUSH_PEN, label: translate("Brush"), glyph: BRUSH_GLYPH },
+          ]}
+        />
+      )}
+      {tool !== "occlusion_tape" && (
+        <ColourChoice
+          colours={tool === "pen" ? PEN_COLOURS : MARKER_COLOURS}
+          value={pen.color}
+          onSelect={(color) => change({ color })}
+        />
+      )}
+      <hr className="border-0 border-t" />
+      <Segments
+        label={translate("Size")}
+        value={pen.selectedStrokeIndex}
+        onSelect={(selectedStrokeIndex) => change({ selectedStrokeIndex })}
+        options={[translate("Small"), translate("Medium"), translate("Large")].map((label, value) => ({
+          value,
+          label,
+          glyph: <path d="M6 10h24" strokeWidth={[1.25, 3, 6][value]} />,
+        }))}
+      />
+      <div>
+        <div className="flex justify-between">
+          {translate("Thickness")}
+          <span className="text-sm zq-clr-content-tertiary">{formatMM(size.thickness)}</span>
+        </div>
+        <Slider
+          min={strokeSizeMinInMM}
+          max={strokeSizeMaxInMM}
+          step={0.1}
+          value={size.thickness}
+          onChange={(thickness) => changeSize({ thickness })}
+          className="my-1.5 w-full!"
+          aria-label={translate("Thickness")}
+          data-test="Pen Thickness Slider"
+        />
+      </div>
+      {!isSolidOnly && (
+        <Segments<Dashing>
+          label={translate("Line")}
+          value={size.dashing}
+          onSelect={(dashing) => changeSize({ dashing })}
+          options={[
+            { value: "solid", label: translate("Solid"), glyph: <path d="M6 10h24" /> },
+            { value: "dashed", label: translate("Dashed"), glyph: <path d="M6 10h5m4.5 0h5m4.5 0h5" /> },
+            { value: "dotted", label: translate("Dotted"), glyph: <path d="M6 10h.1m6 0h.1m6 0h.1m6 0h.1" /> },
+          ]}
+        />
+      )}
+    </div>
+  );
+}
+
+const formatMM = (value: number) => `${value.toLocaleString(undefined, { maximumFractionDigits: 1 })} mm`;
+
+type Filter = Exclude<keyof EraserSettings, "type" | "radius">;
+
+const filters = (): [Filter, string][] => [
+  ["erasePen", translate("Pen")],
+  ["eraseHighlighter", translate("Highlighter")],
+  ["eraseTape", translate("Tape")],
+  ["eraseOcclusions", translate("Covers")],
+  ["eraseShapes", translate("Shapes")],
+  ["eraseArrows", translate("Arrows")],
+  ["eraseImages", translate("Images")],
+  ["eraseTextBoxes", translate("Text")],
+  ["eraseDocuments", translate("Documents")],
+];
+
+function EraserPanel({ settings }: SettingsProps): ReactElement {
+  const [eraser, change] = useToolSettings(settings, "eraser");
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      <Segments
+        label={translate("Kind of eraser")}
+        value={eraser.type}
+        onSelect={(type) => change({ type })}
+        options={[
+          { value: "stroke", label: translate("Stroke Eraser"), text: translate("Stroke") },
+          { value: "precision", label: translate("Precision Eraser"), text: translate("Precise") },
+        ]}
+      />
+      <div>
+        <div className="flex justify-between">{translate("Eraser radius")}</div>
+        <Slider
+          min={2}
+          max={40}
+          value={eraser.radius}
+          onChange={(radius) => change({ radius })}
+          className="my-1.5 w-full!"
+          aria-label={translate("Eraser radius")}
+        />
+      </div>
+      <hr className="border-0 border-t" />
+      {filters().map(([filter, label]) => (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it
+        <label key={filter} className="flex items-center justify-between">
+          {label}
+          <Switch checked={eraser[filter]} onChange={(isOn) => change({ [filter]: isOn })} aria-label={label} />
+        </label>
+      ))}
+    </div>
+  );
+}
+
+interface SegmentsProps<V> {
+  label: string;
+  value: V;
+  onSelect(value: V): void;
+  options: readonly { value: V; label: string; glyph?: ReactNode; text?: string }[];
+}
+
+/** A choice among a few, told by small drawings. */
+export function Segments<V extends string | number>({ label, value, onSelect, options }: SegmentsProps<V>) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a look of its own
+    <div role="group" aria-label={label} className="flex gap-0.5 rounded-md p-[3px] zq-clr-background-tertiary">
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          title={option.label}
+          aria-label={option.label}
+          aria-pressed={option.value === value}
+          onClick={() => onSelect(option.value)}
+          className="grid h-7 flex-1 place-items-center rounded-sm zq-clr-content-secondary aria-pressed:shadow-10 aria-pressed:zq-clr-background-elevated aria-pressed:zq-clr-content-accent dark:aria-pressed:bg-(--border-strong)"
+        >
+          {option.text ?? (
+            <svg
+              width="36"
+              height="20"
+              viewBox="0 0 36 20"
+              fill="none"
+              stroke="currentColor"
+              strokeWidth={2}
+              strokeLinecap="round"
+              aria-hidden
+            >
+              {option.glyph}
+            </svg>
+          )}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface ColourChoiceProps {
+  colours: readonly number[];
+  value: string | number;
+  onSelect(color: number): void;
+}
+
+export function ColourChoice({ colours, value, onSelect }: ColourChoiceProps): ReactElement {
+  const isDark = useIsDarkMode();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a look of its own
+    <div role="group" aria-label={translate("Colour")} className="grid grid-cols-5 justify-items-center gap-y-3">
+      {colours.map((color) => (
+        <button
+          key={color}
+          type="button"
+          aria-label={translate(inkColours[color]!.name)}
+          aria-pressed={color === value}
+          onClick={() => onSelect(color)}
+          className="size-5 rounded-full outline-offset-2 aria-pressed:outline-2 aria-pressed:outline-(--border-accent)"
+          style={{ background: getColorToUse(color, isDark) }}
+        />
+      ))}
+    </div>
+  );
+}
+
+const BALL_PEN_GLYPH = <path d="M4 14c5-9 9-9 10-3s5 6 9-3 8-5 9 1" />;
+const FOUNTAIN_PEN_GLYPH = (
+  <path
+    stroke="none"
+    fill="currentColor"
+    d="M3.5 14.5c5-9.5 9.5-10.5 11-3.5 1 5.5 4.5 5.5 8-2.5 3-7 8.5-7 10 1.5-2.5-5-5.5-4.5-8 1-4 9-10.5 9.5-12.5 1.5-1.5-5-4-3.5-8.5 2z"
+  />
+);
+const BRUSH_GLYPH = (
+  <path
+    stroke="none"
+    fill="currentColor"
+    d="M3 15c4-9 11-14 13-5.5 1 4 3 3 5.5-2 3.5-7 10-7 11.5 2.5-3-3-5-2.5-7.5 2.5-4 8-12 8-13.5-.5-.8-3.5-4-1.5-9 3z"
+  />
+);

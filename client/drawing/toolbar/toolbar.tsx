@@ -1,0 +1,195 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  DrawingArrowIcon,
+  DrawingMindMapIcon,
+  DrawingOcclusionBoxIcon,
+  DrawingOcclusionTapeIcon,
+  DrawingPenIcon,
+  DrawingSelectIcon,
+  DrawingShapesIcon,
+  EraserIcon,
+  HighlightIcon,
+  RedoIcon,
+  TextIcon,
+  UndoIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { getColorToUse } from "../items/colours.ts";
+import type { ToolName } from "../tools/canvas_tool.ts";
+import { hasToolSettings, ToolSettingsPanel } from "./tool_panels.tsx";
+
+interface ToolLook {
+  name: ToolName;
+  label: string;
+  icon: Icon;
+  key?: ShortcutActionId;
+}
+
+const groups = (): ToolLook[][] => [
+  [
+    { name: "pen", label: translate("Pen"), icon: DrawingPenIcon, key: "PenTool" },
+    { name: "highlight", label: translate("Highlighter"), icon: HighlightIcon, key: "HighlightTool" },
+    { name: "erase", label: translate("Eraser"), icon: EraserIcon, key: "EraseTool" },
+    { name: "select", label: translate("Select"), icon: DrawingSelectIcon, key: "SelectTool" },
+  ],
+  [
+    { name: "text", label: translate("Text"), icon: TextIcon, key: "TextTool" },
+    { name: "shape", label: translate("Shapes"), icon: DrawingShapesIcon, key: "ShapeTool" },
+    { name: "arrow", label: translate("Arrow"), icon: DrawingArrowIcon, key: "ArrowTool" },
+    { name: "mindmap", label: translate("Mind map"), icon: DrawingMindMapIcon },
+  ],
+  [
+    {
+      name: "occlusion_box",
+      label: translate("Cover a part to make a card"),
+      icon: DrawingOcclusionBoxIcon,
+      key: "OcclusionBoxTool",
+    },
+    {
+      name: "occlusion_tape",
+      label: translate("Cover with tape"),
+      icon: DrawingOcclusionTapeIcon,
+      key: "OcclusionTapeTool",
+    },
+  ],
+];
+
+/** The key of a tool, while the canvas has the focus. */
+export const toolOfKey = (matches: (action: ShortcutActionId) => boolean): ToolName | undefined =>
+  groups()
+    .flat()
+    .find(({ key }) => key && matches(key))?.name;
+
+/** The strip of tools. A press on the chosen one opens its settings; the first stroke closes them. */
+export function CanvasToolbar({ controller }: { controller: DrawingCanvasController }): ReactElement {
+  const mode = useReactive(() => controller.getCurrentMode(), [controller], "drawingMode");
+  const canUndo = controller.undoRedo.canUndo.useHook();
+  const canRedo = controller.undoRedo.canRedo.useHook();
+  const [isPanelOpen, setPanelOpen] = useState(false);
+  const strip = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const close = () => setPanelOpen(false);
+    controller.element.addEventListener("pointerdown", close);
+    return () => controller.element.removeEventListener("pointerdown", close);
+  }, [controller]);
+
+  const choose = (name: ToolName) => {
+    if (name === mode) setPanelOpen((wasOpen) => !wasOpen && hasToolSettings(name));
+    else {
+      setPanelOpen(false);
+      controller.setMode(name);
+    }
+    controller.element.focus({ preventScroll: true });
+  };
+
+  return (
+    <div className="canvas-toolbar relative z-10 w-[50px] shrink-0 px-2 pt-4">
+      <div
+        ref={strip}
+        role="toolbar"
+        aria-orientation="vertical"
+        aria-label={translate("Drawing tools")}
+        className="flex w-[38px] flex-col gap-0.5 rounded-md p-1 shadow-50 zq-clr-background-elevated"
+      >
+        {groups().map((tools) => {
+          const usable = tools.filter(({ name }) => controller.canUse(name));
+          if (usable.length === 0) return null;
+          return (
+            <div key={usable[0]!.name} className="contents">
+              {usable.map(({ name, label, icon, key }) => (
+                <ToolButton
+                  key={name}
+                  {...{ label, icon }}
+                  shortcut={key && keyHintOf(key)}
+                  isChosen={name === mode}
+                  onClick={() => choose(name)}
+                  data-test={`Drawing Tool: ${name}`}
+                >
+                  {(name === "pen" || name === "highlight") && <InkBar controller={controller} tool={name} />}
+                </ToolButton>
+              ))}
+              <hr className="mx-1.5 my-1 border-t" />
+            </div>
+          );
+        })}
+        <ToolButton
+          label={translate("Undo")}
+          shortcut="Mod+Z"
+          icon={UndoIcon}
+          disabled={!canUndo}
+          onClick={() => void controller.undoRedo.undo()}
+        />
+        <ToolButton
+          label={translate("Redo")}
+          shortcut="Mod+Shift+Z"
+          icon={RedoIcon}
+          disabled={!canRedo}
+          onClick={() => void controller.undoRedo.redo()}
+        />
+      </div>
+      {isPanelOpen && (
+        <div className="absolute left-[54px] top-4 w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
+          <ToolSettingsPanel controller={controller} tool={mode} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface ToolButtonProps {
+  label: string;
+  icon: Icon;
+  shortcut?: string;
+  isChosen?: boolean;
+  disabled?: boolean;
+  onClick(): void;
+  children?: React.ReactNode;
+  "data-test"?: string;
+}
+
+function ToolButton({ label, icon: Icon, shortcut, isChosen, children, ...rest }: ToolButtonProps): ReactElement {
+  return (
+    <Tooltip label={label} shortcut={shortcut} placement="right">
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={isChosen}
+        // The canvas keeps the keys.
+        onPointerDown={(event) => event.preventDefault()}
+        className={`relative grid size-[30px] place-items-center rounded-sm transition-colors disabled:opacity-40 ${
+          isChosen
+            ? "zq-clr-background-accent zq-clr-content-accent"
+            : "zq-clr-content-secondary enabled:hover:zq-clr-background-tertiary enabled:hover:zq-clr-content-primary"
+        }`}
+        {...rest}
+      >
+        <Icon size={16} />
+        {children}
+      </button>
+    </Tooltip>
+  );
+}
+
+/** The colour with which the tool would draw now. */
+function InkBar({ controller, tool }: { controller: DrawingCanvasController; tool: "pen" | "highlight" }) {
+  const isDark = useIsDarkMode();
+  const color = useReactive(
+    () => controller.toolSettingsManager.getToolSettings(tool).color,
+    [controller, tool],
+    "inkBar",
+  );
+  return (
+    <span
+      className="absolute bottom-[3px] left-2 h-[3px] w-3.5 rounded-full"
+      style={{ background: getColorToUse(color, isDark) }}
+    />
+  );
+}

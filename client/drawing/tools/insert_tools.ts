@@ -1,0 +1,214 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
+import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";
+import { DCClientPoint, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import { arrowBetween, type Edge, nearestEdge } from "../items/shape_paths.ts";
+import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+
+export interface InsertOptions extends ToolContext {
+  /** What was inserted is selected, and the next press moves it. */
+  select(ids: readonly string[]): void;
+  editText(item: DrawingItem): boolean;
+  getItemAtPoint(point: Point): DrawingItem | undefined;
+}
+
+const base = () => ({ _id: generateId(), createdAt: currentTimeMs(), rotation: 0, opacity: 1 });
+const LEAST_DRAG = 6;
+
+/** A tool that draws one item from the press to the release. */
+abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasMode {
+  protected item?: Item;
+  protected start: Point = { x: 0, y: 0 };
+
+  constructor(protected readonly options: InsertOptions) {}
+
+  /** The item that reaches from the start to the point. */
+  protected abstract drawn(point: Point, event: DrawingCanvasPointerEvent): Omit<Item, "zIndex">;
+  /** Without a drag. */
+  protected abstract placed(): Omit<Item, "zIndex"> | undefined;
+
+  getCursor(): string {
+    return "crosshair";
+  }
+
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.options.undoRedo.closeStep();
+    this.start = this.toWorkspace(event);
+  }
+
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    const { store, zoomModule } = this.options;
+    const point = this.toWorkspace(event);
+    const length = Math.hypot(point.x - this.start.x, point.y - this.start.y);
+    if (!this.item && length * zoomModule.zoomLevel < LEAST_DRAG) return;
+    const { _id } = this.item ?? base();
+    const zIndex = this.item?.zIndex ?? store.getZIndexForNewItem();
+    this.item = { ...this.drawn(point, event), _id, zIndex } as Item;
+    const { item } = this;
+    store.withoutDiffTracking(() => store.addItem(item));
+  }
+
+  onPointerUp(): void {
+    const { store, undoRedo, select } = this.options;
+    const placed = this.item ? undefined : this.placed();
+    const item = this.item ?? (placed && ({ ...placed, zIndex: store.getZIndexForNewItem() } as Item));
+    this.item = undefined;
+    if (!item) return;
+    if (placed) store.addItem(item);
+    else store.recordDiff({ type: "add", item });
+    undoRedo.closeStep();
+    select([item._id]);
+  }
+
+  onPointerCancel(): void {
+    const { item } = this;
+    this.item = undefined;
+    if (item) this.options.store.withoutDiffTracking(() => this.options.store.removeItem(item._id));
+  }
+
+  onModeExit(): void {
+    this.onPointerCancel();
+  }
+
+  protected toWorkspace(event: DrawingCanvasPointerEvent): Point {
+    return this.options.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
+  }
+}
+
+const PLACED_SIZE = 120;
+
+export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
+  protected drawn(point: Point, { shiftKey }: DrawingCanvasPointerEvent): ShapeItem {
+    const { start } = this;
+    let [width, height] = [Math.abs(point.x - start.x), Math.abs(point.y - start.y)];
+    if (shiftKey) width = height = Math.max(width, height);
+    return this.shapeAt({
+      x: point.x < start.x ? start.x - width : start.x,
+      y: point.y < start.y ? start.y - height : start.y,
+      width,
+      height,
+    });
+  }
+
+  protected placed(): ShapeItem {
+    const { x, y } = this.start;
+    return this.shapeAt({ x: x - PLACED_SIZE / 2, y: y - PLACED_SIZE / 2, width: PLACED_SIZE, height: PLACED_SIZE });
+  }
+
+  protected shapeAt({ x, y, width, height }: Pick<ShapeItem, "x" | "y" | "width" | "height">): ShapeItem {
+    const { shape, color, thickness } = this.options.toolSettingsManager.getToolSettings("shape");
+    return {
+      ...base(),
+      type: "shape",
+      shape,
+      color,
+      thickness,
+      dashing: "solid",
+      text: [],
+      x: roundCoordinate(x),
+      y: roundCoordinate(y),
+      width: roundCoordinate(width),
+      height: roundCoordinate(height),
+    };
+  }
+}
+
+const SNAP_PIXELS = 12;
+const ANGLE_STEP = Math.PI / 12;
+
+/** Its ends hold on to the items on which they begin and end. */
+export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
+  protected drawn(point: Point, event: DrawingCanvasPointerEvent): ArrowItem {
+    const { start } = this;
+    const tail = this.endAt(start, event.altKey);
+    const head = this.endAt(event.shiftKey ? onStep(start, point) : point, event.altKey || event.shiftKey);
+    const isSame = tail.itemId !== undefined && tail.itemId === head.itemId;
+    const { color, thickness, arrowType, shape } = this.options.toolSettingsManager.getToolSettings("arrow");
+    return {
+      ...base(),
+      type: "arrow",
+      color,
+      thickness,
+      arrowType,
+      shape,
+      ...arrowBetween(tail.point, isSame ? point : head.point, thickness),
+      ...(tail.itemId && { snapTailOntoItemId: tail.itemId, snapTailEdge: tail.edge }),
+      ...(head.itemId && !isSame && { snapHeadOntoItemId: head.itemId, snapHeadEdge: head.edge }),
+    };
+  }
+
+  protected placed(): undefined {
+    return undefined;
+  }
+
+  private endAt(point: Point, isFree: boolean): { point: Point; itemId?: string; edge?: Edge } {
+    const { store, zoomModule } = this.options;
+    if (isFree) return { point };
+    const reach = SNAP_PIXELS / zoomModule.zoomLevel;
+    const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
+    const candidates = store
+      .queryRect(around)
+      .filter((item) => takesArrows(item) && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(point, reach))
+      .map((item) => ({ itemId: item._id, ...nearestEdge(item, point) }))
+      .sort((a, b) => a.distance - b.distance);
+    return candidates[0] ?? { point };
+  }
+}
+
+const takesArrows = ({ type }: DrawingItem) => ["shape", "text", "mindmap", "image", "document_embed"].includes(type);
+
+function onStep(from: Point, to: Point): Point {
+  const length = Math.hypot(to.x - from.x, to.y - from.y);
+  const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / ANGLE_STEP) * ANGLE_STEP;
+  return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length };
+}
+
+const TEXT_WIDTH = 240;
+
+/** A press on a text writes in it, one beside begins another. */
+export class DrawingTextMode implements DrawingCanvasMode {
+  private pressed?: Point;
+
+  constructor(private readonly options: InsertOptions) {}
+
+  getCursor(): string {
+    return "text";
+  }
+
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.pressed = this.options.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
+  }
+
+  onPointerMove(): void {}
+
+  /** Not before the release: the press would take the caret away again. */
+  onPointerUp(): void {
+    const { store, toolSettingsManager, undoRedo, editText, getItemAtPoint } = this.options;
+    const { pressed } = this;
+    this.pressed = undefined;
+    if (!pressed) return;
+    const item = getItemAtPoint(pressed);
+    if (item && (item.type === "text" || item.type === "mindmap") && editText(item)) return;
+    undoRedo.closeStep();
+    const { fontSize } = toolSettingsManager.getToolSettings("text");
+    const height = Math.round(fontSize * 1.4);
+    const text: TextItem = {
+      ...base(),
+      type: "text",
+      text: [],
+      fontSize,
+      x: roundCoordinate(pressed.x),
+      y: roundCoordinate(pressed.y - height / 2),
+      width: TEXT_WIDTH,
+      height,
+      zIndex: store.getZIndexForNewItem(),
+    };
+    store.addItem(text);
+    editText(text);
+  }
+
+  onPointerCancel(): void {
+    this.pressed = undefined;
+  }
+}

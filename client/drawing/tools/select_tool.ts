@@ -1,0 +1,344 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
+import type { SelectionView } from "../canvas/selection_view.ts";
+import { reattachedArrow } from "../items/attached_arrows.ts";
+import { type ArrowItem, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
+import { isPointOn, touchesBox } from "../items/hit_testing.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { type Box, boxAround, DCClientPoint, DCWorkspaceFrameRect, doBoxesMeet, type Point } from "../items/points.ts";
+import type { ItemLayers } from "../render/item_layers.ts";
+import { LiftedStrokes } from "../render/lifted_strokes.ts";
+import { diffItems } from "../store/item_diffs.ts";
+import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import { snapBox } from "./snapping.ts";
+import { type BoxHandle, movedItem, resizedBox, resizedItem, turnedItem } from "./transforms.ts";
+
+export interface SelectionOptions extends ToolContext {
+  view: SelectionView;
+  layers: ItemLayers;
+  /** Puts the caret into an item: where the pointer is, or with all of its text selected. Answers whether it takes text. */
+  editText(item: DrawingItem, at?: DCClientPoint): boolean;
+  /** Items that follow one of these, such as the branches of a mind map. */
+  followersOf?(ids: ReadonlySet<string>): readonly string[];
+  onDropped?(ids: ReadonlySet<string>): void;
+}
+
+const DRAG_FROM = 4;
+const SNAP_PIXELS = 8;
+const REACH_PIXELS = 6;
+const LEAST_BAND_PIXELS = 10;
+const TURN_STEP = Math.PI / 12;
+const DOUBLE_CLICK_MS = 500;
+
+/** One movement of the selection. All of it goes back in one step. */
+interface Transform {
+  frame: DCWorkspaceFrameRect;
+  /** As they were, with all that moves along. */
+  before: ReadonlyMap<string, DrawingItem>;
+  arrows: readonly ArrowItem[];
+  others: readonly Box[];
+  lifted?: LiftedStrokes;
+  /** The item as it lies in the frame of now. */
+  apply(item: DrawingItem, frame: DCWorkspaceFrameRect): DrawingItem;
+  frameAt(point: Point, event: DrawingCanvasPointerEvent): DCWorkspaceFrameRect;
+}
+
+type Gesture =
+  | { kind: "press"; start: DCClientPoint; item?: DrawingItem; isSecond: boolean; wasSelectedAlone: boolean }
+  | { kind: "band"; start: Point; kept: readonly string[] }
+  | { kind: "transform"; transform: Transform };
+
+/** Selects, moves, sizes and turns what is on the canvas. */
+export class DrawingSelectionMode implements DrawingCanvasMode {
+  /** While something is moved, menus stay out of the way. */
+  readonly isBusy = new ReactiveVar<boolean>(false, Object.is, "isSelectionBusy");
+  private gesture?: Gesture;
+  private lastPress = { time: Number.NEGATIVE_INFINITY, point: new DCClientPoint(0, 0) };
+
+  constructor(private readonly options: SelectionOptions) {
+    options.store.selectionChanges.addListener(() => this.showSelection());
+    options.store.subscribe(() => this.gesture?.kind !== "transform" && this.showSelection());
+  }
+
+  getCursor(): string {
+    return "default";
+  }
+
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    const { store, view } = this.options;
+    const start = DCClientPoint.fromEvent(event);
+    const handle = view.handleAt(start);
+    if (handle) {
+      this.begin(handle === "turn" ? this.turning(event) : this.resizing(handle));
+      return;
+    }
+    const item = this.getItemAtPoint(this.toWorkspace(event));
+    const isSecond = this.isSecondPress(start);
+    const selected = store.getSelectedItemIds();
+    const wasSelectedAlone = selected.length === 1 && selected[0] === item?._id;
+    const isInFrame = this.frameOfSelection()?.containsPoint(this.toWorkspace(event));
+    if (event.shiftKey && item) {
+      const isSelected = selected.includes(item._id);
+      store.selectItems(isSelected ? selected.filter((id) => id !== item._id) : [...selected, item._id]);
+    } else if (item && !selected.includes(item._id)) store.selectItems([item._id]);
+    else if (!item && !(isInFrame && selected.length > 0)) {
+      const kept = event.shiftKey ? selected : [];
+      store.selectItems(kept);
+      this.gesture = { kind: "band", start: this.toWorkspace(event), kept };
+      return;
+    }
+    this.gesture = { kind: "press", start, item, isSecond, wasSelectedAlone };
+  }
+
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    const { gesture } = this;
+    if (gesture?.kind === "press") {
+      if (gesture.start.distanceToOther(DCClientPoint.fromEvent(event)) < DRAG_FROM) return;
+      this.begin(this.dragging(gesture.start));
+      this.onPointerMove(event);
+    } else if (gesture?.kind === "band") this.drawBand(gesture, this.toWorkspace(event));
+    else if (gesture?.kind === "transform") this.follow(gesture.transform, event);
+  }
+
+  onPointerUp(event: DrawingCanvasPointerEvent): void {
+    const { gesture } = this;
+    this.gesture = undefined;
+    this.options.view.showBand(undefined);
+    if (gesture?.kind === "transform") this.finish(gesture.transform);
+    else if (gesture?.kind === "press" && gesture.item && !event.shiftKey) {
+      const { item, isSecond, wasSelectedAlone } = gesture;
+      const isText = item.type === "text" || item.type === "mindmap";
+      // The first click selects, the next one writes.
+      if (isSecond) this.options.editText(item);
+      else if (isText && wasSelectedAlone) this.options.editText(item, DCClientPoint.fromEvent(event));
+    }
+  }
+
+  /** Nothing has been moved. */
+  onPointerCancel(): void {
+    const { gesture } = this;
+    this.gesture = undefined;
+    this.options.view.showBand(undefined);
+    if (gesture?.kind !== "transform") return;
+    const { before } = gesture.transform;
+    this.options.store.withoutDiffTracking(() => {
+      for (const item of before.values()) this.options.store.replaceItem(item._id, item);
+    });
+    this.finish(gesture.transform);
+  }
+
+  onModeExit(): void {
+    this.onPointerCancel();
+    this.options.store.selectItems([]);
+  }
+
+  getItemAtPoint(point: Point): DrawingItem | undefined {
+    const { store, zoomModule } = this.options;
+    const reach = REACH_PIXELS / zoomModule.zoomLevel;
+    const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
+    const inFront = store.queryRect(around).sort((a, b) => (b.zIndex ?? 0) - (a.zIndex ?? 0));
+    const items = inFront.filter(({ type }) => type !== "viewable_occlusion_area");
+    return (
+      items.find((item) => isPointOn(item, point, reach)) ??
+      // An empty shape can be taken inside too, where nothing else lies.
+      items.find((item) => item.type === "shape" && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(point))
+    );
+  }
+
+  getSelectedItems(): DrawingItem[] {
+    const { store } = this.options;
+    return store.getSelectedItemIds().flatMap((id) => store.getItem(id) ?? []);
+  }
+
+  /** Upright around several items; one item keeps its own turn. */
+  frameOfSelection(): DCWorkspaceFrameRect | undefined {
+    const items = this.getSelectedItems();
+    if (items.length === 1 && items[0]!.type !== "arrow") return DCWorkspaceFrameRect.fromDrawingItem(items[0]!);
+    return boxAround(
+      items.map((item) =>
+        item.type === "arrow" ? drawnBox(item) : DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox(),
+      ),
+    );
+  }
+
+  showSelection(): void {
+    const items = this.getSelectedItems();
+    const isArrow = items.length === 1 && items[0]!.type === "arrow";
+    const isText = items.length === 1 && items[0]!.type === "text";
+    this.options.view.showFrame(this.frameOfSelection(), { hasHandles: !isArrow, hasSides: isText });
+  }
+
+  private toWorkspace(event: DrawingCanvasPointerEvent): Point {
+    return this.options.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
+  }
+
+  private isSecondPress(point: DCClientPoint): boolean {
+    const { time, point: last } = this.lastPress;
+    const now = performance.now();
+    const isSecond = now - time < DOUBLE_CLICK_MS && last.distanceToOther(point) < 50;
+    this.lastPress = { time: isSecond ? Number.NEGATIVE_INFINITY : now, point };
+    return isSecond;
+  }
+
+  private drawBand({ start, kept }: Extract<Gesture, { kind: "band" }>, end: Point): void {
+    const { store, view, zoomModule } = this.options;
+    const [x, y] = [Math.min(start.x, end.x), Math.min(start.y, end.y)];
+    const band = new DCWorkspaceFrameRect(x, y, Math.abs(end.x - start.x), Math.abs(end.y - start.y));
+    view.showBand(band);
+    if (Math.max(band.width, band.height) * zoomModule.zoomLevel <= LEAST_BAND_PIXELS) return;
+    const taken = store.queryRect(band).filter((item) => isInBand(item, band));
+    store.selectItems([...new Set([...kept, ...taken.map(({ _id }) => _id)])]);
+  }
+
+  private begin(transform: Pick<Transform, "apply" | "frameAt"> | undefined): void {
+    const frame = this.frameOfSelection();
+    if (!transform || !frame) return;
+    const { store, layers, zoomModule, isDark, undoRedo, followersOf } = this.options;
+    undoRedo.closeStep();
+    const selected = new Set(store.getSelectedItemIds());
+    const ids = new Set([...selected, ...this.itemsInGroups(selected), ...(followersOf?.(selected) ?? [])]);
+    const items = [...ids].flatMap((id) => store.getItem(id) ?? []);
+    const arrows = store
+      .getItemsArray()
+      .filter(
+        (item): item is ArrowItem =>
+          item.type === "arrow" &&
+          !ids.has(item._id) &&
+          (ids.has(item.snapTailOntoItemId ?? "") || ids.has(item.snapHeadOntoItemId ?? "")),
+      );
+    const others = store
+      .queryRect(zoomModule.getVisibleWorkspaceRect())
+      .filter((item) => !ids.has(item._id) && item.type !== "arrow")
+      .map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox());
+    const strokes = items.filter(isSquiggleItem);
+    const lifted = strokes.length > 0 ? new LiftedStrokes(strokes, frame, zoomModule, isDark()) : undefined;
+    if (lifted) {
+      layers.element.after(lifted.element);
+      layers.liftStrokes(strokes);
+    }
+    const before = new Map([...items, ...arrows].map((item) => [item._id, item]));
+    this.gesture = { kind: "transform", transform: { ...transform, frame, before, arrows, others, lifted } };
+    this.isBusy.set(true);
+  }
+
+  private follow(transform: Transform, event: DrawingCanvasPointerEvent): void {
+    const frame = transform.frameAt(this.toWorkspace(event), event);
+    transform.lifted?.follow(frame);
+    this.move(transform, frame, (item) => !isSquiggleItem(item));
+    transform.frame = frame;
+    this.options.view.showFrame(frame);
+  }
+
+  /** Puts the items where the frame is, and the arrows after them. */
+  private move(
+    { before, arrows, apply }: Transform,
+    frame: DCWorkspaceFrameRect,
+    takes: (item: DrawingItem) => boolean,
+  ) {
+    const { store } = this.options;
+    const attached = new Set(arrows.map(({ _id }) => _id));
+    store.withoutDiffTracking(() => {
+      for (const item of before.values()) {
+        if (!attached.has(item._id) && takes(item)) store.replaceItem(item._id, apply(item, frame));
+      }
+      for (const arrow of arrows) {
+        const moved = reattachedArrow(arrow, (id) => store.getItem(id));
+        if (moved) store.replaceItem(arrow._id, moved);
+      }
+    });
+  }
+
+  private finish(transform: Transform): void {
+    const { store, view, layers, undoRedo, onDropped } = this.options;
+    this.move(transform, transform.frame, isSquiggleItem);
+    view.showGuides([]);
+    for (const item of transform.before.values()) {
+      const now = store.getItem(item._id);
+      if (now) store.recordDiff(diffItems(item, now));
+    }
+    const { lifted } = transform;
+    if (lifted) void layers.putStrokesDown().then(() => lifted.dispose());
+    onDropped?.(new Set(transform.before.keys()));
+    undoRedo.closeStep();
+    this.isBusy.set(false);
+    this.showSelection();
+  }
+
+  private itemsInGroups(ids: ReadonlySet<string>): string[] {
+    const { store } = this.options;
+    const groups = [...ids].flatMap((id) => store.getItem(id) ?? []).filter(({ type }) => type === "group");
+    return groups
+      .flatMap((group) => store.queryRect(group).filter((item) => isWithin(item, group)))
+      .map(({ _id }) => _id);
+  }
+
+  private dragging(start: DCClientPoint): Pick<Transform, "apply" | "frameAt"> | undefined {
+    const { zoomModule, view } = this.options;
+    const from = zoomModule.clientToWorkspacePoint(start);
+    const frame = this.frameOfSelection();
+    if (!frame) return undefined;
+    return {
+      apply: (item, to) => movedItem(item, { x: to.x - frame.x, y: to.y - frame.y }),
+      frameAt: (point, event) => {
+        const moved = new DCWorkspaceFrameRect(
+          frame.x + point.x - from.x,
+          frame.y + point.y - from.y,
+          frame.width,
+          frame.height,
+          frame.rotation,
+        );
+        const { gesture } = this;
+        const others = gesture?.kind === "transform" && !event.altKey ? gesture.transform.others : [];
+        const { by, guides } = snapBox(moved.getUnrotatedBoundingBox(), others, SNAP_PIXELS / zoomModule.zoomLevel);
+        view.showGuides(guides);
+        return new DCWorkspaceFrameRect(moved.x + by.x, moved.y + by.y, frame.width, frame.height, frame.rotation);
+      },
+    };
+  }
+
+  private resizing(handle: BoxHandle): Pick<Transform, "apply" | "frameAt"> | undefined {
+    const frame = this.frameOfSelection();
+    const items = this.getSelectedItems();
+    if (!frame) return undefined;
+    const keepsRatio = items.some(({ type }) => type === "image" || type === "text" || type === "mindmap");
+    return {
+      apply: (item, to) => {
+        const sized = resizedItem(item, frame, to);
+        // At its side a text gets room, not larger letters.
+        return handle.y === 0 && "fontSize" in item && "fontSize" in sized
+          ? { ...sized, fontSize: item.fontSize }
+          : sized;
+      },
+      frameAt: (point, { shiftKey }) => resizedBox(frame, handle, point, keepsRatio !== shiftKey),
+    };
+  }
+
+  private turning(event: DrawingCanvasPointerEvent): Pick<Transform, "apply" | "frameAt"> | undefined {
+    const frame = this.frameOfSelection();
+    if (!frame) return undefined;
+    const center = frame.getCenterPoint();
+    const angleOf = ({ x, y }: Point) => Math.atan2(y - center.y, x - center.x);
+    const start = angleOf(this.toWorkspace(event));
+    return {
+      apply: (item, to) => turnedItem(item, center, to.rotation - frame.rotation),
+      frameAt: (point, { shiftKey }) => {
+        const angle = frame.rotation + angleOf(point) - start;
+        const rotation = shiftKey ? Math.round(angle / TURN_STEP) * TURN_STEP : angle;
+        return new DCWorkspaceFrameRect(frame.x, frame.y, frame.width, frame.height, rotation);
+      },
+    };
+  }
+}
+
+const isWithin = (item: DrawingItem, outer: Box): boolean => {
+  const { x, y, width, height } = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();
+  return x >= outer.x && y >= outer.y && x + width <= outer.x + outer.width && y + height <= outer.y + outer.height;
+};
+
+/** What the band touches; a group only when all of it lies inside. */
+function isInBand(item: DrawingItem, band: Box): boolean {
+  if (item.type === "viewable_occlusion_area") return false;
+  if (isWithin(item, band)) return true;
+  if (item.type === "group" || !doBoxesMeet(drawnBox(item), band)) return false;
+  return touchesBox(item, band);
+}

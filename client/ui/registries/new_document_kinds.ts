@@ -1,0 +1,16 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { Icon } from "../icons/make_icon.tsx";
+
+/** A document that is no outline at first, such as a drawing. The menu of what can be begun offers it. */
+export interface NewDocumentKind {
+  getLabel(): string;
+  icon: Icon;
+  create(): Promise<ZibObject>;
+}
+
+const kinds: NewDocumentKind[] = [];
+
+export const newDocumentKinds = {
+  add: (kind: NewDocumentKind): void => void kinds.push(kind),
+  all: (): readonly NewDocumentKind[] => kinds,
+};
