@@ -222,7 +222,9 @@ test("a reference shows its note under the pointer; whoever has written there go
   await writeDocument(page, "Previews", "shown");
   await press(page, "Control+c", "Enter", "see ", "Control+v", " too");
   await page.locator("aside").getByText("My notes").click();
-  await page.getByText("Preview references on hover").click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("switch", { name: "Preview references on hover" }).click();
+  await page.keyboard.press("Escape");
   await page.locator(".outline-text .reference").hover();
   const title = page.getByRole("dialog", { name: "Preview" }).locator(".outline-title");
   await title.click();

@@ -58,6 +58,7 @@ export const RemoveReason = {
   DELETE_CURRENT_DOCUMENT: "keyboardShortcut.deleteZib",
   DELETED_FROM_TEMPLATE: "fromTemplate",
   DELETE_DECK: "deleteDeck",
+  DELETE_ALL: "deleteAll",
   DELETE_BY_TABLE_CUT_PASTE: "deleteByTableCutPaste",
   CLEAR_TABLE_CELL: "clearTableCell",
   DELETE_COLUMN_ON_SIMPLE_TABLE_TO_NORMAL_TABLE_CONVERSION: "deleteColumnOnSimpleTableToNormalTableConversion",

@@ -9,6 +9,7 @@ const SearchPage = lazyComponent<object>(async () => (await import("#client/find
 const ReloadSearchCache = lazyComponent<object>(
   async () => (await import("#client/finder/reload_search_page.tsx")).ReloadSearchCache,
 );
+const SettingsPage = lazyComponent(async () => (await import("#client/frame/settings/settings_page.tsx")).SettingsPage);
 const Tags = lazyComponent<object>(async () => (await import("#client/frame/notes/tags_page.tsx")).Tags);
 const TodosPage = lazyComponent<object>(async () => (await import("#client/frame/todos/todos_page.tsx")).TodosPage);
 const Trash = lazyComponent(async () => (await import("#client/frame/trash/trash_page.tsx")).Trash);
@@ -34,6 +35,21 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
       showScreen(
         <Suspense>
           <ReloadSearchCache />
+        </Suspense>,
+      ),
+  })
+  .route({
+    name: "Settings",
+    path: "/settings/:pane?",
+    title: "Settings",
+    action: ({ pane }) =>
+      showScreen(
+        <Suspense>
+          <SettingsPage
+            key={pane}
+            pane={pane}
+            onOpenPane={(next) => router.redirect(router.pathFor("Settings", { pane: next }))}
+          />
         </Suspense>,
       ),
   })

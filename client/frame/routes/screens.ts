@@ -2,6 +2,7 @@ import { translate } from "#client/runtime/translate.ts";
 import {
   LayersIcon,
   NotesIcon,
+  SettingsIcon,
   SidebarSearchIcon,
   SquareCheckIcon,
   TagIcon,
@@ -16,6 +17,7 @@ const iconsByRoute: Record<string, Icon> = {
   Flashcards: LayersIcon,
   Notes: NotesIcon,
   Search: SidebarSearchIcon,
+  Settings: SettingsIcon,
   Tags: TagIcon,
   Todos: SquareCheckIcon,
   Trash: TrashIcon,

@@ -1,10 +1,11 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import type { ReactElement, ReactNode } from "react";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { NumberField } from "#client/ui/controls/number_field.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type {
   BoxesOption,
@@ -96,19 +97,9 @@ function ButtonsRow({ title, description, buttons }: ButtonsOption): ReactElemen
 }
 
 export function SettingButton({ settingButtonName, action, kind, startEnhancer }: SettingsButton): ReactElement {
-  const [isBusy, setBusy] = useState(false);
-  const run = async () => {
-    const working = action();
-    if (!(working instanceof Promise)) return;
-    setBusy(true);
-    try {
-      await working;
-    } finally {
-      setBusy(false);
-    }
-  };
+  const { isLoading, run } = useAsyncAction(async () => action());
   return (
-    <Button kind={kind} startEnhancer={startEnhancer} isLoading={isBusy} onClick={run}>
+    <Button kind={kind} startEnhancer={startEnhancer} isLoading={isLoading} onClick={run}>
       {settingButtonName}
     </Button>
   );

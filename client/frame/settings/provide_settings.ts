@@ -1,9 +1,11 @@
+import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { ComputerIcon, HelpDocsOutlineIcon, KeyboardV2Icon, RenameIcon, SettingsIcon } from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
+import { deletedKnowledgeBases } from "./deleted_knowledge_bases.ts";
 
 const loadPopup = () => import("./settings_popup.tsx");
 
@@ -15,6 +17,10 @@ export function provideSettings(): void {
       void holdingKeys(async () => (await loadPopup()).openSettingsPopup(...which));
     },
     close: async () => (await loadPopup()).closeSettings(),
+  });
+  onAppStarted(() => {
+    if (deletedKnowledgeBases.list().length > 0)
+      void import("./knowledge_base_changes.ts").then((changes) => changes.putDeletedFoldersAside());
   });
   addSettings({
     pane: "General",

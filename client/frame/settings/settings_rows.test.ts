@@ -39,7 +39,9 @@ const valuesOffered = (option: SettingsOption): unknown[] =>
 test("each row takes every value that it offers, and a reset brings back what was there at first", async () => {
   const { changeOption, findOptions, groups, readOption, resetOptions, settingsOf } = await openRows();
   const options = groups.flatMap((group) => group.options);
-  const rows = options.flatMap((option) => (option.kind === "boxes" ? option.options : [option]));
+  const rows = options.flatMap((option): readonly SettingsOption[] =>
+    option.kind === "boxes" ? option.options : [option],
+  );
   // A stored null is as good as no choice.
   const allValues = () => options.flatMap(settingsOf).map(({ setting }) => setting.getNonReactive() ?? undefined);
   const atFirst = allValues();

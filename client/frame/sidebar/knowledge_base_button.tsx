@@ -1,13 +1,14 @@
 import { type ReactElement, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { knownKnowledgeBases } from "../startup/open_knowledge_base.ts";
 
 /** The name of the knowledge base. Its menu loads on first use. */
 export function KnowledgeBaseButton(): ReactElement {
-  const name = useReactive(currentName, [], "knowledgeBaseName");
+  const { emoji, name = translate("My notes") } = useReactive(currentRecord, [], "currentKnowledgeBase") ?? {};
   const button = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<typeof import("./knowledge_base_menu.tsx")>();
   const toggle = async () => setOpened(opened ? undefined : await import("./knowledge_base_menu.tsx"));
@@ -22,7 +23,7 @@ export function KnowledgeBaseButton(): ReactElement {
         className="-mx-2 flex h-[30px] min-w-0 flex-1 items-center gap-2 rounded-sm px-2 text-start transition-colors hover:zq-clr-background-tertiary"
         onClick={toggle}
       >
-        <Avatar name={name} />
+        <Avatar name={name} emoji={emoji} />
         <span className="truncate">{name}</span>
       </button>
       {opened && <opened.KnowledgeBaseMenu anchor={button.current!} onClose={() => setOpened(undefined)} />}
@@ -30,6 +31,6 @@ export function KnowledgeBaseButton(): ReactElement {
   );
 }
 
-function currentName(): string {
-  return knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId())?.name ?? translate("My notes");
+function currentRecord(): KnowledgeBaseRecord | undefined {
+  return knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId());
 }

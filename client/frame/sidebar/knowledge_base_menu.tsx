@@ -1,17 +1,26 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { KeyboardV2Icon, OpenIcon, PlusIcon, SettingsIcon, TagIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import {
+  KeyboardV2Icon,
+  OpenIcon,
+  PlusIcon,
+  RenameIcon,
+  SettingsIcon,
+  TagIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
-import { makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
+import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../startup/open_knowledge_base.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
 
 /** The other knowledge bases, and what has no row in the sidebar. */
@@ -22,6 +31,11 @@ export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): 
 export function knowledgeBaseEntries(): MenuEntry[] {
   return [
     ...knowledgeBaseList(),
+    {
+      label: translate("Settings of this knowledge base…"),
+      artwork: RenameIcon,
+      action: () => void openSettingsOfCurrent(),
+    },
     {
       label: translate("New knowledge base"),
       artwork: PlusIcon,
@@ -44,6 +58,12 @@ export function knowledgeBaseEntries(): MenuEntry[] {
       action: () => void showKeyboardShortcuts(),
     },
   ];
+}
+
+async function openSettingsOfCurrent(): Promise<void> {
+  const { openKnowledgeBaseSettings } = await import("#client/frame/settings/knowledge_base_settings.tsx");
+  const current = knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId());
+  if (current) openKnowledgeBaseSettings(current);
 }
 
 async function showKeyboardShortcuts(): Promise<void> {

@@ -37,8 +37,16 @@ export async function openLastKnowledgeBase(): Promise<void> {
   const last = lastId === NEW_ONE ? await makeKnowledgeBase(usualName(known.length)) : undefined;
   const { _id } = last ?? known.find((record) => record._id === lastId) ?? known[0] ?? (await makeFirstKnowledgeBase());
   setCurrentKnowledgeBaseId(_id);
+  void navigator.locks.request(shownLock(_id), { mode: "shared" }, () => new Promise(() => {}));
   rememberAsLast(_id);
   sendToHost("reportOpenKnowledgeBase");
+}
+
+const shownLock = (id: KnowledgeBaseId) => `shownKnowledgeBase:${id}`;
+
+/** A window that goes lets go of its lock. Until the body has ended, none that begins with this knowledge base counts. */
+export function whenNoWindowShows(id: KnowledgeBaseId, run: () => Promise<void>): Promise<void> {
+  return navigator.locks.request(shownLock(id), run);
 }
 
 /** The window begins anew with the other one, whose tabs come back. Answers false when this computer has none with the id. */
@@ -64,8 +72,13 @@ export async function beginAnewWith(id?: KnowledgeBaseId, path = "/", options = 
 
 /** Reactive. The account's own one first. */
 export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
-  const own = accountKnowledgeBases();
-  const others = own.length > 0 ? knowledgeBases.get().filter(({ _id }) => _id !== own[0]._id) : [];
+  const ofAccount = knowledgeBases.get();
+  // Once it has been renamed, the account's list names it too.
+  const own = accountKnowledgeBases().map((record) => ({
+    ...record,
+    ...ofAccount.find(({ _id }) => _id === record._id),
+  }));
+  const others = own.length > 0 ? ofAccount.filter(({ _id }) => _id !== own[0]._id) : [];
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
 

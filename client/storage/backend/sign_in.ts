@@ -4,9 +4,24 @@ import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "../ids/knowledge_ba
 
 /** Who is signed in to the backend on this device. */
 export interface SignIn {
-  user: { _id: string; displayName?: string; createdAt?: string; rights?: string[]; experiments?: string[] };
+  user: SignedInUser;
   /** Proves it to the backend. It must not reach a log. */
   token: string;
+}
+
+export interface SignedInUser {
+  _id: string;
+  displayName?: string;
+  createdAt?: string;
+  rights?: string[];
+  experiments?: string[];
+  email?: string;
+  /** The ways in which the user can sign in: "email", "google", "apple". */
+  providers?: string[];
+  /** Of the public profile. */
+  username?: string;
+  avatar?: string;
+  new_email_pending_verification?: string;
 }
 
 const STORAGE_KEY = "signIn";

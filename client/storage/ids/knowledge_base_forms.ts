@@ -18,6 +18,8 @@ export interface KnowledgeBaseRecord {
   type?: string;
   /** The folder of a local-only knowledge base. */
   directory?: string;
+  /** Stands for it in place of the first letter of its name. */
+  emoji?: string;
 }
 
 /** Stands for the knowledge base that the window shows, wherever an owner is expected. */

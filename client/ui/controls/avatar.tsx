@@ -3,18 +3,29 @@ import { sumOfNumbers } from "#client/runtime/numbers.ts";
 
 const hues = ["blue", "green", "orange", "purple", "red"];
 
-/** The picture of a person or of a knowledge base, or the first letter of its name. */
-export function Avatar({
-  name,
-  pictureUrl,
-  size = 20,
-}: {
+export interface AvatarProps {
   name: string;
   pictureUrl?: string;
+  emoji?: string;
   size?: number;
-}): ReactElement {
+}
+
+/** The picture of a person or of a knowledge base, or the first letter of its name. */
+export function Avatar({ name, pictureUrl, emoji, size = 20 }: AvatarProps): ReactElement {
   const box = { width: size, height: size, borderRadius: Math.min(10, size * 0.3) };
   if (pictureUrl) return <img src={pictureUrl} alt={name} className="shrink-0 object-cover" style={box} />;
+  if (emoji) {
+    const fontSize = size * 0.8;
+    return (
+      <span
+        aria-hidden
+        className="grid shrink-0 select-none place-items-center leading-none"
+        style={{ ...box, fontSize }}
+      >
+        {emoji}
+      </span>
+    );
+  }
   const letter = [...name.trim()][0]?.toUpperCase() ?? "?";
   const hue = hues[sumOfNumbers([...name].map((each) => each.codePointAt(0)!)) % hues.length];
   return (

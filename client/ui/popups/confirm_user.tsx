@@ -1,7 +1,8 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, type ButtonKind } from "../controls/button.tsx";
+import { TextField } from "../controls/text_field.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { showBeforeNextKey } from "./before_next_key.ts";
 import { Dialog } from "./dialog.tsx";
@@ -27,22 +28,36 @@ interface Question extends ConfirmOptions {
   /** One that follows another at once is a new dialog: its own button has the focus, not the one that was pressed. */
   id: number;
   message: string;
-  answer(isAccepted: boolean): void;
+  /** What the person is to type. */
+  asksFor?: "word" | "password";
+  answer(isAccepted: boolean, typed?: string): void;
 }
 
 const openQuestions = new ReactiveVar<readonly Question[]>([], Object.is, "openQuestions");
 let lastId = 0;
 
 /** Asks and resolves to true when the person accepts. */
-export function confirmUser(message: string, options: ConfirmOptions = {}): Promise<boolean> {
+export async function confirmUser(message: string, options: ConfirmOptions = {}): Promise<boolean> {
+  return (await ask({ ...options, message })) !== undefined;
+}
+
+/** Asks for a word, such as the name of what is to be deleted. Resolves to what was typed, or to nothing when cancelled. */
+export function askForWord(message: string, options: ConfirmOptions = {}): Promise<string | undefined> {
+  return ask({ ...options, message, asksFor: "word" });
+}
+
+export function askForPassword(message: string, options: ConfirmOptions = {}): Promise<string | undefined> {
+  return ask({ ...options, message, asksFor: "password" });
+}
+
+function ask(asked: Omit<Question, "id" | "answer">): Promise<string | undefined> {
   return new Promise((resolve) => {
     const question: Question = {
-      ...options,
+      ...asked,
       id: ++lastId,
-      message,
-      answer(isAccepted) {
+      answer(isAccepted, typed = "") {
         openQuestions.set(openQuestions.getNonReactive().filter((each) => each !== question));
-        resolve(isAccepted);
+        resolve(isAccepted ? typed : undefined);
       },
     };
     openQuestions.set([...openQuestions.getNonReactive(), question]);
@@ -72,9 +87,11 @@ function QuestionDialog({
   extraButtons = [],
   overrideDialogMainSection,
   className,
+  asksFor,
   answer,
 }: Question): ReactElement {
   const isDangerous = buttonKind === "danger";
+  const [typed, setTyped] = useState("");
   return (
     <Dialog
       size="sm"
@@ -98,15 +115,19 @@ function QuestionDialog({
             </Button>
           ))}
           {hasCancelButton && (
-            <Button data-autofocus={isDangerous || undefined} data-test="confirm-cancel" onClick={() => answer(false)}>
+            <Button
+              data-autofocus={(isDangerous && !asksFor) || undefined}
+              data-test="confirm-cancel"
+              onClick={() => answer(false)}
+            >
               {cancelButtonLabel}
             </Button>
           )}
           <Button
             kind={buttonKind}
-            data-autofocus={!isDangerous || undefined}
+            data-autofocus={(!isDangerous && !asksFor) || undefined}
             data-test="confirm-accept"
-            onClick={() => answer(true)}
+            onClick={() => answer(true, typed)}
           >
             {acceptButtonLabel}
           </Button>
@@ -115,6 +136,17 @@ function QuestionDialog({
     >
       {overrideDialogMainSection ?? (title && <p className="text-ui zq-clr-content-secondary">{message}</p>)}
       {hint && <p className="mt-1 text-sm zq-clr-content-tertiary">{hint}</p>}
+      {asksFor && (
+        <TextField
+          autoFocus
+          type={asksFor === "password" ? "password" : "text"}
+          aria-label={message}
+          className="mt-2"
+          value={typed}
+          onChange={setTyped}
+          onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && answer(true, typed)}
+        />
+      )}
     </Dialog>
   );
 }

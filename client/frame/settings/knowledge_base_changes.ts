@@ -1,0 +1,127 @@
+import { z } from "zod";
+import { ipcExists, ipcRenameFile, sendToHost } from "#client/runtime/desktop_host.ts";
+import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { getDatabasesFolderPath, getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import type { KnowledgeBaseId, KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
+import { desktopFolders } from "#client/storage/needs.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { messageOf } from "../screen/error_kinds.ts";
+import {
+  beginAnewWith,
+  knownKnowledgeBases,
+  makeKnowledgeBase,
+  whenNoWindowShows,
+} from "../startup/open_knowledge_base.ts";
+import { deletedKnowledgeBases } from "./deleted_knowledge_bases.ts";
+
+const { localKnowledgeBases } = knowledgeBaseListSettings;
+
+export interface KnowledgeBaseLook {
+  name: string;
+  emoji?: string;
+}
+
+/** All open windows show it. */
+export async function renameLocalKnowledgeBase(id: KnowledgeBaseId, look: KnowledgeBaseLook): Promise<void> {
+  const renamed = (known: KnowledgeBaseRecord[]) =>
+    known.map((record) => (record._id === id ? { ...record, ...look } : record));
+  await localKnowledgeBases.set(renamed, NOT_FOR_UNDO);
+  await waitUntilChangesAreStored("renameKnowledgeBase");
+}
+
+export async function renameSyncedKnowledgeBase(
+  id: KnowledgeBaseId,
+  { name, emoji }: KnowledgeBaseLook,
+): Promise<void> {
+  await Promise.all([
+    callServerApi("/knowledgebases/rename", { method: "POST", data: { knowledgebaseId: id, name } }),
+    emoji && callServerApi("/knowledgebases/set_emoji", { method: "POST", data: { knowledgebaseId: id, emoji } }),
+  ]);
+  await getDatabaseCache().syncAll(true, "syncing");
+}
+
+const memberList = z.object({
+  users: z.array(z.object({ userId: z.string(), role: z.string(), name: z.string().optional() })),
+  invitedEmails: z.array(z.string()),
+});
+export type KnowledgeBaseMembers = z.infer<typeof memberList>;
+
+export function getMembers(id: KnowledgeBaseId): Promise<KnowledgeBaseMembers> {
+  return callServerApi("/knowledgebases/members", {
+    method: "POST",
+    data: { knowledgebaseId: id },
+    schema: memberList,
+  });
+}
+
+export async function deleteSyncedKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
+  await callServerApi("/knowledgebases/delete", { method: "POST", data: { knowledgebaseId: id } });
+  await getDatabaseCache().syncAll(true, "syncing");
+}
+
+export async function leaveKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
+  await callServerApi("/knowledgebases/leave", { method: "POST", data: { knowledgebaseId: id } });
+  await getDatabaseCache().syncAll(true, "syncing");
+}
+
+/** All notes go to the trash of that knowledge base, whichever one the window shows. */
+export const deleteAllZib = registerHeavyFunction<[KnowledgeBaseId], void>("deleteAllZib", {
+  mayRepeat: true,
+  waitForWorkerWrites: true,
+});
+
+/**
+ * Off the list, and its folder aside: nothing is erased. The folder can only move once no window shows the knowledge base
+ * any more, so a note stays until that has happened, if need be at the next start.
+ */
+export async function deleteLocalKnowledgeBase(record: KnowledgeBaseRecord): Promise<void> {
+  const isShownHere = record._id === currentKnowledgeBaseId();
+  // With an empty list, the next start would look for folders and find this one.
+  const next =
+    knownKnowledgeBases().find(({ _id }) => _id !== record._id) ?? (await makeKnowledgeBase(translate("My notes")));
+  deletedKnowledgeBases.add(record);
+  await localKnowledgeBases.set((known) => known.filter(({ _id }) => _id !== record._id), NOT_FOR_UNDO);
+  await waitUntilChangesAreStored("deleteKnowledgeBase");
+  refreshOtherTabs("deleteKnowledgeBase");
+  await (isShownHere ? beginAnewWith(next._id, "/", { force: false }) : putDeletedFoldersAside());
+}
+
+/** Does what is left to do of earlier deletions, and tells where the notes are now. */
+export async function putDeletedFoldersAside(): Promise<void> {
+  await navigator.locks.request("putDeletedFoldersAside", async () => {
+    for (const record of deletedKnowledgeBases.list()) await whenNoWindowShows(record._id, () => putAside(record));
+  });
+}
+
+async function putAside(record: KnowledgeBaseRecord): Promise<void> {
+  const { _id, name = _id } = record;
+  const databaseName = getDatabaseName(_id);
+  const usualFolder = getKnowledgeBaseFolderPath(databaseName);
+  const folder = record.directory ?? usualFolder;
+  try {
+    const aside = `${getDatabasesFolderPath()}${desktopFolders().separator}deleted-${databaseName}`;
+    // A folder that the user chose elsewhere stays where it is.
+    const isMoved = folder === usualFolder && (await ipcExists(folder));
+    if (isMoved) await ipcRenameFile(folder, aside);
+    deletedKnowledgeBases.remove(_id);
+    const place = isMoved ? aside : folder;
+    toast.info(translate("“{{name}}” is deleted. Its notes are still in this folder: {{place}}", { name, place }), {
+      autoClose: 20_000,
+      action: { label: translate("Show"), run: () => sendToHost("revealItemInFolder", place) },
+    });
+  } catch (error) {
+    deletedKnowledgeBases.remove(_id);
+    await localKnowledgeBases.set((known) => [...known.filter((other) => other._id !== _id), record], NOT_FOR_UNDO);
+    const reason = messageOf(error);
+    toast.error(translate("“{{name}}” could not be deleted, and is in your list again: {{reason}}", { name, reason }));
+  }
+}
