@@ -4,7 +4,7 @@ import { provide } from "#libs/shared/service.ts";
 
 /** For windows, once at start-up. */
 export function provideImportExport(): void {
-  addCommands({ import: { action: async () => (await dialog()).openImportPopupImpl() } });
+  addCommands({ import: { action: { run: async () => (await dialog()).openImportPopupImpl() } } });
   provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
 }
 

@@ -1,8 +1,7 @@
+import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
-import { provideDrawing } from "#client/drawing/provide_drawing.ts";
-import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -14,5 +13,4 @@ export function provideFeatures(): void {
   provideSettings();
   provideImportExport();
   provideDrawing();
-  provideSettings();
 }
