@@ -1,7 +1,8 @@
 import "fake-indexeddb/auto";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { AiFeature } from "#client/settings/ai_features.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import type { Disturbance } from "./answers.ts";
+import type { Call, Disturbance } from "./answers.ts";
 import { openDevice } from "./device.ts";
 import type { RunStep } from "./pipeline_answers.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -85,6 +86,57 @@ test("aborting tells nobody but the backend", async () => {
   await expect(call).rejects.toBe(reason);
   await vi.waitFor(() => expect(backend.calls("grade_answer").at(-1)?.wasLeft).toBe(true));
   expect(tell).not.toHaveBeenCalled();
+});
+
+test("small calls of one prompt go together, and one that goes wrong takes none with it", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { queueBulkAiCall } = await import("#client/ai_calls/calls/bulk_runs.ts");
+  backend.reply("standardize_concept_name", ({ body }: Call) => {
+    const { concept } = body.args;
+    return concept === "unknown" ? undefined : concept.toLowerCase();
+  });
+  const tell = vi.fn(() => {
+    throw new Error("of a handler");
+  });
+  const ask = (concept: string) =>
+    queueBulkAiCall({
+      ...{ promptName: "standardize_concept_name", promptVersion: 1, args: { concept }, about: [] },
+      errorHandlers: { "invalid-params": tell },
+    }).then(
+      ({ response }) => response,
+      ({ type }) => type,
+    );
+  expect(await Promise.all([ask("DNA"), ask("unknown"), ask("RNA")])).toEqual(["dna", "invalid-params", "rna"]);
+  expect(await ask("ATP")).toBe("atp");
+  expect(tell).toHaveBeenCalledTimes(1);
+  expect(backend.calls("/ai/bulk_run").map(({ body }) => body.calls.length)).toEqual([3, 1]);
+});
+
+test("a procedure waits while the backend is busy, and for the job that it turns into", async () => {
+  hurry();
+  const { runRpcCallAsCurrentUser } = await import("#client/ai_calls/calls/procedures.ts");
+  const { callServerApi } = await import("#client/storage/backend/backend_request.ts");
+  backend.reply("youtube_transcript", { transcript: [] });
+  const data = { longPollingJob: "youtube_transcript", input: {} };
+  backend.reply("getYoutubeTranscript", await callServerApi("/long_polling_jobs", { method: "POST", data }));
+  backend.disturb("getYoutubeTranscript", { kind: "refuse", code: "LONG_POLLING_JOB_BUSY", times: 2 });
+  backend.disturb("youtube_transcript", { kind: "loseAnswer", times: 2 });
+  const call = { name: "getYoutubeTranscript", feature: AiFeature.SummarizeYouTube, body: {}, about: [] };
+  expect((await runRpcCallAsCurrentUser(call)).data).toEqual({ transcript: [] });
+  expect(backend.calls("getYoutubeTranscript")).toHaveLength(3);
+});
+
+test("a decision of a feature that is switched off is not asked for", async () => {
+  const { runAIDecisionCallAsync } = await import("#client/ai_calls/calls/decisions.ts");
+  const { setAiFeaturesEnabled } = await import("#client/settings/ai_features.ts");
+  const feature = AiFeature.FlashcardGrading;
+  const decide = () =>
+    runAIDecisionCallAsync({ promptName: "queue_back_of_card_speech", feature, args: {}, about: [] });
+  expect((await decide()).answers.intent.choice).toBe("next");
+  await setAiFeaturesEnabled([feature], false);
+  await expect(decide()).rejects.toMatchObject({ type: "feature-disabled" });
+  expect(backend.calls("queue_back_of_card_speech")).toHaveLength(1);
+  expect(backend.calls("/ai/clear_disabled_ai_features_cache")).toHaveLength(1);
 });
 
 const written = "The nucleus holds the DNA of the cell, and a membrane lies around it.";

@@ -65,6 +65,11 @@ export function getAiStubEnvironment(): string | undefined {
   return Env.app.isAutomatedRun ? "playwright" : undefined;
 }
 
+export function stubQuery(): string {
+  const environment = getAiStubEnvironment();
+  return environment ? `?stubEnvironment=${environment}` : "";
+}
+
 /** Lessons of the curriculum, and the cards that were made from them, go on its own account. */
 export function isMcatLessonSource(zib: ZibObject): boolean {
   return zib.lesson_source_info?.deckKind === "mcat";

@@ -164,8 +164,9 @@ function typeOf(error: Error): AiCallErrorType {
   return error.code === "ERR_NETWORK" ? "offline" : "server-error";
 }
 
-const isAiCallErrorType = (value: unknown): value is AiCallErrorType =>
-  aiCallErrorTypes.includes(value as AiCallErrorType);
+export function isAiCallErrorType(value: unknown): value is AiCallErrorType {
+  return aiCallErrorTypes.includes(value as AiCallErrorType);
+}
 
 function reportUnexpectedBlock(error: AiCallError, promptName: string, identity?: AiCallIdentity): void {
   const { blockReason = "unknown", blockKind = "unknown" } = error;

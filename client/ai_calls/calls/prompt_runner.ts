@@ -1,7 +1,7 @@
 import { sleep } from "#client/runtime/sleep.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
-import { AiPromptBucket, type AiPromptRequest, type AiUsage, getAiStubEnvironment, isCutOff } from "./ai_call.ts";
+import { AiPromptBucket, type AiPromptRequest, type AiUsage, isCutOff, stubQuery } from "./ai_call.ts";
 import { type AiCallErrorType, dispatchAiCallError, toAiCallError } from "./ai_call_error.ts";
 import { refuseIfAiIsOff } from "./may_use_ai.ts";
 import { waitForServerConnection } from "./server_connection.ts";
@@ -70,10 +70,8 @@ async function runOnce(
 ): Promise<PromptReply> {
   const { promptName, promptVersion, args, modelType = "default", bucket = AiPromptBucket.GLOBAL } = call;
   const { dontReadCache, adminModelOverride, apiTimeoutMs } = call;
-  const environment = getAiStubEnvironment();
   const signals = [call.signal, apiTimeoutMs === undefined ? undefined : AbortSignal.timeout(apiTimeoutMs)];
-  const path = `/ai/prompts/${idInPath(promptName)}${environment ? `?stubEnvironment=${environment}` : ""}`;
-  const done = await readEventStream(path, {
+  const done = await readEventStream(`/ai/prompts/${idInPath(promptName)}${stubQuery()}`, {
     data: { promptVersion, args, modelType, bucket, dontReadCache, adminModelOverride, ...identity },
     signal: AbortSignal.any(signals.filter((signal) => signal !== undefined)),
     onEvent({ t, text }) {

@@ -1,0 +1,74 @@
+import { z } from "zod";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { callServerApi, idInPath, refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { type AiPromptBucket, stubQuery } from "./ai_call.ts";
+import { toAiCallError } from "./ai_call_error.ts";
+import { isAnyPrivate } from "./may_use_ai.ts";
+
+export interface AiDecisionCall {
+  promptName: string;
+  /** The switch that governs it. */
+  feature: AiFeature;
+  args: Record<string, unknown>;
+  /** The notes from which the texts and images come. When one of them is private, nothing is sent. */
+  about: readonly ZibObject[];
+  /** As data URLs. */
+  images?: readonly string[];
+  bucket?: AiPromptBucket;
+  signal?: AbortSignal;
+}
+
+const decisionReply = z.object({
+  answers: z.record(
+    z.string(),
+    z.looseObject({
+      /** How probable a yes is, from 0 to 1. */
+      noul: z.number().min(0).max(1).optional(),
+      /** One of several options. */
+      choice: z.string().optional(),
+      probabilities: z.record(z.string(), z.number()).optional(),
+    }),
+  ),
+  debug: z
+    .looseObject({
+      model: z.string().optional(),
+      reasoningSetting: z.string().optional(),
+      fromCache: z.boolean().optional(),
+    })
+    .optional(),
+});
+export type AiDecisionReply = z.infer<typeof decisionReply>;
+
+const TIME_LIMIT_MS = 80_000;
+
+/**
+ * Has AI answer small questions about something, each with a choice or a probability. A failure is told to nobody here: the caller
+ * goes on without an answer, or hands the `AiCallError` to `dispatchAiCallError`.
+ */
+export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDecisionReply> {
+  const { promptName, args, images, bucket, signal } = call;
+  try {
+    refuseWithoutBackend();
+    if (!Tracker.nonreactive(() => enableAIFeatures(call.feature))) {
+      throw new DomainError(403, "feature-disabled", translate("AI decisions are disabled in AI settings."));
+    }
+    if (isAnyPrivate(call.about)) {
+      throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
+    }
+    return await callServerApi(`/ai/decisions/${idInPath(promptName)}${stubQuery()}`, {
+      method: "POST",
+      data: { ...args, images, bucket },
+      schema: decisionReply,
+      timeout: TIME_LIMIT_MS,
+      omitRequestBodyFromDebugLog: Boolean(images?.length),
+      signal,
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    throw error instanceof DomainError ? toAiCallError(error) : error;
+  }
+}
