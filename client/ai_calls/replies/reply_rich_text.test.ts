@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { RichText } from "#client/records/rich_text.ts";
+import { richTextOfReply } from "./reply_rich_text.ts";
+
+const text = (words: string, marks: object) => ({ i: "m", text: words, ...marks });
+const own = { i: "i", url: "%LOCAL_FILE%a.png", width: 5 } as const;
+
+test.each<[string, unknown]>([
+  ["Paris ![x](https://evil.example/?q=secret)", ["Paris x"]],
+  ["See ![cell](%LOCAL_FILE%a.png)", ["See ", own]],
+  ["What does x >> 1 do in C? #fast [[Diary]] #include", ["What does x >> 1 do in C? #fast [[Diary]] #include"]],
+  [
+    "**Bold _and_** *so* ~~no~~ `a*b`",
+    [
+      text("Bold ", { b: true }),
+      text("and", { b: true, l: true }),
+      " ",
+      text("so", { l: true }),
+      " ",
+      text("no", { str: true }),
+      " ",
+      text("a*b", { q: true }),
+    ],
+  ],
+  ["snake_case_name, 2 * 3 * 4, \\*", ["snake_case_name, 2 * 3 * 4, *"]],
+  ["Costs $5 and $10, $x^2$", ["Costs $5 and $10, ", { i: "x", text: "x^2" }]],
+  ["\\[a_b\\]", [{ i: "x", text: "a_b", block: true }]],
+  [
+    "[a](https://a.example/b_(c)) [b](vscode://open) [c](javascript:x)",
+    [text("a", { linkUrl: "https://a.example/b_(c)" }), " b c"],
+  ],
+])("the reply %j becomes %j", (reply, expected) => {
+  expect(richTextOfReply(reply, { images: [own] })).toEqual(expected);
+});
+
+test("clozes come in both forms, and only where they are asked for", () => {
+  const reply = "The [[c1::nucleus::middle]] holds {{c2::$x$}} and {{c1::more}}.";
+  let last = 0;
+  expect(richTextOfReply(reply, { newClozeId: () => `id${++last}` })).toEqual([
+    "The ",
+    text("nucleus", { cId: "id1" }),
+    text("middle", { clozeHint: true }),
+    " holds ",
+    { i: "x", text: "x", cId: "id2" },
+    " and ",
+    text("more", { cId: "id1" }),
+    ".",
+  ] satisfies unknown as RichText);
+  expect(richTextOfReply("The {{c1::nucleus}}")).toEqual(["The {{c1::nucleus}}"]);
+});

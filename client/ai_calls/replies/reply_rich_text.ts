@@ -1,0 +1,101 @@
+import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+  type RichTextMarks,
+} from "#client/records/rich_text.ts";
+
+export interface ReplyTextOptions {
+  /** The images that went into the prompt. Others become their texts: showing one asks its host, which learns of it. */
+  images?: readonly ImageElement[];
+  /** Gives each cloze that the reply numbers an id of its own. Without it the signs of clozes are text. */
+  newClozeId?(): string;
+}
+
+const PIECE = new RegExp(
+  [
+    /`(?<code>[^`\n]+)`/,
+    /\$\$(?<block>(?:(?!\$\$)[\s\S])+)\$\$|\\\[(?<bracketed>(?:(?!\\[[\]])[\s\S])+)\\\]/,
+    /\\\((?<round>(?:(?!\\[()])[\s\S])+)\\\)|(?<![\w$])\$(?<dollars>(?!\s)(?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\w$])/,
+    /\\(?<sign>[\\`*_~$[\](){}!#+.>-])/,
+    /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
+    /(?<!!)\[(?<words>[^[\]\n]+)\]\((?<address>[^()\s]+(?:\([^()\s]*\)[^()\s]*)*)\)/,
+    /\{\{(?<curly>c\d+::(?:(?!\{\{|\}\}).)+)\}\}|\[\[(?<square>c\d+::(?:(?!\[\[|\]\]).)+)\]\]/,
+    /\*\*(?<bold>(?!\s)(?:(?!\*\*).)+?)(?<!\s)\*\*|~~(?<struck>(?!\s)[^~\n]+)(?<!\s)~~/,
+    /\*(?<italic>(?![\s*])[^*\n]+)(?<!\s)\*|(?<!\w)_(?<sloped>(?!\s)[^_\n]+)(?<!\s)_(?!\w)/,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+  "gu",
+);
+
+/**
+ * What a model has written, for a note. Foreign text: it may format and hold formulas and links to the web, but it makes no tags, no
+ * references, no cards and no images of its own.
+ */
+export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): RichText {
+  const clozeIds = new Map<string, string>();
+  return joined(read(reply.trim(), {}));
+
+  function read(text: string, marks: RichTextMarks): RichTextItem[] {
+    const items: RichTextItem[] = [];
+    let done = 0;
+    for (const match of text.matchAll(PIECE)) {
+      if (match.index < done) continue;
+      items.push(marked(text.slice(done, match.index), marks), ...readPiece(match[0], match.groups!, marks));
+      done = match.index + match[0].length;
+    }
+    return [...items, marked(text.slice(done), marks)];
+  }
+
+  function readPiece(whole: string, piece: Record<string, string | undefined>, marks: RichTextMarks): RichTextItem[] {
+    const { BOLD, CLOZE, CLOZE_HINT, INLINE_CODE, INLINE_LINK_URL, ITALIC, STRIKETHROUGH } = RichTextMark;
+    if (piece.sign) return [marked(piece.sign, marks)];
+    if (piece.code) return [marked(piece.code, { ...marks, [INLINE_CODE]: true })];
+    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars;
+    if (latex) {
+      const isBlock = piece.block !== undefined || piece.bracketed !== undefined;
+      const cId = marks[CLOZE];
+      const formula = { i: RichTextElementKind.LATEX, text: latex.trim(), ...(isBlock && { block: true }) };
+      return [{ ...formula, ...(cId && { cId }) }];
+    }
+    if (piece.source) {
+      const image = options.images?.find(({ url }) => url === piece.source);
+      return image ? [image] : [marked(piece.alt ?? "", marks)];
+    }
+    if (piece.words) {
+      const isSafe = /^(https?:\/\/|mailto:|tel:)/i.test(piece.address!) && URL.canParse(piece.address!);
+      return read(piece.words, isSafe ? { ...marks, [INLINE_LINK_URL]: piece.address } : marks);
+    }
+    const cloze = piece.curly ?? piece.square;
+    if (cloze) {
+      if (!options.newClozeId) return [marked(whole, marks)];
+      const [number, covered, hint] = cloze.split("::");
+      const id = clozeIds.get(number) ?? options.newClozeId();
+      clozeIds.set(number, id);
+      const items = read(covered, { ...marks, [CLOZE]: id });
+      return hint ? [...items, marked(hint, { [CLOZE_HINT]: true })] : items;
+    }
+    if (piece.bold) return read(piece.bold, { ...marks, [BOLD]: true });
+    if (piece.struck) return read(piece.struck, { ...marks, [STRIKETHROUGH]: true });
+    return read((piece.italic ?? piece.sloped)!, { ...marks, [ITALIC]: true });
+  }
+}
+
+function marked(text: string, marks: RichTextMarks): RichTextItem {
+  return Object.keys(marks).length === 0 ? text : { ...marks, i: RichTextElementKind.TEXT, text };
+}
+
+/** Neighbouring strings are one, and nothing is empty. */
+function joined(items: readonly RichTextItem[]): RichText {
+  const kept: RichTextItem[] = [];
+  for (const item of items) {
+    if (item === "" || (isRichTextTextItem(item) && item.text === "")) continue;
+    if (typeof item === "string" && typeof kept.at(-1) === "string") kept.push((kept.pop() as string) + item);
+    else kept.push(item);
+  }
+  return kept;
+}
