@@ -19,7 +19,6 @@ export const surroundingWindow = service<{
 
 /** Views that features lend to the kit. It does without each of them. */
 export const lentViews = service<{
-  SanitizedMarkdownView?: ComponentType<{ forceInline: boolean; children: string }>;
   ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject }>;
 }>("lentViews", {});
 

@@ -80,6 +80,13 @@ export function joinServerUrl(path: string, base = backendBaseUrl): string {
   return `${base}${path.startsWith("/") ? "" : "/"}${path}`;
 }
 
+/** Whether a file lies where the backend keeps those of its users. Another host may have an address that begins the same. */
+export function isUserFileUrl(url: string): boolean {
+  if (!backendBaseUrl || !URL.canParse(url)) return false;
+  const [given, base] = [new URL(url), new URL(joinServerUrl("/user_files/"))];
+  return given.origin === base.origin && given.pathname.startsWith(base.pathname);
+}
+
 /** An id as one part of a path. Ids come from links that any web page can open, and must not lead to another call. */
 export function idInPath(id: string): string {
   if (["", ".", ".."].includes(id)) throw new DomainError(400, "VALIDATION_ERROR", `"${id}" is no id`);

@@ -1,6 +1,10 @@
 import type { ReactElement, ReactNode } from "react";
+import { lazyComponent } from "../controls/lazy_component.ts";
 import { ChevronDownIcon } from "../icons/icons.ts";
-import { lentViews } from "../needs.ts";
+
+const MarkdownView = lazyComponent(
+  async () => (await import("../markdown/sanitized_markdown_view.tsx")).SanitizedMarkdownView,
+);
 
 interface TextProps {
   className?: string;
@@ -48,9 +52,7 @@ export function QuoteBlock({ attribution, children }: { attribution?: ReactNode;
 /** One line stays within the text around it; several are blocks. */
 export function InlineMarkdownText({ text }: { text?: string }): ReactNode {
   if (!text) return "";
-  const { SanitizedMarkdownView } = lentViews();
-  if (!SanitizedMarkdownView) return <span className="whitespace-pre-line">{text.trim()}</span>;
-  return <SanitizedMarkdownView forceInline={!text.trim().includes("\n")}>{text}</SanitizedMarkdownView>;
+  return <MarkdownView options={{ forceInline: !text.trim().includes("\n") }}>{text}</MarkdownView>;
 }
 
 /** Its `linearGradient` is one of CSS. */

@@ -1,0 +1,60 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { expect, test } from "vitest";
+import { ReplyView } from "./reply_view.tsx";
+import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
+
+const show = (text: string, contentSource?: "authored") =>
+  renderToStaticMarkup(<SanitizedMarkdownView contentSource={contentSource}>{text}</SanitizedMarkdownView>);
+const web = 'target="_blank" rel="noopener noreferrer"';
+
+test.each([
+  ["a<script>alert(1)</script>b", "<span>ab</span>"],
+  ['<iframe src="https://a.example"></iframe>', ""],
+  ["<blink>hi</blink>", "hi"],
+  ["<foo/>", "&lt;foo&gt;"],
+  [
+    "[x](ftp:x) [y](/relative) [j](javascript:alert(1)) [z](mailto:a@a.example)",
+    '<span>x y j <a href="mailto:a@a.example" rel="noopener noreferrer">z</a></span>',
+  ],
+  ["![cell](https://evil.example/?q=1)", `<a href="https://evil.example/?q=1" ${web}>cell</a>`],
+  [
+    "![x](data:image/png;base64,AA) ![y](data:text/html,a)",
+    '<span><img alt="x" src="data:image/png;base64,AA"/> y</span>',
+  ],
+  [
+    '<table><tr><td colspan="2" class="x" id="root" onclick="y" style="background:url(https://a.example)">a</td></tr></table>',
+    '<table><tr><td colSpan="2">a</td></tr></table>',
+  ],
+  ['<code class="language-sql">a</code>', '<code class="language-sql">a</code>'],
+  ['<input type="text"><input type="checkbox" checked>', '<input type="checkbox" disabled="" readOnly="" checked=""/>'],
+  [
+    '<a href="https://a.example">out <a href="https://b.example">in</a></a>',
+    '<a href="https://a.example" rel="noopener noreferrer" target="_blank">out in</a>',
+  ],
+  [
+    "[![a](https://evil.example/a.png)](https://a.example)",
+    '<a href="https://a.example" rel="noopener noreferrer" target="_blank">a</a>',
+  ],
+  ["# root", "<h1>root</h1>"],
+  ["<pre><b>a</b></pre>", "<pre>&lt;b&gt;a&lt;/b&gt;</pre>"],
+])("of %j the page gets %s", (text, html) => {
+  expect(show(text)).toBe(html);
+});
+
+test("a person's text may show images of the web", () => {
+  expect(show("![cell](https://a.example/cell.png)", "authored")).toContain('src="https://a.example/cell.png"');
+});
+
+test("a reply shows its code and formulas as they were written", () => {
+  const reply = "`a*b`, $x_1*y_2$ and {? capital}\n\n```js\nif (a<b) c\n```\n\nif a<b and c>d";
+  const html = renderToStaticMarkup(<ReplyView>{reply}</ReplyView>);
+  for (const part of [
+    "<code>a*b</code>",
+    "<code>x_1*y_2</code>",
+    'aria-label="capital"',
+    "if (a&lt;b) c",
+    "a&lt;b and c&gt;d",
+  ]) {
+    expect(html).toContain(part);
+  }
+});
