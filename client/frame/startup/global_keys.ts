@@ -3,6 +3,7 @@ import { actionsMeantBy, commandKeysOfTable } from "#client/editor/commands/comm
 import { featureCommands } from "#client/editor/commands/needs.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.ts";
+import { rowCommands } from "#client/frame/settings/settings_commands.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
@@ -31,7 +32,7 @@ const windowKeys: KeyAction[] = [
 
 /** Keys that work everywhere in the window. What an outline or a field has dealt with does not arrive here. */
 export function listenToGlobalKeys(): void {
-  provide(featureCommands, { actions: windowCommands, listOthers: listedCommands });
+  provide(featureCommands, { actions: windowCommands, listOthers: listedCommands, loadOthers: rowCommands });
   addEventListener("keydown", (event) => {
     if (!event.defaultPrevented && run(event)) event.preventDefault();
   });
