@@ -12,7 +12,6 @@ export function provideQueue(): void {
       name: translate("Practice"),
       icon: LayersIcon,
       order: 40,
-      keywords: translate("flashcards queue daily goal streak new cards learn"),
     },
     load: async () => (await import("./practice_settings.tsx")).practiceSettings(),
   });
@@ -22,7 +21,6 @@ export function provideQueue(): void {
       name: translate("Labs"),
       icon: LabsFlaskIcon,
       order: 70,
-      keywords: translate("beta trial experiments compact beautiful practice"),
     },
     load: async () => (await import("./look_settings.ts")).practiceLookSettings(),
   });

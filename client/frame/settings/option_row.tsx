@@ -80,19 +80,16 @@ function Box({ option }: { option: SwitchOption }): ReactElement {
   return <Checkbox checked={isOn} label={option.title} onChange={(next) => void changeOption(option, next)} />;
 }
 
+/** One stands beside the text, several below it. */
 function ButtonsRow({ title, description, buttons }: ButtonsOption): ReactElement {
+  const shown = buttons.map((button) => <SettingButton key={button.settingButtonName} {...button} />);
+  if (shown.length === 1) return <SettingRow title={title} hint={description} control={() => shown} />;
   return (
-    <SettingRow
-      title={title}
-      hint={description}
-      control={() => (
-        <div className="flex max-w-[60%] flex-wrap justify-end gap-2">
-          {buttons.map((button) => (
-            <SettingButton key={button.settingButtonName} {...button} />
-          ))}
-        </div>
-      )}
-    />
+    <div className="border-t px-4 py-3 text-ui first:border-t-0">
+      <div className="font-medium">{title}</div>
+      {description && <div className="text-sm zq-clr-content-tertiary">{description}</div>}
+      <div className="mt-2.5 flex flex-wrap gap-2">{shown}</div>
+    </div>
   );
 }
 

@@ -28,7 +28,6 @@ export function provideSettings(): void {
       name: translate("General"),
       icon: SettingsIcon,
       order: 10,
-      keywords: translate("theme dark light mode appearance date format language spelling sidebar"),
     },
     load: async () => (await import("./panes/general.tsx")).generalSettings(),
   });
@@ -38,7 +37,6 @@ export function provideSettings(): void {
       name: translate("Writing"),
       icon: RenameIcon,
       order: 20,
-      keywords: translate("editor enter split outdent slash tag reference emoji to-dos"),
     },
     load: async () => (await import("./panes/writing.ts")).writingSettings(),
   });
@@ -48,7 +46,6 @@ export function provideSettings(): void {
       name: translate("Keyboard"),
       icon: KeyboardV2Icon,
       order: 30,
-      keywords: translate("shortcuts keys hotkeys"),
     },
     load: async () => (await import("./panes/keyboard.ts")).keyboardSettings(),
   });
@@ -58,7 +55,6 @@ export function provideSettings(): void {
       name: translate("This computer"),
       icon: ComputerIcon,
       order: 80,
-      keywords: translate("backup folder update assistants mcp"),
     },
     load: async () => (await import("./panes/computer.tsx")).computerSettings(),
   });
@@ -68,7 +64,6 @@ export function provideSettings(): void {
       name: translate("Help"),
       icon: HelpDocsOutlineIcon,
       order: 90,
-      keywords: translate("support debug logs search index"),
     },
     load: async () => (await import("./panes/help.ts")).helpSettings(),
   });

@@ -4,6 +4,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SettingGroup } from "#client/ui/controls/setting_row.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { SectionHeading } from "#client/ui/display/text.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -97,7 +98,7 @@ export function SettingsPage({
       {isSearching ? (
         <section className="flex min-w-0 flex-1 flex-col">
           <PaneHeader title={translate("Search results")}>{closeButton}</PaneHeader>
-          <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+          <div className="min-h-0 flex-1 overflow-y-auto ps-6 pe-3.5 pb-6 [scrollbar-gutter:stable]">
             <FoundSettings panes={panes} query={searchQuery} />
           </div>
         </section>
@@ -157,7 +158,7 @@ function Pane({ pane, firstGroup, onBack, children }: PaneProps): ReactElement {
           ))}
         </div>
       )}
-      <div ref={container} className="min-h-0 flex-1 overflow-y-auto px-6">
+      <div ref={container} className="min-h-0 flex-1 overflow-y-auto ps-6 pe-3.5 [scrollbar-gutter:stable]">
         {groups.map((group) => (
           <Group key={group.key} group={group} title={group.title} />
         ))}
@@ -187,7 +188,14 @@ function Group({ group, title }: { group: SettingsGroup; title?: string }): Reac
   const rows = group.options.map((option) => <OptionRow key={`${option.kind} ${option.title}`} option={option} />);
   return (
     <div data-group={group.key} className="pt-4 last-of-type:pb-6">
-      {group.isFrameless ? rows : <SettingGroup title={title}>{rows}</SettingGroup>}
+      {group.isFrameless ? (
+        <section>
+          {title && <SectionHeading>{title}</SectionHeading>}
+          <div>{rows}</div>
+        </section>
+      ) : (
+        <SettingGroup title={title}>{rows}</SettingGroup>
+      )}
     </div>
   );
 }

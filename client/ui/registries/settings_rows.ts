@@ -29,7 +29,7 @@ export interface SettingsPaneLook {
   icon: Icon;
   /** In the list of panes: General 10, Writing 20, Keyboard 30, Practice 40, Labs 70, This computer 80, Help 90. */
   order: number;
-  /** Further words by which people look for what is in it, before its rows have loaded. */
+  /** Other names of it. Its rows are found by their own. */
   keywords?: string;
 }
 

@@ -63,6 +63,7 @@ export function computerSettings(): SettingsGroup[] {
     {
       key: "assistants",
       title: translate("MCP Server"),
+      isFrameless: true,
       options: [
         {
           kind: "view",

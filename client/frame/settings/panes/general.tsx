@@ -94,13 +94,6 @@ export function generalSettings(): SettingsGroup[] {
           setting: globalRTLMode,
           valueReactive: () => globalRTLMode.get() ?? document.dir === "rtl",
         },
-        {
-          kind: "view",
-          title: translate("Spell check"),
-          keywords: translate("spelling dictionary language typos"),
-          View: SpellCheck,
-          isWide: true,
-        },
       ],
     },
     {
@@ -124,13 +117,26 @@ export function generalSettings(): SettingsGroup[] {
         },
       ],
     },
+    {
+      // Last, as the list of languages takes a moment.
+      key: "spelling",
+      title: translate("Spell check"),
+      options: [
+        {
+          kind: "view",
+          title: translate("Spell check"),
+          keywords: translate("spelling dictionary language typos"),
+          View: SpellCheck,
+          isWide: true,
+        },
+      ],
+    },
   ];
 }
 
 function SpellCheck(): ReactElement {
   return (
     <div className="px-4 py-3">
-      <div className="mb-1 font-medium text-ui">{translate("Spell check")}</div>
       <SpellCheckLanguages />
     </div>
   );
