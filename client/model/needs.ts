@@ -2,7 +2,6 @@ import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { service } from "#libs/shared/service.ts";
-import type { PowerupFieldChanges } from "./powerups/field_changes.ts";
 import type { ZibObject } from "./zib/zib_object.ts";
 
 /** Reads Markdown and HTML. Loaded on first use: most sessions never need it. */
@@ -30,13 +29,6 @@ export const toasts = service<{
   error(text: string, options?: ToastOptions): void;
   success(text: string, options?: ToastOptions): void;
 }>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {} });
-
-/** Search portals run again when what they ask for changes. */
-export const searchPortals = service<{
-  zibChanged(zib: ZibObject, change: { powerupFieldChanges?: PowerupFieldChanges }): void;
-  /** Told just before they go. */
-  zibsRemoved(zibs: readonly ZibObject[]): void;
-}>("searchPortals", { zibChanged() {}, zibsRemoved() {} });
 
 /** Questions before a removal. Without a screen the answer is no. */
 export const removalDialogs = service<{

@@ -160,7 +160,7 @@ export const ZibFieldSchema = {
   SIMPLE_TABLE_SHOW_HEADER_COLUMN: flag("simple_table_show_header_column", inImports),
   TABLE_WIDTH: mapOf<{ w: number }>()("table_width", inImports),
   TABLE_COLUMN_ORDER: mapOf<{ f: string }>()("table_column_order", inImports),
-  /** The first rule counts most. */
+  /** The last rule counts most. */
   TABLE_SORT: value<TableSortEntry[]>()("table_sort"),
   TABLE_CELL_HEIGHT: value<TableCellListHeight>()("table_cell_height", inImports),
   DEPRECATED_TABLE_SHOW_VERTICAL_LINES: flag("deprecated_table_show_vertical_lines", inImports),

@@ -6,6 +6,7 @@ import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createZibBackgroundJobManager, keepDerivedFieldsUpToDate } from "#client/model/zib/derived_fields.ts";
 // Defines the collection of notes.
 import "#client/model/zib/zib_collection.ts";
+import { provideSearchPortals } from "#client/search/portals/provide_search_portals.ts";
 import { Accounts, isAdministrator } from "#client/settings/account/accounts.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -31,6 +32,7 @@ export function provideSharedServices(): void {
   provide(inMemoryKnowledgeBases, { ...inMemoryKnowledgeBases(), removeTinyGraphForKBFromCache });
   provide(backgroundJobSets, { createZibBackgroundJobManager, createCardBackgroundJobManager });
   provideCards();
+  provideSearchPortals();
   registerBuiltInPowerups([dailyDocumentPowerup()]);
   enableZibBackgroundJobManager();
   keepDerivedFieldsUpToDate();

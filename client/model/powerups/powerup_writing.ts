@@ -5,7 +5,7 @@ import { type PowerupHistoryEntry, type ZibDocument, ZibFieldKeys } from "#clien
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
-import { device, pluginHost, searchPortals } from "../needs.ts";
+import { device, pluginHost } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
@@ -222,8 +222,6 @@ defineZibMethods<PowerupWriting>(
       }
       await this.markTemplateInstanceAsChangedAfterCreation();
       tellPlugins(this, code, slotCode);
-      const powerupFieldChanges = { powerupCodes: [code], powerupSlots: [{ powerupCode: code, slotCode }] };
-      searchPortals().zibChanged(this, { powerupFieldChanges });
       return holder;
     },
   },

@@ -14,7 +14,7 @@ import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
-import { removalDialogs, searchPortals, toasts } from "../needs.ts";
+import { removalDialogs, toasts } from "../needs.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { isSettledByWorker } from "../zib/new_zib.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
@@ -244,7 +244,6 @@ async function removeFromCollection(
     const own = tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
     return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
   });
-  searchPortals().zibsRemoved(removed);
   await inSlices(fromBelow, (zib) => collection.remove(zib._id));
 }
 

@@ -29,18 +29,18 @@ defineZibMethods<EmbeddedSearches>(
       return withLock(`addEmbeddedSearch:${this.owner}:${this._id}`, async () => {
         const children = await this.childrenZibAsync();
         if (children.some((child) => child[EMBEDDED_SEARCH_ID] === kind)) return undefined;
-        return writeGuarantee("addEmbeddedSearch", { pauseUndoRedo: true }, async () => {
-          const portal = await createChildZib(this, {
+        const portal = await writeGuarantee("addEmbeddedSearch", { pauseUndoRedo: true }, () =>
+          createChildZib(this, {
             [TYPE]: ZibType.PORTAL,
             [PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
             [EMBEDDED_SEARCH_ID]: kind,
             [SEARCH_PORTAL_ORDER]: isTagList(this, kind) ? FLAT_LIST : CREATION_DATE,
             [KEY]: queryOfEmbeddedSearch(kind, this),
             ...(this.hasPowerup(DailyDocument) && { [COLLAPSED_PORTAL]: true }),
-          });
-          await searchEngine().run(portal, { forceRun: true });
-          return portal;
-        });
+          }),
+        );
+        await searchEngine().run(portal, { forceRun: true });
+        return portal;
       });
     },
   },

@@ -46,7 +46,7 @@ const { SearchPortal } = BuiltInPowerupCode;
 const slots = PowerupSlotCodes.SearchPortal;
 
 defineZibMethods<SearchPortalQueries>(
-  { write: ["setSearchPortalQuery", "setSearchFilter", "setSearchPortalDontIncludeNestedDescendants"] },
+  { write: ["setSearchFilter", "setSearchPortalDontIncludeNestedDescendants"] },
   {
     getSearchPortalQuery(query, { dontIncludeFilter } = {}) {
       const kind = this[EMBEDDED_SEARCH_ID];
@@ -58,13 +58,16 @@ defineZibMethods<SearchPortalQueries>(
       const stored = this.getPowerupPropertyAsRichText(SearchPortal, slots.Query);
       const base = RichTextStore.empty(stored) ? this.getText() : stored!;
       const filter = dontIncludeFilter ? undefined : this.getPowerupPropertyAsRichText(SearchPortal, slots.Filter);
-      const effective = isInQueryLanguage(base)
-        ? [`${MARKER} (`, ...withoutMarker(base), ...filterClause(filter), ...backlinkClause(this), ")"]
-        : base;
+      const own = isInQueryLanguage(base) ? withoutMarker(base) : undefined;
+      // Nothing is looked for yet, and there is nothing to narrow down.
+      const isBlank = own?.every((item) => typeof item === "string" && !item.trim());
+      const effective =
+        own && !isBlank ? [`${MARKER} (`, ...own, ...filterClause(filter), ...backlinkClause(this), ")"] : base;
       return { query: query ?? RichTextStore.clean(effective), typeParents: this.typeParentIds() };
     },
     async setSearchPortalQuery(query) {
       await this.setPowerupProperty(SearchPortal, slots.Query, withMarker(query));
+      // Outside of the write, which nothing long should hold up.
       await searchEngine().run(this, { forceRun: true });
     },
     setSearchFilter(filter) {

@@ -4,7 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
-import { searchPortals, toasts } from "../needs.ts";
+import { toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";
 import { powerupOnlyProgrammaticTagging } from "../powerups/registry.ts";
 import { fieldPath } from "../zib/field_path.ts";
@@ -71,7 +71,7 @@ defineZibMethods<TagWriting>(
           .start(this)
           .catch((error) => console.error("Failed to trigger table autofill in a tab", error));
       }
-      tellOthers(this, tag);
+      propertiesChanged.dispatchEvent({ owner: this.owner, zibId: this._id });
     },
 
     async addTypeChildren(zibs) {
@@ -99,7 +99,7 @@ defineZibMethods<TagWriting>(
       await this.update(changes);
       await this.markTemplateInstanceAsChangedAfterCreation();
       if (removeProperties) await removePropertiesOf(this, tag);
-      tellOthers(this, tag);
+      propertiesChanged.dispatchEvent({ owner: this.owner, zibId: this._id });
     },
 
     async removeUsedAsTagPowerupIfNoTypeChildren() {
@@ -167,11 +167,4 @@ async function removePropertiesOf(zib: ZibObject, tag: ZibObject): Promise<void>
     const slot = await child.getSlotThisRepresentsAsync();
     if (slot && slots.has(slot._id)) await child.remove(RemoveReason.REMOVE_PROPERY_ON_REMOVE_TYPE_PARENT);
   }
-}
-
-function tellOthers(zib: ZibObject, tag: ZibObject): void {
-  propertiesChanged.dispatchEvent({ owner: zib.owner, zibId: zib._id });
-  const code = tag[REPRESENTS_POWERUP];
-  const powerupFieldChanges = { powerupCodes: code ? [code] : [], powerupSlots: [] };
-  searchPortals().zibChanged(zib, { powerupFieldChanges });
 }

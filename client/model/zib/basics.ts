@@ -12,13 +12,8 @@ import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { TinyGraphNode } from "#client/storage/tinygraph/tiny_graph_node.ts";
-import { searchPortals, toasts } from "../needs.ts";
+import { toasts } from "../needs.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
-import {
-  mergePowerupFieldChanges,
-  type PowerupFieldChanges,
-  powerupFieldChangesFromChangedKeys,
-} from "../powerups/field_changes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { propertiesChanged, zibChangeListeners } from "./zib_events.ts";
 import { getTinyGraph, getTinyGraphAsync, getZibCollection, numberIdOrWarn } from "./zib_lookup.ts";
@@ -99,11 +94,7 @@ defineZibMethods<Basics>(
         const change = { _id: this._id, knowledgeBaseId: this.owner, previous, next };
         if (previous !== next) zibChangeListeners[side].dispatchEvent(change);
       }
-      const powerupFieldChanges = mergePowerupFieldChanges(
-        powerupFieldChangesFromChangedKeys(Object.keys(fields)),
-        changesText ? changedPluginSlot(this) : undefined,
-      );
-      if (changesText || powerupFieldChanges) searchPortals().zibChanged(this, { powerupFieldChanges });
+      if (changesText && this.parent && holdsPluginSlot(this)) zibChanges().emitZibChanged(this.parent);
     },
 
     refind(options) {
@@ -212,13 +203,9 @@ function firstReference(key: RichText | null | undefined): string | undefined {
 }
 
 /** A child whose key refers to a slot of a plugin's powerup holds its parent's value of that slot. */
-function changedPluginSlot(zib: ZibObject): PowerupFieldChanges | undefined {
+function holdsPluginSlot(zib: ZibObject): boolean {
   const slotId = firstReference(zib.key);
   const slot = slotId ? getZibCollection(zib.owner).findOne(slotId, { reactive: false }) : undefined;
-  const slotKey = slot?.[ZibFieldKeys.REPRESENTS_PLUGIN_POWERUP_SLOT];
-  const powerupCode = slotKey && slot.parentZib({ reactive: false })?.[ZibFieldKeys.REPRESENTS_POWERUP];
-  if (!powerupCode) return undefined;
-  if (zib.parent) zibChanges().emitZibChanged(zib.parent);
-  const slotCode = slotKey.slice(powerupCode.length + 1);
-  return { powerupCodes: [powerupCode], powerupSlots: [{ powerupCode, slotCode }] };
+  const isOfPlugin = !!slot?.[ZibFieldKeys.REPRESENTS_PLUGIN_POWERUP_SLOT];
+  return isOfPlugin && !!slot.parentZib({ reactive: false })?.[ZibFieldKeys.REPRESENTS_POWERUP];
 }

@@ -29,6 +29,8 @@ export interface WriteOptions extends LinkOptions {
   /** The change came from the backend: it is not sent back, not undone by the user, and keeps its own times. */
   fromServer?: boolean;
   dontAddToUndoRedo?: boolean;
+  /** The change follows from other documents and can be made again anywhere: nobody has edited this one. */
+  isComputed?: boolean;
   /** Every number id that the write needs is known already: write without waiting for any. */
   forceSynchronous?: boolean;
 }

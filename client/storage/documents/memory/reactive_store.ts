@@ -15,6 +15,8 @@ export interface DocumentChange {
   /** The written paths. Nothing when the document came whole, or went. */
   paths?: string[];
   isRemoved?: boolean;
+  /** The document is as it was: something that is computed about it has changed. */
+  isSame?: boolean;
 }
 
 /**
@@ -167,12 +169,12 @@ export class ReactiveStore<T = any> {
   /** Wakes the readers of a document for something that is computed from it and not stored in it. */
   externalTriggerDepForDoc(id: string, reason?: unknown): void {
     this.readers.wholeChanged(id, reason);
-    this.changes.dispatchEvent({ _id: id });
+    this.changes.dispatchEvent({ _id: id, isSame: true });
   }
 
   externalTriggerDepForDocByKey(id: string, field: string): void {
     this.readers.fieldChanged(id, field);
-    this.changes.dispatchEvent({ _id: id, paths: [field] });
+    this.changes.dispatchEvent({ _id: id, paths: [field], isSame: true });
   }
 
   /** Lists a document under values that were written into the stored object itself. */

@@ -197,7 +197,7 @@ export class CollectionWrites<T> {
     const before = collection.findOneRaw(id);
     if (!before || collection.isStagedForDeletion(id)) return;
     const now = currentTimeMs();
-    const isEdit = !options.fromServer;
+    const isEdit = !options.fromServer && !options.isComputed;
     const edit = isEdit ? { editedAt: now, ofAllFields: enableSyncing } : undefined;
     const filtered = filterCollectionChanges(before, changes, collection.options.schema, edit);
     // What is computed again, on a device that has just received a document perhaps, is no edit.

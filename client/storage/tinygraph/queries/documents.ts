@@ -14,6 +14,7 @@ import {
   isPowerup,
   isTable,
   isUsedAsTag,
+  showsSearchResults,
 } from "./kind_tests.ts";
 import { nearestAncestor } from "./tree.ts";
 
@@ -102,7 +103,10 @@ export function documentsEditedBetween(graph: Graph, start: number, end: number)
 export function lastEdits(graph: Graph): Uint32Array {
   const pages = pagesOf(graph);
   const latest = graph.updatedMinutes.slice();
+  // They are written to when somebody only looks at them.
+  const areResults = graph.kinds.select(showsSearchResults);
   for (let zib = 1; zib <= graph.zibs.last; zib++) {
+    if (areResults[graph.kindOf[zib]!] === 1) continue;
     const page = pages[zib]!;
     if (graph.updatedMinutes[zib]! > latest[page]!) latest[page] = graph.updatedMinutes[zib]!;
   }

@@ -1,0 +1,165 @@
+import { toasts } from "#client/model/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { JobCategory } from "#client/storage/jobs/job_categories.ts";
+import { runJob } from "#client/storage/jobs/run_job.ts";
+import { type Interests, interestsOf } from "./affected_notes.ts";
+import { shownFor } from "./listed_notes.ts";
+import { OF_A_RUN, removeMade } from "./made_notes.ts";
+import { areRowsHeld, portalRowsChanged } from "./portal_rows.ts";
+import { isGrouped, notesOf, PortalSearch } from "./portal_search.ts";
+import { changesForRows } from "./row_changes.ts";
+import { rowsOfSimpleTable } from "./simple_tables.ts";
+import { sortTableRowsBySlots } from "./table_sorting.ts";
+
+const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
+
+/** Two portals that answer each other would go on for ever. */
+const MOST_RUNS = 10;
+const IN_MS = 10_000;
+const SLOW_MS = 5000;
+
+/**
+ * Keeps the rows of one search portal right. A whole run asks the indexes; after an edit only the notes are tested that it may
+ * have changed. Everything happens in turn, and what changes meanwhile has the next one.
+ */
+export class LivePortal {
+  /** As of the last run. */
+  interests: Interests | undefined;
+  private search?: PortalSearch;
+  private matches = new Set<number>();
+  private readonly changed = new Set<number>();
+  private needsRun = false;
+  private hasNewOrder = false;
+  private working?: Promise<void>;
+  private readonly startedAt: number[] = [];
+
+  constructor(readonly portal: ZibObject) {}
+
+  /** Asks for everything anew. */
+  run(): Promise<void> {
+    this.needsRun = true;
+    return this.work();
+  }
+
+  /** These notes may have come to match, or no longer do. */
+  recheck(zibs: Iterable<number>): Promise<void> {
+    for (const zib of zibs) this.changed.add(zib);
+    return this.changed.size > 0 ? this.work() : Promise.resolve();
+  }
+
+  /** After rows were held. */
+  rewrite(): Promise<void> {
+    this.hasNewOrder = true;
+    return this.work();
+  }
+
+  private work(): Promise<void> {
+    this.working ??= this.workOff();
+    return this.working;
+  }
+
+  private async workOff(): Promise<void> {
+    try {
+      while (this.needsRun || this.changed.size > 0 || this.hasNewOrder) {
+        if (this.needsRun || !this.search) await this.runWhole();
+        else if (!(await this.testChanged(this.search))) continue;
+        this.hasNewOrder = false;
+        if (this.search) await this.showMatches(this.search);
+      }
+    } finally {
+      // In the same step as the last look: whoever comes now begins anew.
+      this.working = undefined;
+    }
+  }
+
+  private async runWhole(): Promise<void> {
+    this.needsRun = false;
+    this.changed.clear();
+    if (this.isInLoop()) return;
+    const startedAt = performance.now();
+    await runJob(JobCategory.READING, "runSearchPortalQuery", { errorHandling: "propagate" }, async () => {
+      // Fails on a query that can't be read: the portal keeps its rows.
+      this.search = await PortalSearch.of(this.portal);
+      this.interests = this.search.query && interestsOf(this.search.query);
+      this.matches = new Set(await this.search.find());
+    });
+    if (performance.now() - startedAt < SLOW_MS) return;
+    const warning = "A search portal took a long time to run. Reach out to support if this keeps happening.";
+    console.warn(translate(warning, undefined, "1337f9b7"), this.portal._id, JSON.stringify(this.search?.query));
+  }
+
+  private isInLoop(): boolean {
+    const now = performance.now();
+    this.startedAt.push(now);
+    if (this.startedAt.length <= MOST_RUNS) return false;
+    if (now - this.startedAt.shift()! > IN_MS) return false;
+    toasts().warning(translate("A search portal is stuck in a loop. If this keeps happening, please contact support."));
+    return true;
+  }
+
+  /** Answers whether the rows may have to change. */
+  private async testChanged(search: PortalSearch): Promise<boolean> {
+    const changed = [...this.changed];
+    this.changed.clear();
+    if (changed.length === 0) return true;
+    const matching = new Set(await search.findAmong(changed));
+    const hadMost = this.matches.size >= this.portal.getMaxSearchPortalResults() && !search.isOrdered;
+    let isOther = false;
+    for (const zib of changed) {
+      if (matching.has(zib) === this.matches.has(zib)) continue;
+      isOther = true;
+      if (matching.has(zib)) this.matches.add(zib);
+      else this.matches.delete(zib);
+    }
+    // Others may have waited for a place.
+    if (isOther && hadMost) this.needsRun = true;
+    // A row may have got another place.
+    return !this.needsRun && (isOther || (search.isOrdered && matching.size > 0));
+  }
+
+  private async showMatches({ index, isOrdered }: PortalSearch): Promise<void> {
+    const { portal } = this;
+    if (!portal.refind({ reactive: false })) return;
+    const shown = [...new Set(Array.from(this.matches, (zib) => shownFor(index, zib)))];
+    const sort = portal[TABLE_SORT] ?? [];
+    if (isGrouped(portal[SEARCH_PORTAL_ORDER]) && !portal.isTableView()) {
+      const { showGroups } = await import("./portal_groups.ts");
+      if (await showGroups(portal, await notesOf(portal.owner, shown))) this.tellRowsChanged();
+    } else if (isOrdered) {
+      const rows = await notesOf(portal.owner, shown);
+      await sortTableRowsBySlots(rows, sort, portal.owner);
+      await this.write(rows.slice(0, portal.getMaxSearchPortalResults()).map(({ _id }) => _id));
+    } else {
+      const ids = await index.zibIdToNumberIdMapper.getPresentStringIdsAsync(shown, "searchPortal");
+      await this.write(ids.filter((id) => id !== undefined));
+    }
+    if (shown.length === 0 && isRemovedWhenEmpty(portal)) await removeMade(portal);
+  }
+
+  private async write(found: readonly string[]): Promise<void> {
+    const { portal } = this;
+    const rowIds = await rowsOfSimpleTable(portal, found);
+    const options = { isSorted: !!portal[TABLE_SORT]?.length, areHeld: areRowsHeld(portal) };
+    if (Object.keys(changesForRows(portal, rowIds, options)).length === 0) return;
+    // An outline leaves out rows whose way up is not in memory.
+    const added = rowIds.filter((id) => !portal.directlyIncludedZibsIncludes(id));
+    const zibs = await getZibCollection(portal.owner).findManyAsync(added);
+    await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
+    // The user may have dragged a row meanwhile.
+    await portal.update(changesForRows(portal, rowIds, options), OF_A_RUN);
+    this.tellRowsChanged();
+  }
+
+  private tellRowsChanged(): void {
+    portalRowsChanged.dispatchEvent({ owner: this.portal.owner, portalId: this.portal._id });
+  }
+}
+
+function isRemovedWhenEmpty(portal: ZibObject): boolean {
+  const kind = portal[EMBEDDED_SEARCH_ID];
+  return !!kind && kind !== EmbeddedSearchKind.TEXT_REFERENCE;
+}

@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { closeModels } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { FieldType, SearchPortalOrder, SearchPortalViewType, SortDirection } from "#client/records/stored_codes.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { openSearch } from "../test_search.ts";
+
+let server: TestServer;
+let app: Awaited<ReturnType<typeof open>>;
+beforeAll(async () => {
+  server = await TestServer.start();
+  app = await open();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+async function open() {
+  const search = await openSearch(server);
+  const { provideSearchPortals } = await import("./provide_search_portals.ts");
+  const { holdRows } = await import("./portal_rows.ts");
+  const watching = await import("#client/model/search_portals/watching.ts");
+  provideSearchPortals();
+  return { ...search, ...watching, holdRows };
+}
+
+const to = (zib: ZibObject) => ({ i: RichTextElementKind.ZIB, _id: zib._id });
+const make = (text: string, parent?: ZibObject, fields = {}) =>
+  parent
+    ? app.createChildZib(parent, { key: [text], ...fields })
+    : app.createZib(app.knowledgeBaseId, { key: [text], ...fields });
+
+/** A list that somebody looks at. */
+async function makeList(query: Parameters<ZibObject["setSearchPortalQuery"]>[0], fields = {}) {
+  const portal = await make("list", undefined, fields);
+  await portal.setViewType(SearchPortalViewType.LIST);
+  if (Object.keys(fields).length > 0) await portal.update(fields);
+  await portal.setSearchPortalQuery(query);
+  app.watchSearchPortalQuery(portal);
+  return portal;
+}
+
+const rowsOf = (portal: ZibObject) =>
+  portal
+    .portalContext(portal._id)
+    .visibleChildrenZib()
+    .map((row) => row.getKeyAsString());
+const expectRows = (portal: ZibObject, ...rows: string[]) => vi.waitFor(() => expect(rowsOf(portal)).toEqual(rows));
+
+test("a list on screen follows edits, moves, removals and undo, and undo does not stop at its rows", async () => {
+  const document = await make("Physics");
+  const first = await make("Kinetic energy", document);
+  const portal = await makeList(['contains "energy" and ^', to(document)]);
+  await expectRows(portal, "Kinetic energy");
+
+  const { undoHistory } = app;
+  const second = await make("Mass", document);
+  await second.update({ key: ["Mass is energy"] });
+  await expectRows(portal, "Kinetic energy", "Mass is energy");
+  await undoHistory.undo();
+  await expectRows(portal, "Kinetic energy");
+  expect(second.getKeyAsString()).toBe("Mass");
+  await undoHistory.redo();
+  await expectRows(portal, "Kinetic energy", "Mass is energy");
+
+  await first.setParent(undefined);
+  await expectRows(portal, "Mass is energy");
+  await second.remove(RemoveReason.EDITOR_REMOVE_DEPRECATED);
+  await expectRows(portal);
+  expect([portal.portal_included, portal.portal_hidden_state]).toEqual([{}, {}]);
+});
+
+test("one that nobody looks at changes only when it is told to", async () => {
+  const tag = await make("Later");
+  const portal = await makeList([" #", to(tag)]);
+  app.unwatchSearchPortalQuery(portal);
+  const line = await make("line");
+  await line.addTypeParent(tag);
+  await portal.runSearchPortalQuery();
+  expect(rowsOf(portal)).toEqual([]);
+  await portal.runSearchPortalQuery({ forceRun: true });
+  expect(rowsOf(portal)).toEqual(["line"]);
+});
+
+test("the filter narrows the whole query down, and goes again", async () => {
+  const [a, b, c] = [await make("a"), await make("b"), await make("c")];
+  for (const tags of [[], [a], [b], [c], [a, b], [a, c], [b, c], [a, b, c]]) {
+    const zib = await make(`with ${tags.map((tag) => tag.getKeyAsString()).join("")}`);
+    for (const tag of tags) await zib.addTypeParent(tag);
+  }
+  const portal = await makeList([" #", to(a), " or #", to(b)]);
+  await portal.setSearchFilter([" #", to(c)]);
+  await expectRows(portal, "with ac", "with bc", "with abc");
+  await portal.setSearchFilter([]);
+  await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(6));
+});
+
+test("a row follows its cells, and a sorted table its column", async () => {
+  const tag = await make("Rock");
+  const size = await make("Size", tag, { field_type: FieldType.NUMBER });
+  await size.setIsSlot(true);
+  const rows: ZibObject[] = [];
+  for (const [name, value] of [
+    ["small", "5"],
+    ["large", "1,200"],
+    ["middle", "300"],
+  ] as const) {
+    const row = await make(name);
+    await row.addTypeParent(tag);
+    await row.setSlotValue(size._id, [value]);
+    rows.push(row);
+  }
+  const sort = { table_sort: [{ id: "1", zibId: size._id, order: SortDirection.DESCENDING }] };
+  const portal = await makeList([" #", to(tag)], sort);
+  await expectRows(portal, "large", "middle", "small");
+  await portal.setSearchFilter([to(size), ' slot number greaterThan "100"']);
+  await expectRows(portal, "large", "middle");
+
+  const release = app.holdRows(portal);
+  await rows[1]!.setSlotValue(size._id, ["7"]);
+  await rows[0]!.setSlotValue(size._id, ["2000"]);
+  await expectRows(portal, "large", "middle", "small");
+  release();
+  await expectRows(portal, "small", "middle");
+});
+
+test("results stand together by document, in groups that stay", async () => {
+  const tag = await make("Idea");
+  const documents = [await make("One", undefined, { createdAt: 1 }), await make("Two", undefined, { createdAt: 2 })];
+  for (const document of documents) await document.addPowerupByCode("o");
+  const ideas = [await make("1a", documents[0]), await make("2a", documents[1]), await make("1b", documents[0])];
+  for (const idea of ideas) await idea.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await portal.update({ view_type: undefined, search_portal_order: SearchPortalOrder.DOCUMENT });
+  const groups = () => portal.portalContext(portal._id).visibleChildrenZib();
+  await vi.waitFor(() => expect(groups().map(rowsOf)).toEqual([["2a"], ["1a", "1b"]]));
+  const before = groups();
+  await ideas[0]!.removeTypeParent(tag);
+  await vi.waitFor(() => expect(groups().map(rowsOf)).toEqual([["2a"], ["1b"]]));
+  expect(groups()).toEqual(before);
+});

@@ -1,0 +1,208 @@
+import { isSearchPortalQueryWatched } from "#client/model/search_portals/watching.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
+import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
+import { topLevelField } from "#client/storage/documents/nested_fields.ts";
+import { addAffected, isReadByQueries, joinInterests, MANY_NOTES, withRow } from "./affected_notes.ts";
+import { LivePortal } from "./live_portal.ts";
+import { portalRowsReleased } from "./portal_rows.ts";
+
+/** What a search portal looks for and how it shows it stands in these fields of its own. */
+const ownFields: ReadonlySet<string> = new Set([
+  Z.KEY,
+  Z.POWERUP_SLOTS,
+  Z.TYPE_PARENT_DICT,
+  Z.SEARCH_PORTAL_ORDER,
+  Z.SEARCH_PORTAL_ORDER_SLOT_ID,
+  Z.TABLE_SORT,
+  Z.VIEW_TYPE,
+]);
+const portalFields: ReadonlySet<string> = new Set([
+  Z.PORTAL_DIRECTLY_INCLUDED_ZIB,
+  Z.PORTAL_EXPANDED_ZIB,
+  Z.PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
+]);
+
+const MINUTE_MS = 60_000;
+/** Edits of other windows arrive a moment after they were made. */
+const ON_THE_WAY_MS = MINUTE_MS;
+/** The index of words is a moment behind. */
+const WORDS_DELAY_MS = 1000;
+
+/**
+ * The search portals of one knowledge base that are on screen. Hears of every change of notes and cards, whoever made it, and
+ * has those portals look at it that it may concern.
+ */
+export class LivePortals {
+  private readonly portals = new Map<string, LivePortal>();
+  /** By note: the changed fields, or nothing for all. */
+  private readonly changes = new Map<string, Set<string> | undefined>();
+  /** Where changed notes stood before. */
+  private readonly formerPlaces = new Set<number>();
+  private readonly changedCards = new Set<string>();
+  private isScheduled = false;
+  private wordsTimer?: ReturnType<typeof setTimeout>;
+  /** Filled while it listens. */
+  private endings: (() => void)[] = [];
+  private hearsOfCards = false;
+  private listeningSince = 0;
+  private day = "";
+
+  constructor(private readonly knowledgeBaseId: string) {}
+
+  async run(portal: ZibObject): Promise<void> {
+    const live = this.portals.get(portal._id) ?? new LivePortal(portal);
+    if (isSearchPortalQueryWatched(portal)) {
+      this.portals.set(portal._id, live);
+      if (this.endings.length === 0) this.listen();
+    }
+    await live.run();
+    if (live.interests?.readsCards && this.endings.length > 0) this.listenToCards();
+  }
+
+  private listen(): void {
+    const { changes } = getZibCollection(this.knowledgeBaseId).ReactiveStore;
+    this.listeningSince = currentTimeMs();
+    this.day = toDayText(new Date(currentTimeMs()));
+    const timer = setInterval(() => this.onMinute(), MINUTE_MS);
+    this.endings = [
+      changes.addListener((change) => this.onChange(change)),
+      portalRowsReleased.addListener(({ portalId }) => this.inBackground(this.portals.get(portalId)?.rewrite())),
+      () => clearInterval(timer),
+    ];
+  }
+
+  /** Each answer changes one. */
+  private listenToCards(): void {
+    if (this.hearsOfCards) return;
+    this.hearsOfCards = true;
+    const { changes } = getCardCollection(this.knowledgeBaseId).ReactiveStore;
+    this.endings.push(changes.addListener(({ _id }) => this.onCardChange(_id)));
+  }
+
+  /** Comes before the graph has changed. */
+  private onChange({ _id, paths, isRemoved, isSame }: DocumentChange): void {
+    if (isSame) return;
+    const fields = paths && new Set(paths.map(topLevelField));
+    const portal = this.portals.get(_id);
+    if (portal && fields && [...fields].some((field) => ownFields.has(field))) this.inBackground(portal.run());
+    if (
+      fields
+        ? ![...fields].some((field) => isReadByQueries(field) || portalFields.has(field))
+        : !isRemoved && this.isOnlyRead(_id)
+    ) {
+      return;
+    }
+    const zib = this.numberOf(_id);
+    if (zib) for (const each of withRow(this.index, zib)) this.formerPlaces.add(each);
+    const known = this.changes.get(_id);
+    this.changes.set(
+      _id,
+      fields && (known || !this.changes.has(_id)) ? new Set([...(known ?? []), ...fields]) : undefined,
+    );
+    this.schedule();
+  }
+
+  /** Stored notes are told of too when they come into memory. */
+  private isOnlyRead(zibId: string): boolean {
+    const writtenAt = getZibCollection(this.knowledgeBaseId).findOneRaw(zibId)?.[Y_LAST_LOCAL_TIME] ?? 0;
+    return writtenAt < this.listeningSince - ON_THE_WAY_MS;
+  }
+
+  private onCardChange(cardId: string): void {
+    this.changedCards.add(cardId);
+    this.schedule();
+  }
+
+  private schedule(): void {
+    if (this.isScheduled) return;
+    this.isScheduled = true;
+    queueMicrotask(() => {
+      this.isScheduled = false;
+      this.followChanges();
+    });
+  }
+
+  private followChanges(): void {
+    const portals = this.watched();
+    const interests = joinInterests(portals.flatMap((portal) => portal.interests ?? []));
+    const affected = new Set(this.formerPlaces);
+    const portalIds = new Set<string>();
+    let areMany = this.changes.size > MANY_NOTES;
+    for (const [zibId, fields] of this.changes) {
+      if (areMany) break;
+      if (!fields || [...fields].some((field) => portalFields.has(field))) portalIds.add(zibId);
+      const zib = this.numberOf(zibId);
+      if (zib) areMany = !addAffected(affected, this.index, zib, fields, interests);
+    }
+    if (interests.readsCards) for (const card of this.changedCards) affected.add(this.noteOfCard(card));
+    const hasTexts = this.changes.size > 0;
+    this.changes.clear();
+    this.formerPlaces.clear();
+    this.changedCards.clear();
+
+    const hasNewPortals = interests.readsPortals && this.showOthers(portalIds);
+    for (const portal of portals) {
+      if (!portal.interests) continue;
+      const isForAll = areMany || (hasNewPortals && portal.interests.readsPortals);
+      this.inBackground(isForAll ? portal.run() : portal.recheck(affected));
+    }
+    if (hasTexts && portals.some((portal) => !portal.interests)) this.searchForWordsAgain();
+  }
+
+  /** Whether one of them shows notes that live elsewhere, apart from the search portals. */
+  private showOthers(zibIds: ReadonlySet<string>): boolean {
+    const zibs = getZibCollection(this.knowledgeBaseId).findMany([...zibIds], { reactive: false });
+    return zibs.some((zib) => zib.isPortal() && !this.portals.has(zib._id));
+  }
+
+  private searchForWordsAgain(): void {
+    this.wordsTimer ??= setTimeout(() => {
+      this.wordsTimer = undefined;
+      for (const portal of this.watched()) if (!portal.interests) this.inBackground(portal.run());
+    }, WORDS_DELAY_MS);
+  }
+
+  private onMinute(): void {
+    const today = toDayText(new Date(currentTimeMs()));
+    const isNewDay = today !== this.day;
+    this.day = today;
+    for (const portal of this.watched()) {
+      const { readsCards, readsClock } = portal.interests ?? {};
+      if (readsCards || (isNewDay && readsClock)) this.inBackground(portal.run());
+    }
+  }
+
+  /** Whoever has left the screen is forgotten here. */
+  private watched(): LivePortal[] {
+    for (const [id, { portal }] of this.portals) if (!isSearchPortalQueryWatched(portal)) this.portals.delete(id);
+    if (this.portals.size === 0) {
+      for (const end of this.endings.splice(0)) end();
+      this.hearsOfCards = false;
+    }
+    return [...this.portals.values()];
+  }
+
+  private get index() {
+    return getTinyGraph(this.knowledgeBaseId);
+  }
+
+  private numberOf(zibId: string): number | undefined {
+    return this.index.zibIdToNumberIdMapper.getNumberIdFromCache(zibId);
+  }
+
+  private noteOfCard(cardId: string): number {
+    const card = this.index.cardIdToNumberIdMapper.getNumberIdFromCache(cardId);
+    return (card && this.index.graph.cards.zib[card]) || 0;
+  }
+
+  private inBackground(work: Promise<void> | undefined): void {
+    work?.catch((error) => failures().report(error, "search portal"));
+  }
+}

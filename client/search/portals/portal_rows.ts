@@ -1,0 +1,37 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
+
+export interface PortalId {
+  owner: string;
+  portalId: string;
+}
+
+/** The notes hold other rows for a search portal than before: who shows it draws them now. */
+export const portalRowsChanged = new EventHub<PortalId>("portalRowsChanged");
+/** Rows may come, go and move again. */
+export const portalRowsReleased = new EventHub<PortalId>("portalRowsReleased");
+
+const holdsByPortal = new Map<string, number>();
+const keyOf = ({ owner, _id }: ZibObject) => `${owner}.${_id}`;
+
+/**
+ * While somebody writes in a row of the portal: no row goes or moves, and new ones come at the end. Answers the function that
+ * ends it.
+ */
+export function holdRows(portal: ZibObject): () => void {
+  const key = keyOf(portal);
+  holdsByPortal.set(key, (holdsByPortal.get(key) ?? 0) + 1);
+  let isHeld = true;
+  return () => {
+    if (!isHeld) return;
+    isHeld = false;
+    const left = holdsByPortal.get(key)! - 1;
+    if (left > 0) holdsByPortal.set(key, left);
+    else {
+      holdsByPortal.delete(key);
+      portalRowsReleased.dispatchEvent({ owner: portal.owner, portalId: portal._id });
+    }
+  };
+}
+
+export const areRowsHeld = (portal: ZibObject): boolean => holdsByPortal.has(keyOf(portal));

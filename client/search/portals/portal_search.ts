@@ -1,0 +1,100 @@
+import { isInQueryLanguage } from "#client/model/search_portals/queries.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { EmbeddedSearchKind, SearchPortalOrder } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { findMatches, matching, openMatcher } from "../query/matching/matches.ts";
+import type { QueryMatcher } from "../query/matching/query_matcher.ts";
+import { parseQueryTextToSearchQuery } from "../query/query_text.ts";
+import { searchReturnZibs } from "../search.ts";
+import { mayBeListed } from "./listed_notes.ts";
+
+const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
+const { SearchPortal } = BuiltInPowerupCode;
+
+/** What a search portal looks for, as it stood when this was made. */
+export class PortalSearch {
+  private constructor(
+    readonly portal: ZibObject,
+    readonly index: TinyGraph,
+    /** Nothing when the portal looks for words. */
+    readonly query: SearchQuery | undefined,
+    private readonly matcher: QueryMatcher | undefined,
+    private readonly words: RichText,
+    private readonly tagIds: string[],
+  ) {}
+
+  /** Fails on a query that can't be read. */
+  static async of(portal: ZibObject, given?: RichText): Promise<PortalSearch> {
+    // The query of an embedded search names its parent, and that of an automatic one a property.
+    await Promise.all([portal.parentZibAsync(), portal.zibsBeingReferencedInPowerupSlotsAsync()]);
+    const { query: text, typeParents } = portal.getSearchPortalQuery(given);
+    const index = await getTinyGraphAsync(portal.owner);
+    const query = parseQueryTextToSearchQuery(text);
+    const matcher = query && (await openMatcher(portal.owner, query, { onlyDirectTags: listsOnlyDirect(portal) }));
+    return new PortalSearch(portal, index, query, matcher, isInQueryLanguage(text) ? [] : text, typeParents);
+  }
+
+  /** All of them where they have to be sorted first, and no more than the portal shows where not. */
+  async find(): Promise<number[]> {
+    const { portal, query } = this;
+    const limit = this.isOrdered ? undefined : portal.getMaxSearchPortalResults();
+    if (!query) return this.findWords(limit);
+    const isListed = (zib: number) => this.mayList(zib);
+    return findMatches(portal.owner, query, { isListed, limit, onlyDirectTags: listsOnlyDirect(portal) });
+  }
+
+  /** Which of these notes the portal finds. */
+  async findAmong(zibs: readonly number[]): Promise<number[]> {
+    return this.matcher
+      ? matching(
+          this.matcher,
+          zibs.filter((zib) => this.mayList(zib)),
+        )
+      : [];
+  }
+
+  /** Whether the rows stand in an order of their own. */
+  get isOrdered(): boolean {
+    const order = this.portal[SEARCH_PORTAL_ORDER];
+    return !!this.portal[TABLE_SORT]?.length || isGrouped(order);
+  }
+
+  private async findWords(limit = this.portal.getMaxSearchPortalResults()): Promise<number[]> {
+    if (this.words.length === 0 && this.tagIds.length === 0) return [];
+    const zibs = await searchReturnZibs(this.words, this.portal._id, {
+      knowledgeBaseId: this.portal.owner,
+      numResults: limit,
+      typeParentIdsFilter: this.tagIds,
+    });
+    return zibs.flatMap((zib) => zib[X_NUMBER_ID] ?? []).filter((zib) => this.mayList(zib));
+  }
+
+  private mayList(zib: number): boolean {
+    const kind = this.portal[EMBEDDED_SEARCH_ID];
+    if (zib === this.portal[X_NUMBER_ID]) return false;
+    if (
+      kind === EmbeddedSearchKind.TEXT_REFERENCE &&
+      zib === this.index.graph.forest.parent[this.portal[X_NUMBER_ID] ?? 0]
+    ) {
+      return false;
+    }
+    return mayBeListed(this.index, zib, !!kind);
+  }
+}
+
+export const isGrouped = (order: SearchPortalOrder | null | undefined): boolean =>
+  order === SearchPortalOrder.DOCUMENT || order === SearchPortalOrder.CREATION_DATE || order === SearchPortalOrder.SLOT;
+
+const listsOnlyDirect = (portal: ZibObject): boolean =>
+  portal.getPowerupPropertyBoolean(SearchPortal, PowerupSlotCodes.SearchPortal.DontIncludeNestedDescendants);
+
+/** In the order of the numbers. */
+export async function notesOf(owner: string, zibs: readonly number[]): Promise<ZibObject[]> {
+  return getZibCollection(owner).findManyFromNumberIdsAsync([...zibs]);
+}

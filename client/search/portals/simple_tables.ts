@@ -1,0 +1,18 @@
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { makeOnce, OF_A_RUN } from "./made_notes.ts";
+
+const { KEY, SIMPLE_TABLE, TYPE, TYPE_PARENT_DICT } = ZibFieldKeys;
+
+/** A table made in the editor has its tag's name and, unless something narrows it down, always a row to write in. */
+export async function rowsOfSimpleTable(portal: ZibObject, rowIds: readonly string[]): Promise<readonly string[]> {
+  const tag = portal[SIMPLE_TABLE] && portal.isTableView() ? await portal.getTagForSearchPortalAsync() : undefined;
+  if (!tag) return rowIds;
+  if (!RichTextStore.equals(portal[KEY], tag[KEY])) await portal.update({ [KEY]: tag[KEY] ?? [] }, OF_A_RUN);
+  if (rowIds.length > 0 || !portal.isFlatListWithNoFiltersAndNoSearch()) return rowIds;
+  const fields = { [TYPE]: ZibType.CONCEPT, [TYPE_PARENT_DICT]: { [tag._id]: { t: true } } };
+  const row = await makeOnce(tag, `first row of ${portal._id}`, fields, 0);
+  return [row._id];
+}

@@ -1,0 +1,122 @@
+import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
+import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { numberInText } from "../query/matching/value_tests.ts";
+
+export type TableSort = readonly TableSortEntry[];
+
+/** Compared part by part. Rows without one come last in both directions. */
+type SortValue = readonly (number | string)[] | undefined;
+
+const DEEPEST_TAG = 5;
+
+/** Sorts in place. The last entry decides first, and an earlier one only what that leaves equal. */
+export async function sortTableRowsBySlots(rows: ZibObject[], sort: TableSort, owner: string): Promise<void> {
+  const columns = await Promise.all(
+    sort.toReversed().map(async ({ zibId, order }) => ({
+      sign: order === SortDirection.DESCENDING ? -1 : 1,
+      valueByRow: await valuesOfColumn(rows, zibId, owner),
+    })),
+  );
+  const collator = new Intl.Collator(getInterfaceLocale(), { numeric: true });
+  rows.sort((one, other) => {
+    for (const { sign, valueByRow } of columns) {
+      const [a, b] = [valueByRow.get(one), valueByRow.get(other)];
+      const result = a && b ? sign * compareValues(a, b, collator) : Number(!a) - Number(!b);
+      if (result !== 0) return result;
+    }
+    return 0;
+  });
+}
+
+/** Where the row's value for the column stands: the row itself for the column with the names. */
+export async function getTableCellForSort(
+  row: ZibObject,
+  owner: string,
+  columnId: string,
+): Promise<{ cell?: string; isPrimaryCell: boolean }> {
+  if (await isTaggedWith(row, owner, columnId)) return { cell: row._id, isPrimaryCell: true };
+  const children = await row.childrenZibAsync();
+  const cell = children.find(({ key }) => RichTextStore.getZibIdsFromRichText(key)[0] === columnId);
+  return { ...(cell && { cell: cell._id }), isPrimaryCell: false };
+}
+
+async function isTaggedWith(row: ZibObject, owner: string, tagId: string): Promise<boolean> {
+  const seen = new Set<string>();
+  let ids = row.typeParentIds();
+  for (let depth = 0; depth < DEEPEST_TAG && ids.length > 0; depth++) {
+    if (ids.includes(tagId)) return true;
+    const tags = await getZibCollection(owner).findManyAsync(ids.filter((id) => !seen.has(id)));
+    for (const id of ids) seen.add(id);
+    ids = tags.flatMap((tag) => tag.typeParentIds());
+  }
+  return false;
+}
+
+async function valuesOfColumn(rows: readonly ZibObject[], columnId: string, owner: string) {
+  const column = await getZibCollection(owner).findOneAsync(columnId);
+  const values = await Promise.all(rows.map((row) => (column ? sortValueOf(row, column, owner) : undefined)));
+  return new Map(rows.map((row, i) => [row, values[i]]));
+}
+
+async function sortValueOf(row: ZibObject, column: ZibObject, owner: string): Promise<SortValue> {
+  const fieldType = column[ZibFieldKeys.FIELD_TYPE];
+  if (fieldType === FieldType.CREATED_AT) return some(row[ZibFieldKeys.CREATED_AT]);
+  if (fieldType === FieldType.LAST_UPDATED) return some(await row.getTableRowLastUpdatedTimeAsync());
+  const { cell: cellId, isPrimaryCell } = await getTableCellForSort(row, owner, column._id);
+  const cell = await getZibCollection(owner).findOneAsync(cellId);
+  const text = (richText: RichText | null | undefined) =>
+    RichTextStore.toStringAsync(richText, { knowledgeBaseId: owner, mapDateReferenceToISOString: true });
+  if (isPrimaryCell) return textValue(await text(row.key));
+  // A box that was never ticked counts as empty.
+  if (fieldType === FieldType.CHECKBOX) return [(await text(cell?.value)).trim() === "Yes" ? 0 : 1];
+  if (!cell) return undefined;
+  switch (fieldType) {
+    case FieldType.NUMBER:
+      return some(numberInText(await text(cell.value)));
+    case FieldType.DATE: {
+      const [first] = cell.value ?? [];
+      const id = RichTextStore.isRichTextZibReferenceItem(first) ? first._id : undefined;
+      const document = await getZibCollection(owner).findOneAsync(id);
+      return some(document && dayOfDailyDocument(document));
+    }
+    case FieldType.SINGLE_SELECT:
+    case FieldType.MULTI_SELECT: {
+      if (column[ZibFieldKeys.SELECT_SOURCE_TYPE] === SelectSourceType.AnyZib) return textValue(await text(cell.value));
+      const options = await getZibCollection(owner).findManyAsync(RichTextStore.getZibIdsFromRichText(cell.value));
+      const names = (await Promise.all(options.map((option) => text(option.key)))).filter((name) => name !== "");
+      return options.length > 0 ? [options.length, names.sort().join(", ")] : undefined;
+    }
+    default:
+      return textValue(await textOfCell(cell, text));
+  }
+}
+
+/** With the lines that the cell holds. */
+async function textOfCell(cell: ZibObject, text: (richText: RichText | null | undefined) => Promise<string>) {
+  const below = async (zib: ZibObject): Promise<string> => {
+    const lines = await zib.childrenZibAsync();
+    return (await Promise.all(lines.map(async (line) => (await text(line.key)).trim() + (await below(line))))).join(
+      " ",
+    );
+  };
+  return (await text(cell.value)).trim() + (await below(cell));
+}
+
+const some = (value: number | string | undefined | null): SortValue => (value || value === 0 ? [value] : undefined);
+const textValue = (text: string): SortValue => some(text.trim().toUpperCase());
+
+function compareValues(one: NonNullable<SortValue>, other: NonNullable<SortValue>, collator: Intl.Collator): number {
+  for (const [i, a] of one.entries()) {
+    const b = other[i]!;
+    const difference = Number(a) - Number(b);
+    const result = Number.isNaN(difference) ? collator.compare(String(a), String(b)) : difference;
+    if (result !== 0) return result;
+  }
+  return 0;
+}
