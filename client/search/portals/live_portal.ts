@@ -69,6 +69,7 @@ export class LivePortal {
         else if (!(await this.testChanged(this.search))) continue;
         this.hasNewOrder = false;
         if (this.search) await this.showMatches(this.search);
+        portalRowsChanged.dispatchEvent({ owner: this.portal.owner, portalId: this.portal._id });
       }
     } finally {
       // In the same step as the last look: whoever comes now begins anew.
@@ -128,7 +129,7 @@ export class LivePortal {
     const sort = portal[TABLE_SORT] ?? [];
     if (isGrouped(portal[SEARCH_PORTAL_ORDER]) && !portal.isTableView()) {
       const { showGroups } = await import("./portal_groups.ts");
-      if (await showGroups(portal, await notesOf(portal.owner, shown))) this.tellRowsChanged();
+      await showGroups(portal, await notesOf(portal.owner, shown));
     } else if (isOrdered) {
       const rows = await notesOf(portal.owner, shown);
       await sortTableRowsBySlots(rows, sort, portal.owner);
@@ -151,11 +152,6 @@ export class LivePortal {
     await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
     // The user may have dragged a row meanwhile.
     await portal.update(changesForRows(portal, rowIds, options), OF_A_RUN);
-    this.tellRowsChanged();
-  }
-
-  private tellRowsChanged(): void {
-    portalRowsChanged.dispatchEvent({ owner: this.portal.owner, portalId: this.portal._id });
   }
 }
 

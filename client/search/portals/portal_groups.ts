@@ -12,9 +12,9 @@ const BUNDLE = Z.TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL;
 
 /**
  * Shows results by document: each group is a portal of its own below the search portal, and stays as long as it has results.
- * The greatest key comes first, such as the newest day. Answers whether anything had to be written.
+ * The greatest key comes first, such as the newest day.
  */
-export async function showGroups(portal: ZibObject, results: readonly ZibObject[]): Promise<boolean> {
+export async function showGroups(portal: ZibObject, results: readonly ZibObject[]): Promise<void> {
   const bundles = await bundlesOf(portal, results);
   const groups = new Map<string, ZibObject>();
   const spare: ZibObject[] = [];
@@ -27,12 +27,10 @@ export async function showGroups(portal: ZibObject, results: readonly ZibObject[
     else spare.push(child);
   }
   const areHeld = areRowsHeld(portal);
-  let isChanged = false;
   const write = async (zib: ZibObject, rows: readonly ZibObject[], isSorted: boolean) => {
     const ids = rows.map(({ _id }) => _id);
     const changes = changesForRows(zib, ids, { isSorted, areHeld });
     if (Object.keys(changes).length === 0) return;
-    isChanged = true;
     await Promise.all(rows.map((row) => row.getAncestorsAsync()));
     await zib.update(changes, OF_A_RUN);
   };
@@ -45,7 +43,6 @@ export async function showGroups(portal: ZibObject, results: readonly ZibObject[
   }
   await write(portal, shown, true);
   if (!areHeld) for (const zib of spare) await removeMade(zib);
-  return isChanged || (spare.length > 0 && !areHeld);
 }
 
 async function bundlesOf(portal: ZibObject, results: readonly ZibObject[]): Promise<Map<string, ZibObject[]>> {

@@ -130,7 +130,6 @@ export class ZibNotes implements NotesPort {
     const shown = await (isDocument
       ? zib.fetchZibForBuildTreeOfZibs()
       : zib.portalContext(portalId).getOpenDescendantsSortedAsync());
-    if (zibId === portalId && zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) void zib.runSearchPortalQuery();
     // It says how many lines it leaves out.
     if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
     await this.loadPortalsAmong(shown, seen);
