@@ -5,6 +5,7 @@ import { measureMemory } from "./everyday_use/memory.ts";
 import { measureFirstScript } from "./first_script/first_script.ts";
 import { KnowledgeBaseCache } from "./generate/cache.ts";
 import { measureGraphIndex } from "./graph_index/graph_index.ts";
+import { measureGraphView } from "./graph_view/graph_view.ts";
 import { measureHardPages, measureKeyPresses, measureManyLines } from "./key_presses/key_presses.ts";
 import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
@@ -23,6 +24,7 @@ const measurements: Record<string, Measurement> = {
   notes: measureNoteModel,
   writing: measureChangedNotes,
   graph: measureGraphIndex,
+  graph_view: measureGraphView,
   script: measureFirstScript,
 };
 

@@ -16,7 +16,7 @@ test("a layout comes to rest with linked notes side by side, none on another, an
     initialPositionsXY: ids.flatMap(() => [0, 0]),
     settings: {
       springLength: 40,
-      springK: 0.1,
+      springK: 0.2,
       hierarchyDownForce: 1,
       centerForce: 0.001,
       damping: 0.2,

@@ -1,0 +1,99 @@
+import { type KeyboardEvent, type ReactElement, useEffect, useId, useRef, useState } from "react";
+import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
+import { translate } from "#client/runtime/translate.ts";
+import type { SearchOptions } from "#client/search/search.ts";
+import type { ZibHit } from "#client/search/search_hits.ts";
+import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
+
+export interface NoteSearchProps {
+  label: string;
+  icon?: Icon;
+  autoFocus?: boolean;
+  options?: SearchOptions;
+  onChoose(hit: ZibHit): void;
+  /** The field has lost the caret, or Escape was pressed. */
+  onLeave?(): void;
+  className?: string;
+  "data-test"?: string;
+}
+
+const NUM_RESULTS = 8;
+
+/** A field in which a note is searched for. The notes found stand below it. */
+export function NoteSearch({ label, options, onChoose, onLeave, className, ...field }: NoteSearchProps): ReactElement {
+  const [query, setQuery] = useState("");
+  const [activeIndex, setActiveIndex] = useState(0);
+  const [session] = useState(
+    () =>
+      new LookupSession(async (text) => {
+        const hits = await searchWhileTyping(text, { numResults: NUM_RESULTS, ...options });
+        return hits.filter((hit) => hit.type === "zib");
+      }),
+  );
+  useEffect(() => () => session.dispose(), [session]);
+  const { hits, isSearching, query: answered } = useReactive(() => session.state.get(), [session], "NoteSearch");
+  const box = useRef<HTMLDivElement>(null);
+  const listId = useId();
+
+  const ask = (text: string) => {
+    setQuery(text);
+    setActiveIndex(0);
+    if (text.trim() !== "") session.setQuery(text);
+  };
+  const choose = (hit: ZibHit | undefined) => {
+    if (!hit) return;
+    setQuery("");
+    onChoose(hit);
+  };
+  const onKeyDown = async (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const next = moveActiveIndex(event.key, activeIndex, hits.length);
+    if (next !== undefined) setActiveIndex(next);
+    else if (event.key === "Escape" && (query !== "" || onLeave)) {
+      event.stopPropagation();
+      setQuery("");
+      onLeave?.();
+    } else if (event.key !== "Enter") return;
+    event.preventDefault();
+    if (event.key === "Enter" && query.trim() !== "") choose((await session.settled())[activeIndex]);
+  };
+
+  const isAnswered = answered !== "" && (hits.length > 0 || !isSearching);
+  return (
+    <div ref={box} className={className}>
+      <TextField
+        {...field}
+        aria-label={label}
+        placeholder={label}
+        role="combobox"
+        aria-expanded={query !== ""}
+        aria-controls={listId}
+        value={query}
+        onChange={ask}
+        onKeyDown={(event) => void onKeyDown(event)}
+        onBlur={onLeave}
+      />
+      {query.trim() !== "" && isAnswered && (
+        <Popup anchor={box.current} dontTakeFocus matchesAnchorWidth role="listbox" className="max-h-80 max-w-[440px]">
+          {hits.length > 0 ? (
+            <SuggestionList
+              id={listId}
+              aria-label={translate("Results")}
+              suggestions={hits.map(suggestionOfHit)}
+              activeIndex={activeIndex}
+              onActivate={setActiveIndex}
+              onChoose={(index) => choose(hits[index])}
+            />
+          ) : (
+            <div className="px-3.5 py-2.5 zq-clr-content-tertiary">{translate("No results")}</div>
+          )}
+        </Popup>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,9 @@
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+
+export function provideGraphView(): void {
+  sourceViews.add("graph", {
+    matches: (_, prefix) => prefix === "graph",
+    View: lazyComponent(async () => (await import("./graph_viewer.tsx")).GraphViewer),
+  });
+}
