@@ -1,3 +1,4 @@
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 
@@ -6,4 +7,5 @@ export function provideGraphView(): void {
     matches: (_, prefix) => prefix === "graph",
     View: lazyComponent(async () => (await import("./graph_viewer.tsx")).GraphViewer),
   });
+  addCommands({ graph: { action: { run: ({ zibs }) => zibs[0]?.openGraphView() } } });
 }

@@ -9,6 +9,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { LONGEST_OPENING_MS, writeInOpened } from "../panes/pane_carets.ts";
 import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
@@ -96,7 +97,8 @@ async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOpt
   const caret = caretInOutline();
   const left = panes.focusedPane?.zibId;
   const paneId = openDocument(zib, { inNewPane: openInNewPane, prefix: pathPrefix });
-  if (!caret || !paneId) return;
+  // Another view than the outline has no line for the caret.
+  if (!caret || !paneId || sourceViews.viewOf(zib, pathPrefix)) return;
   if (caret.zibId === zib._id) focusLine(paneId, zib._id, zib._id, caret.offset);
   else if (left && findZib(left)?.parent === zib._id) focusLine(paneId, zib._id, left, END_OF_TEXT);
   await untilOpened(paneId, zib);

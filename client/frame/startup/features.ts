@@ -1,8 +1,8 @@
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
-import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
+import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
