@@ -1,5 +1,6 @@
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
+import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
@@ -15,4 +16,5 @@ export function provideFeatures(): void {
   provideImportExport();
   provideDrawing();
   provideGraphView();
+  provideQueryBuilder();
 }

@@ -1,0 +1,54 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { portalToBuild } from "./search_portal_header.tsx";
+
+const { KEY, PORTAL_TYPE, SEARCH_PORTAL_ORDER, TYPE } = ZibFieldKeys;
+
+/** A search portal among the children of a note, grouped by the documents that its results stand in. */
+export function insertEmbeddedSearch(parent: ZibObject, position?: number, query?: RichText): Promise<ZibObject> {
+  return createChildZib(
+    parent,
+    {
+      [TYPE]: ZibType.PORTAL,
+      [PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
+      [SEARCH_PORTAL_ORDER]: SearchPortalOrder.DOCUMENT,
+      ...(query && { [KEY]: query }),
+    },
+    position,
+  );
+}
+
+/** Below a line, or in place of an empty one, which then stands behind it to write on. What it looks for is asked at once. */
+export async function insertSearchPortalAt(outline: HierarchyEditorTreeController, zib: ZibObject): Promise<void> {
+  const portal = await outline.writes.add("insertEmbeddedSearch", async () => {
+    const parent = await zib.parentZibAsync();
+    if (!parent) return insertEmbeddedSearch(zib, 0);
+    const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
+    return insertEmbeddedSearch(parent, (zib.positionAmongSiblings() ?? 0) + (isBlank ? 0 : 1));
+  });
+  if (portal) portalToBuild.set(portal._id);
+}
+
+/** Keeps what the find bar has filtered by, at the end of the document. */
+export async function addSearchPortalFromCtrlF(
+  outline: HierarchyEditorTreeController,
+  query: RichText,
+  tagIds: readonly string[],
+): Promise<void> {
+  const { notes, tree, writes } = outline;
+  const collection = getZibCollection(notes.knowledgeBaseId);
+  const [root, tags] = await Promise.all([collection.findOneAsync(tree.rootId), collection.findManyAsync([...tagIds])]);
+  if (!root) return;
+  const portal = await writes.add("addSearchPortalFromCtrlF", async () => {
+    const made = await insertEmbeddedSearch(root, undefined, query);
+    for (const tag of tags) await made.addTypeParent(tag);
+    return made;
+  });
+  // Outside of the write, which nothing long should hold up.
+  await portal?.runSearchPortalQuery({ forceRun: true });
+}

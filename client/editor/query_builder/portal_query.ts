@@ -1,0 +1,42 @@
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { type SearchQuery, TextMatcherType } from "#client/records/search_query.ts";
+import { parseQueryTextToSearchQuery } from "#client/search/query/query_text.ts";
+
+/**
+ * The query that a person has given to a search portal, without its filter and what it adds by itself: those would otherwise be
+ * stored a second time. Nothing for one that can't be read; it stays stored until somebody builds another.
+ */
+export function queryOfPortal(portal: ZibObject): SearchQuery | undefined {
+  const stored = portal.getPowerupPropertyAsRichText(
+    BuiltInPowerupCode.SearchPortal,
+    PowerupSlotCodes.SearchPortal.Query,
+  );
+  const text = RichTextStore.empty(stored) ? (portal.key ?? []) : stored!;
+  try {
+    return parseQueryTextToSearchQuery(text) ?? queryOfWords(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Plain words and references are a query, too: all of them must be there. */
+export function queryOfWords(text: RichText): SearchQuery | undefined {
+  if (typeof text[0] === "string" && text[0].startsWith("query:")) return undefined;
+  const exps = text.flatMap((item): SearchQuery[] => {
+    if (RichTextStore.isRichTextZibReferenceItem(item))
+      return [{ exp: "Expression", refType: "Reference", zibId: item._id }];
+    const words = RichTextStore.textOfItem(item)?.trim();
+    if (!words) return [];
+    return [{ exp: "Expression", refType: "Text", matcherType: TextMatcherType.Contains, text: words }];
+  });
+  return exps.length > 0 ? { exp: "And", exps } : undefined;
+}
+
+/** What the portal is called. Its text may also be the query itself. */
+export function nameOfPortal(portal: ZibObject): string {
+  const name = portal.getKeyAsString();
+  return name.startsWith("query:") ? "" : name;
+}

@@ -1,0 +1,37 @@
+import { createContext, use } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+
+/** What the query is for. */
+export interface QueryContext {
+  rootQuery?: SearchQuery;
+  /** Its tag has the columns that can be asked for. */
+  searchPortalZib?: ZibObject;
+  /** The columns of this tag can be asked for. */
+  tagZib?: ZibObject;
+  /** Inside a table's filter: conditions are about its columns. */
+  advancedTableFilterMode?: boolean;
+}
+
+export interface QueryEditingOptions {
+  /** Whether conditions are offered that only narrow down what others find. */
+  allowSecondaryFilter?: boolean;
+  /** The query is about cards. */
+  isCardInfo?: boolean;
+  /** In a table's filter, also a condition on the whole text of a row. */
+  allowAllTextFilter?: boolean;
+}
+
+interface Editing extends QueryEditingOptions {
+  queryContext: QueryContext;
+  isMobileMode?: boolean;
+}
+
+export const QueryEditing = createContext<Editing>({ queryContext: {} });
+export const useQueryEditing = () => use(QueryEditing);
+
+export function useKnowledgeBaseOfQuery(): string {
+  const { searchPortalZib, tagZib } = useQueryEditing().queryContext;
+  return (searchPortalZib ?? tagZib)?.owner ?? currentKnowledgeBaseId();
+}

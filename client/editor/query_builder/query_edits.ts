@@ -1,0 +1,58 @@
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { queryExpressionDefinitionByType } from "#client/search/query/query_expressions.ts";
+import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
+
+/** What the builder shows without a query. */
+export const STANDARD_QUERY: SearchQuery = { exp: "And", exps: [EMPTY_FILTER_EXPRESSION] };
+
+export type QueryGroup = Extract<SearchQuery, { exp: "And" | "Or" }>;
+
+export const isGroup = (query: SearchQuery): query is QueryGroup => query.exp === "And" || query.exp === "Or";
+
+/** The root is a group, so that there is always a place for one more condition. */
+export function toRoot(query: SearchQuery): { root: SearchQuery; wasNegated: boolean } {
+  if (query.exp === "Not") return { root: { exp: "And", exps: [query.exp1] }, wasNegated: true };
+  return { root: query.exp === "Expression" ? { exp: "And", exps: [query] } : query, wasNegated: false };
+}
+
+export function withMember(group: QueryGroup, index: number, member: SearchQuery): QueryGroup {
+  return { ...group, exps: group.exps.map((each, at) => (at === index ? member : each)) };
+}
+
+export function withoutMember(group: QueryGroup, index: number): QueryGroup {
+  return { ...group, exps: group.exps.filter((_, at) => at !== index) };
+}
+
+export function addMember(group: QueryGroup, member: SearchQuery): QueryGroup {
+  return { ...group, exps: [...group.exps, member] };
+}
+
+/** "Is Not" on and off. */
+export function toggleNot(query: SearchQuery): SearchQuery {
+  return query.exp === "Not" ? query.exp1 : { exp: "Not", exp1: query };
+}
+
+/**
+ * Whether a query can find anything. Some conditions only narrow down what others have found, such as "In Document", and so
+ * does all that is negated.
+ */
+export function findsNotes(query: SearchQuery): boolean {
+  switch (query.exp) {
+    case "And":
+      return query.exps.some(findsNotes);
+    case "Or":
+      return query.exps.some(findsNotes);
+    case "Not":
+      return false;
+    case "GetSlot":
+      return findsNotes(query.exps);
+    case "GetCardInfo":
+      return true;
+    default:
+      return !queryExpressionDefinitionByType.get(query.refType)?.isSecondary && !isBlankText(query);
+  }
+}
+
+function isBlankText(query: Extract<SearchQuery, { exp: "Expression" }>): boolean {
+  return query.refType === "Text" && !query.text?.trim();
+}

@@ -1,0 +1,183 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot, type Root } from "react-dom/client";
+import type { OutlineAddition } from "#client/editor/outline/needs.ts";
+import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
+import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { PortalType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { searchQueryToText } from "#client/search/query/query_text.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import type { FocusId } from "#client/ui/focus/focus_id.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CustomizeIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { MatchCount } from "./match_count.tsx";
+import { nameOfPortal, queryOfPortal } from "./portal_query.ts";
+import { QueryBuilder } from "./query_builder.tsx";
+import { STANDARD_QUERY } from "./query_edits.ts";
+
+/** A search portal that was made just now: its builder opens as soon as it is on screen. */
+export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
+
+/** Gives each search portal of an outline a line for its name and its two buttons. */
+export class SearchPortalHeaders implements OutlineAddition {
+  private readonly headers = new Map<HTMLElement, { root: Root; zibId: string }>();
+
+  constructor(private readonly outline: OutlineOnScreen) {}
+
+  /** At once, although this is called while scrolling: a line that comes later would move those below it. */
+  update(): void {
+    const present = new Set<HTMLElement>();
+    for (const node of this.outline.view.mountedNodes) {
+      if (node.nodeType !== EditorNodeType.PORTAL) continue;
+      const row = this.outline.view.lineOf(node)?.row;
+      const portal = row && this.findSearchPortal(node);
+      if (!portal) continue;
+      present.add(row);
+      if (this.headers.get(row)?.zibId !== portal._id) this.show(row, portal);
+    }
+    for (const row of this.headers.keys()) if (!present.has(row)) this.remove(row);
+  }
+
+  dispose(): void {
+    for (const row of [...this.headers.keys()]) this.remove(row);
+  }
+
+  private findSearchPortal({ zibId }: EditorTreeNode): ZibObject | undefined {
+    const { knowledgeBaseId } = this.outline.controller.notes;
+    const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
+    return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL ? zib : undefined;
+  }
+
+  private show(row: HTMLElement, portal: ZibObject): void {
+    this.remove(row);
+    const element = document.createElement("div");
+    element.className = "search-portal-header";
+    row.prepend(element);
+    const root = createRoot(element);
+    this.headers.set(row, { root, zibId: portal._id });
+    const { focus, readOnly } = this.outline.controller;
+    flushSync(() => root.render(<SearchPortalHeader portal={portal} focusId={focus.focusId} readOnly={readOnly} />));
+  }
+
+  private remove(row: HTMLElement): void {
+    const header = this.headers.get(row);
+    if (!header) return;
+    this.headers.delete(row);
+    row.querySelector(":scope > .search-portal-header")?.remove();
+    // React may be drawing this very moment.
+    queueMicrotask(() => header.root.unmount());
+  }
+}
+
+interface SearchPortalHeaderProps {
+  portal: ZibObject;
+  focusId: FocusId;
+  readOnly: boolean;
+}
+
+function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderProps): ReactElement {
+  const header = useRef<HTMLDivElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const name = useReactive(() => nameOfPortal(portal.refind() ?? portal), [portal], "nameOfSearchPortal");
+  const isNew = useReactive(() => portalToBuild.get() === portal._id, [portal], "portalToBuild");
+  useEffect(() => {
+    if (!isNew) return;
+    portalToBuild.set(undefined);
+    setOpen(true);
+  }, [isNew]);
+  const open = () => {
+    setOpen(!isOpen);
+    if (!isOpen) void recordUsage("Queries");
+  };
+  return (
+    <div ref={header} className="flex h-8 w-full items-center gap-0.5">
+      <span className="min-w-0 flex-1 truncate pl-1 font-semibold">{name}</span>
+      <IconButton
+        icon={RefreshIcon}
+        label={translate("Refresh")}
+        onClick={() => void portal.runSearchPortalQuery({ forceRun: true })}
+      />
+      {!readOnly && (
+        <IconButton
+          icon={CustomizeIcon}
+          label={translate("Visual Query Builder")}
+          data-cy="visual-query-builder-button"
+          isActive={isOpen}
+          onClick={open}
+        />
+      )}
+      {isOpen && (
+        <PortalQueryPopup portal={portal} anchor={header.current} focusId={focusId} onClose={() => setOpen(false)} />
+      )}
+    </div>
+  );
+}
+
+/** The results follow the edits, but not every key: each write is a step for undo. */
+const WRITE_AFTER_MS = 400;
+
+interface PortalQueryPopupProps {
+  portal: ZibObject;
+  anchor: HTMLElement | null;
+  focusId: FocusId;
+  onClose(): void;
+}
+
+function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopupProps): ReactElement {
+  const [stored] = useState(() => queryOfPortal(portal));
+  const [query, setQuery] = useState<SearchQuery>(stored ?? STANDARD_QUERY);
+  const [writing] = useState(() => new PortalQueryWriting(portal));
+  useEffect(() => () => writing.finish(), [writing]);
+  const frame = anchor?.closest(".outline-portal");
+  return (
+    <Popup
+      anchor={frame ?? anchor}
+      placement="top-end"
+      onClose={onClose}
+      aria-label={translate("Visual Query Builder")}
+      className="max-h-[60vh]"
+    >
+      <div style={{ width: Math.min(720, Math.max(420, (frame?.clientWidth ?? 0) + 24)) }}>
+        <QueryBuilder
+          query={stored}
+          setQuery={(next) => {
+            setQuery(next);
+            writing.write(next);
+          }}
+          focusId={focusId}
+          queryContext={{ rootQuery: query, searchPortalZib: portal }}
+          allowSecondaryFilter
+          footer={<MatchCount query={query} knowledgeBaseId={portal.owner} />}
+        />
+      </div>
+    </Popup>
+  );
+}
+
+class PortalQueryWriting {
+  private latest?: SearchQuery;
+  private readonly timer = new NamedTimer("writeQueryOfPortal", () => this.finish(), WRITE_AFTER_MS);
+
+  constructor(private readonly portal: ZibObject) {}
+
+  write(query: SearchQuery): void {
+    this.latest = query;
+    this.timer.startOrRestart();
+  }
+
+  finish(): void {
+    this.timer.cancel();
+    const { latest } = this;
+    this.latest = undefined;
+    if (latest) void this.portal.setSearchPortalQuery(searchQueryToText(latest));
+  }
+}
