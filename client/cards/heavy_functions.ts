@@ -11,11 +11,20 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   getZibIdsToDeckStatuses: async () => getZibIdsToDeckStatuses,
   numActionItemsInQueueSlowAsync: async () => countTodaysCards,
   getZibsForTodaysCardsThatNeedInternet: async () => getZibsForTodaysCardsThatNeedInternet,
+  computeExamSchedulerScheduleReturnInfo: async () => (await examPlans()).computeExamSchedulerScheduleReturnInfo,
+  doesExamPlanFit: async () => (await examPlans()).doesExamPlanFit,
+  giveUpExamPlans: async () => (await examPlans()).giveUpExamPlans,
+  planCardsPerDay: async () => (await import("./exams/goal_range.ts")).planCardsPerDay,
+  getExamCatchUpOptions: async () => (await import("./exams/goal_range.ts")).getExamCatchUpOptions,
+  saveExam: async () => (await import("./exams/exam_writes.ts")).saveExam,
+  restoreDatesOfExam: async () => (await import("./exams/exam_writes.ts")).restoreDatesOfExam,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
   getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),
   getTodaysCardMasteryLevels: askGraph((graph) => graph.todaysCardsMasteryLevels()),
   globalNextPracticeTime: askGraph((graph) => graph.globalNextPracticeTime(0)),
 };
+
+const examPlans = () => import("./exams/exam_plans.ts");
 
 function askGraph(question: (graph: TinyGraph, date?: number) => unknown): () => Promise<HeavyFunction> {
   return async () => async (knowledgeBaseId: string, date?: number) =>

@@ -23,3 +23,8 @@ export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardB
 export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number): void }>("queueCount", {
   updateCachedReactiveQueueCount() {},
 });
+
+/** Documents of a project that will still bring cards while they are being learnt from. */
+export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {
+  countCards: async () => 0,
+});

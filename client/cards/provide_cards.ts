@@ -1,4 +1,5 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { examPlans } from "#client/model/decks/needs.ts";
 import { cardUpgrades } from "#client/model/upgrades/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
@@ -11,6 +12,7 @@ import "./card/card_collection.ts";
 import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
+import { examSimulation } from "./needs.ts";
 // Defines the methods of notes that are about cards.
 import "./zib_methods/deck_burden.ts";
 import "./zib_methods/deck_practice.ts";
@@ -43,6 +45,16 @@ export function provideCards(): void {
   });
   provide(cardUpkeep, { ensureCardsExistForZib });
   provide(cardUpgrades, { load: () => import("./upgrades/card_steps.ts") });
+  provide(examPlans, {
+    removeExamDate: async (deck) => (await import("./exams/exam_dates.ts")).removeExamWithinWrite(deck),
+  });
+  provide(examSimulation, {
+    async burdenOf({ _id, owner }) {
+      const { examPlanner } = await import("./exams/exam_planner.ts");
+      const { totalCards: numCards, totalCardsPerDay, totalInteractions } = await examPlanner.schedule(_id, owner);
+      return { numCards, totalCardsPerDay, totalInteractions };
+    },
+  });
   keepCardsUpToDate();
   enableCardBackgroundJobManager();
 }

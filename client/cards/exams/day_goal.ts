@@ -55,6 +55,9 @@ export const STALE_DAYS_AHEAD = 7;
  */
 export const STALE_GRACE_DAY = STALE_DAYS_AHEAD - 1;
 
+/** As late as a card may be that was learnt a day or two ago: otherwise new cards would always wait behind the others. */
+export const FIRST_ANSWER_GRACE_DAYS = 2;
+
 /**
  * Cards that were never answered don't fade: they wait. They are begun evenly over the days, so that the last one has its
  * place too. Answers on which day the card of this index has its turn.

@@ -1,4 +1,6 @@
+import type { ExamConfig } from "#client/records/exam_config.ts";
 import { startOfLearningDay } from "#client/records/learning_days.ts";
+import { getWeekdayKey } from "#client/records/weekdays.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
@@ -41,6 +43,17 @@ export class DayNumbers {
     while (this.starts[day]! > time) day--;
     return day;
   }
+}
+
+/**
+ * For each day before the exam, whether the user studies on it. Days that are marked as missed have no practice either. A
+ * choice of weekdays that leaves no day counts as none.
+ */
+export function studyDaysUntilExam(config: ExamConfig, days: DayNumbers, examDay: number): boolean[] {
+  const { prioritizedStudyDays: studyDays, suppressedPracticeDateStringsForPreview: missed = [] } = config;
+  const isChosen = Array.from({ length: examDay }, (_, day) => studyDays.includes(getWeekdayKey(days.dateOf(day))));
+  const isAnyChosen = isChosen.includes(true);
+  return isChosen.map((each, day) => (each || !isAnyChosen) && !missed.includes(days.nameOf(day)));
 }
 
 /** Cards of a day are due at its noon: the queue takes an exam's cards up to the end of the day. */

@@ -1,66 +1,111 @@
 import { expect, test } from "vitest";
-import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { getDailyGoalRangeMaxForMin, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { SchedulerType } from "#client/records/scheduler_fields.ts";
+import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
-import { simulateExam } from "./exam_simulation.ts";
+import { type ExamRun, simulateExam } from "./exam_simulation.ts";
 import { type CardToPlan, prepareCard } from "./prepared_card.ts";
+import { newReviewStartDay } from "./review_period.ts";
+import { findSmallest, searchFromEstimate } from "./searching.ts";
 
+const { AGAIN, GOOD } = RepetitionScore;
+/** A Monday. */
 const now = new Date(2026, 0, 5, 10).getTime();
-const scheduler = { schedulerType: SchedulerType.FSRS };
+const fsrs = { schedulerType: SchedulerType.FSRS };
 
-function exam(cards: CardToPlan[], days: number, config: Record<string, unknown> = {}) {
+function examIn(
+  days: number,
+  cards: readonly CardToPlan[],
+  config: Record<string, unknown> = {},
+  scheduler: SchedulerConfig = fsrs,
+) {
   return {
     examId: "exam",
     config: normalizeExamConfig(config, new Date(2026, 0, 5 + days, 12)),
     scheduler,
     cards: cards.map((card) => prepareCard(card, scheduler)),
     now,
-    reviewStartDay: days - Math.floor(Math.min(21, Math.max(1, days / 3))),
+    reviewStartDay: newReviewStartDay(days),
   };
 }
-const reviewed = (count: number, lastDaysAgo: number, dueInDays: number): CardToPlan[] =>
-  Array.from({ length: count }, (_, i) => ({
-    _id: `${dueInDays}-${String(i).padStart(5, "0")}`,
-    history: [
-      { date: now - (lastDaysAgo + 3) * ONE_DAY_MS, score: RepetitionScore.GOOD },
-      { date: now - lastDaysAgo * ONE_DAY_MS, score: RepetitionScore.GOOD },
-    ],
+
+function makeCards(count: number, dueInDays: number, lastAnswerDaysAgo = 30): CardToPlan[] {
+  const answer = (daysAgo: number) => ({ date: now - daysAgo * ONE_DAY_MS, score: GOOD });
+  return Array.from({ length: count }, (_, index) => ({
+    _id: `${dueInDays}, ${String(index).padStart(4, "0")}`,
+    history: [answer(lastAnswerDaysAgo + 9), answer(lastAnswerDaysAgo)],
     nextTime: now + dueInDays * ONE_DAY_MS,
   }));
+}
+const makeNewCards = (count: number): CardToPlan[] =>
+  Array.from({ length: count }, (_, index) => ({ _id: `new ${index}`, history: [], nextTime: now - ONE_DAY_MS }));
 
-test("look", async () => {
-  for (const [name, cards, days, config] of [
-    ["300 overdue 60d 30-45", reviewed(300, 30, -10), 60, { dailyGoalRangeMin: 43 }],
-    [
-      "1500 new 60d",
-      Array.from({ length: 1500 }, (_, i) => ({ _id: `n${i}`, history: [], nextTime: now })),
-      60,
-      { dailyGoalRangeMin: 80 },
-    ],
-    ["30 of which 12 after", [...reviewed(10, 10, 0), ...reviewed(8, 1, 5), ...reviewed(12, 1, 40)], 20, {}],
-  ] as const) {
-    const t = performance.now();
-    const input = exam([...cards], days, config);
-    const run = await simulateExam(input);
-    const per = Array.from({ length: days }, (_, d) => run.answers.filter((a) => a.day === d).length);
-    console.log(
-      name,
-      per.join(" "),
-      "out",
-      run.daysOutOfRange.join(),
-      "placed",
-      run.placedInReview,
-      Object.values(run.nextDateToStorePerCard)
-        .map((x) => x.dayNumber)
-        .join(),
-      "never",
-      run.neverPracticed.length,
-      "stale",
-      run.answers.filter((a) => a.isAfterStale).length,
-      Math.round(performance.now() - t),
-      "ms",
-    );
-  }
-  expect(1).toBe(1);
+const perDay = ({ answers }: ExamRun, days: number) =>
+  Array.from({ length: days }, (_, day) => answers.filter((answer) => answer.day === day).length);
+
+test("what is due is practised today, and what would come after the exam has a day in its last review", async () => {
+  const cards = [...makeCards(10, 0), ...makeCards(8, 5), ...makeCards(12, 40)];
+  const run = await simulateExam(examIn(20, cards, { enableMasteryGuarantee: false }));
+  expect(perDay(run, 14)).toEqual([10, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0]);
+  expect(new Set(run.answers.map(({ cardIndex }) => cardIndex)).size).toBe(30);
+  const stored = Object.values(run.nextDateToStorePerCard).map(({ dayNumber }) => dayNumber);
+  expect([stored.length, Math.min(...stored), Math.max(...stored)]).toEqual([12, 17, 19]);
+  const without = await simulateExam(examIn(20, cards, { enableRetrievabilityPeriod: false }));
+  expect(without.nextDateToStorePerCard).toEqual({});
+});
+
+test("new cards are begun evenly before the last review, not all at once", async () => {
+  const run = await simulateExam(examIn(30, makeNewCards(200), { dailyGoalRangeMin: 1, dailyGoalRangeMax: 99 }));
+  const first = new Map<number, number>();
+  for (const { cardIndex, day } of run.answers) if (!first.has(cardIndex)) first.set(cardIndex, day);
+  const begun = Array.from({ length: 20 }, (_, day) => [...first.values()].filter((each) => each === day).length);
+  expect(Math.max(...begun)).toBeLessThan(15);
+  expect(begun.reduce((sum, count) => sum + count)).toBeGreaterThan(170);
+  expect(first.size).toBe(200);
+});
+
+test("every twentieth answer is a wrong one, where cards have to be known well", async () => {
+  const { histories } = await simulateExam(examIn(20, makeCards(40, 0), { dailyGoalRangeMin: 40 }));
+  const firstAnswers = histories.map(({ entries }) => entries[2]!.score);
+  expect(firstAnswers.flatMap((score, index) => (score === AGAIN ? [index] : []))).toEqual([19, 39]);
+});
+
+test("nothing is practised on days that the user marks as missed, or doesn't study on", async () => {
+  const config = {
+    prioritizedStudyDays: ["monday", "tuesday", "friday"],
+    suppressedPracticeDateStringsForPreview: ["Tue Jan 06 2026"],
+    dailyGoalRangeMin: 5,
+    dailyGoalRangeMax: 99,
+  };
+  const days = perDay(await simulateExam(examIn(14, makeCards(100, -5), config)), 14);
+  expect(days.flatMap((count, day) => (count > 0 ? [day] : []))).toEqual([0, 4, 7, 8, 11]);
+});
+
+test("a scheduler that never lets a card go ends the run with a message", async () => {
+  const scheduler = { schedulerType: SchedulerType.SM2, maxDays: 0.0001 };
+  await expect(simulateExam(examIn(9, makeCards(1, 0), {}, scheduler))).rejects.toThrow("too many times in one day");
+});
+
+test("a daily goal is enough from some number on, and what was left undone does not ask for all of it at once", async () => {
+  const cards = makeCards(300, -10, 30);
+  const fits = async (min: number) => {
+    const range = { dailyGoalRangeMin: min, dailyGoalRangeMax: getDailyGoalRangeMaxForMin(min) };
+    const run = await simulateExam(examIn(60, cards, range), { onlyValidate: true });
+    return run.daysOutOfRange.length === 0 && !run.answers.some(({ isAfterStale }) => isAfterStale);
+  };
+  const smallest = await findSmallest(1, 300, fits);
+  expect(smallest).toBeLessThan(60);
+  const around = [-20, -10, -3, -1, 0, 1, 3, 10, 30, 100]
+    .map((distance) => smallest + distance)
+    .filter((min) => min > 0);
+  expect(await Promise.all(around.map(fits))).toEqual(around.map((min) => min >= smallest));
+});
+
+test.each([
+  [100, 200, 60, 60],
+  [10, 200, 150, 150],
+  [10, 30, 31, undefined],
+  [3, 3, 1, 1],
+])("a search that begins at %i of %i finds what passes from %i on", async (estimate, upper, first, expected) => {
+  expect(await searchFromEstimate(estimate, upper, async (value) => value >= first)).toBe(expected);
 });

@@ -3,13 +3,19 @@ import { computeStaleTime } from "#client/records/card_rules.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
-import { getWeekdayKey } from "#client/records/weekdays.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 import { adjustNextDateForExams, practicableDayStartsNewestFirst } from "../scheduling/exam_adjustment.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
-import { DUE_DAYS_AHEAD, dayGoal, firstAnswerDay, STALE_DAYS_AHEAD, STALE_GRACE_DAY } from "./day_goal.ts";
-import { DayNumbers } from "./day_numbers.ts";
+import {
+  DUE_DAYS_AHEAD,
+  dayGoal,
+  FIRST_ANSWER_GRACE_DAYS,
+  firstAnswerDay,
+  STALE_DAYS_AHEAD,
+  STALE_GRACE_DAY,
+} from "./day_goal.ts";
+import { DayNumbers, studyDaysUntilExam } from "./day_numbers.ts";
 import { type PreparedCard, SimulatedHistory } from "./prepared_card.ts";
 import type { StoredNextDate } from "./schedule_info.ts";
 
@@ -106,7 +112,7 @@ class ExamSimulation {
   private readonly dueOnDay: SimulatedCard[][];
   /** How many of those cards go stale on a day. */
   private readonly staleOnDay: number[];
-  private readonly isStudyDay: boolean[] = [];
+  private readonly isStudyDay: boolean[];
   /** Planned for today, and for days before it on which nothing was practised. */
   private cardsToBegin = 0;
   private readonly run: ExamRun;
@@ -118,6 +124,7 @@ class ExamSimulation {
     const { cards, config, examId, now, reviewStartDay, scheduler } = input;
     this.examDay = Math.max(0, getDaysFromToday(config.examDate, now));
     this.days = new DayNumbers(now, this.examDay);
+    this.isStudyDay = studyDaysUntilExam(config, this.days, this.examDay);
     this.dueOnDay = Array.from({ length: this.examDay + 1 }, () => []);
     this.staleOnDay = Array.from({ length: this.examDay + 1 }, () => 0);
     const reviewStart = this.days.startOf(reviewStartDay);
@@ -157,7 +164,6 @@ class ExamSimulation {
       neverPracticed: [],
       histories: this.cards.map(({ history }) => history),
     };
-    this.findStudyDays();
     this.giveFirstDays();
   }
 
@@ -196,17 +202,6 @@ class ExamSimulation {
     return this.run;
   }
 
-  /** Days that the user marks as missed, and those on which they don't study, have no goal. */
-  private findStudyDays(): void {
-    const { prioritizedStudyDays: studyDays, suppressedPracticeDateStringsForPreview: missed = [] } = this.input.config;
-    const isChosen = (day: number) =>
-      studyDays.length === 0 || studyDays.includes(getWeekdayKey(this.days.dateOf(day)));
-    const all = Array.from({ length: this.examDay }, (_, day) => day);
-    const hasChosenDays = all.some(isChosen);
-    for (const day of all)
-      this.isStudyDay.push((!hasChosenDays || isChosen(day)) && !missed.includes(this.days.nameOf(day)));
-  }
-
   private giveFirstDays(): void {
     const { cards, examDay, exam } = this;
     const answered = cards.filter((card) => !card.isToLearn && !card.isWaiting);
@@ -227,6 +222,7 @@ class ExamSimulation {
     const daysToBegin = firstAnswerDaysLeft(examDay, this.input.reviewStartDay);
     for (const [index, card] of waiting.entries()) {
       card.dueDay = firstAnswerDay(index, waiting.length, daysToBegin);
+      card.staleDay = card.dueDay + FIRST_ANSWER_GRACE_DAYS;
       if (card.dueDay < examDay) this.schedule(card);
     }
   }
@@ -328,7 +324,7 @@ class ExamSimulation {
       dueDay: card.isWaiting || isFirstOfNewCard ? day : card.dueDay,
       explanation: card.explanation,
       isFirstOfNewCard,
-      isAfterStale: card.staleDay < day,
+      isAfterStale: !card.isWaiting && card.staleDay < day,
     });
     card.answers++;
     card.isWaiting = false;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { buildPlanCardsPerWeek, redistributeRemainingCards } from "./plan_building.ts";
 import { getExpectedNewCardsLeft, makeLearningPlan } from "./plan_record.ts";
 import type { LearningProjectCard } from "./project_cards.ts";
 import { type LearningProject, scheduleLearning } from "./schedule.ts";
@@ -76,4 +77,28 @@ test("new cards are expected until they have come, or until learning ends", () =
   const config = { learningPlan: makeLearningPlan({}, 20, 100), learningEndDate: "2026-01-20" };
   const left = (count: number, today = day(5)) => getExpectedNewCardsLeft(config, count, { today });
   expect([left(90), left(112), left(130), left(100, day(21))]).toEqual([20, 8, 0, 0]);
+});
+
+test("a plan that no longer adds up is shared out anew in the same proportions", () => {
+  const plan = { "2026-01-05": 10, "2026-01-12": 10, "2026-01-19": 20 };
+  const learned = cards([6, 6, 6, 13, 13], 15);
+  expect(redistributeRemainingCards(plan, learned, day(14))).toEqual({
+    "2026-01-05": 3,
+    "2026-01-12": 7,
+    "2026-01-19": 10,
+  });
+  expect(redistributeRemainingCards({ "2026-01-05": 10 }, learned, day(14))).toEqual({
+    "2026-01-05": 3,
+    "2026-01-12": 17,
+  });
+});
+
+test("after missed weeks a fresh plan knows how much of this week is left", () => {
+  const fresh = (today: Date) => {
+    const basis = { cards: cards([], 112), expectedNewCards: 0, start: day(5), end: new Date(2026, 2, 15) };
+    const learningDays = Array.from({ length: 70 }, (_, index) => day(5 + index));
+    return Object.values(buildPlanCardsPerWeek({ ...basis, learningDays }, today));
+  };
+  expect(fresh(new Date(2026, 1, 2))).toEqual([19, 19, 19, 19, 18, 18]);
+  expect(fresh(new Date(2026, 1, 8))).toEqual([3, 22, 22, 22, 22, 21]);
 });

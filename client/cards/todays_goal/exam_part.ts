@@ -22,9 +22,16 @@ export interface ExamGoalEstimate {
   smoothedTodaysGoal: number;
   numDueCardsStartOfDay: number;
   dailyGoalRangeMax: number;
+  /** Cards a day, whatever the range allows. */
+  neededPerDay: number;
+  /** More than the range allows: the exam is behind. */
+  isOutOfRange: boolean;
   goalPeriodDays: number;
   numCardsDueOverSafetyPeriod: number;
   smoothedDailyGoalSource: string;
+  /** Cards that will probably have been forgotten within so many days. */
+  numCardsThatWillBeStaleInStalePeriod: number;
+  lengthOfStalePeriodInDays: number;
 }
 
 /** The type under which the warnings are stored. */
@@ -106,6 +113,8 @@ function partOf(exam: ExamFigures, figures: GoalFigures, hasFewDue: boolean): Ex
     periodDays: estimate.goalPeriodDays,
     smoothedDailyGoal: estimate.smoothedTodaysGoal,
     source: estimate.smoothedDailyGoalSource,
+    staleCardsCount: estimate.numCardsThatWillBeStaleInStalePeriod,
+    stalePeriodDays: estimate.lengthOfStalePeriodInDays,
   };
   return { part: fresh, cardCount, details };
 }

@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
+import { estimateExamDailyGoal } from "#client/cards/exams/todays_exam_goal.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
@@ -22,8 +22,8 @@ import {
 import { type DailyGoalRecord, sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey, parseNestedCounterKey } from "../goals/day_keys.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
-import { getDateBucket, getDaysFromToday, getEndOfDay } from "../learning_days.ts";
-import { DAILY_GOAL_CHANGE, type ExamFigures, type ExamGoalEstimate, isExamPartKept } from "./exam_part.ts";
+import { getDateBucket, getEndOfDay } from "../learning_days.ts";
+import { DAILY_GOAL_CHANGE, type ExamFigures, isExamPartKept } from "./exam_part.ts";
 import { logComputedGoal } from "./goal_log.ts";
 import { type GoalFigures, type GoalPlan, planTodaysGoal } from "./goal_plan.ts";
 
@@ -117,27 +117,9 @@ async function takeExamFigures(
       practiced: practicedByScope[examId] ?? 0,
       practicedToday: graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true }).practiced,
       learned: learnedToday[examId] ?? 0,
-      estimate: isExamPartKept(stored, examId, cards) ? undefined : getExamDailyGoalEstimate(deck, graph),
+      estimate: isExamPartKept(stored, examId, cards) ? undefined : estimateExamDailyGoal(deck, graph),
     };
   });
-}
-
-/** An even share of what comes due until the exam, within the range that the user has set for it. */
-function getExamDailyGoalEstimate(deck: ZibObject, graph: TinyGraph): ExamGoalEstimate {
-  const numberId = deck[X_NUMBER_ID]!;
-  const examDate = deck.getExamDate()!;
-  const { dailyGoalRangeMax, dailyGoalRangeMin } = deck.getExamConfigOrThrow();
-  const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
-  const days = Math.max(1, getDaysFromToday(examDate));
-  const dueUntilExam = practiced + graph.getCardsInDeckCount(numberId, true, false, examDate);
-  return {
-    smoothedTodaysGoal: Math.min(dailyGoalRangeMax, Math.max(dailyGoalRangeMin, Math.ceil(dueUntilExam / days))),
-    numDueCardsStartOfDay: total,
-    dailyGoalRangeMax,
-    goalPeriodDays: days,
-    numCardsDueOverSafetyPeriod: dueUntilExam,
-    smoothedDailyGoalSource: "due_until_exam",
-  };
 }
 
 async function storePlan(

@@ -1,0 +1,137 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import type { ExamConfig } from "#client/records/exam_config.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { getDecksWithPassedExamDate, isExamDatePassed } from "../decks/exam_decks.ts";
+import { getDaysFromToday } from "../learning_days.ts";
+import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
+
+const { Deck } = BuiltInPowerupCode;
+const slots = PowerupSlotCodes.Deck;
+
+/** An exam as the account lists it, for all devices and knowledge bases. Times in milliseconds. */
+export interface UpcomingExam {
+  zibId: string;
+  title: string;
+  examDate: number;
+  revisionPeriodStart: number | null;
+  lastPracticed: null;
+  /** The knowledge base. Older entries don't say. */
+  owner?: string;
+}
+
+/** By deck, when its exam date was removed because it had passed. */
+export const recentlyPassedExamDateDecks = createNestedSetting<{ examDate: number; timeRemovedAt: number }>({
+  key: "recentlyPassedExamDateDecks",
+  syncType: SettingSyncType.Sync,
+  defaultValue: null,
+});
+
+const saveExam = registerHeavyFunction<[deckId: string, owner: string, examDate: Date, config: ExamConfig], void>(
+  "saveExam",
+  { waitForWorkerWrites: true },
+);
+const restoreDatesOfExam = registerHeavyFunction<[deckId: string, owner: string], void>("restoreDatesOfExam", {
+  waitForWorkerWrites: true,
+  mayRepeat: true,
+});
+
+/**
+ * Makes the deck an exam deck with this date and configuration, or gives its exam new ones. The plan is worked out from them
+ * once more: what a preview has shown may hold days marked as missed.
+ */
+export async function setExamDateForDeck(
+  deck: ZibObject,
+  examDate: Date,
+  config: ExamConfig,
+  reason = "exam_schedule_saved",
+): Promise<void> {
+  await saveExam(deck._id, deck.owner, examDate, config);
+  // Only now does the heavy worker know the exam, and today's goal a part for it.
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], reason }, deck.owner);
+  await deck.countOfActiveAndDueCardsRecomputeAndCache();
+}
+
+/** The deck is studied like any other again, and its cards come back when they would have without the exam. */
+export async function removeExamDate(deck: ZibObject): Promise<void> {
+  await writeGuarantee("removeExamDate", { pauseUndoRedo: true }, async () => {
+    await clearExam(deck);
+    await deck.setDeckStatus(DeckStatus.Active, true);
+  });
+  await waitUntilFinishedAllWriteGuarantees("removeExamDate");
+  await settleAfterRemoval(deck);
+}
+
+async function clearExam(deck: ZibObject): Promise<void> {
+  for (const slot of [
+    slots.ExamSchedulerDate,
+    slots.ExamConfig,
+    slots.ExamSchedulerCollection,
+    slots.RetrievabilityPeriodStartDate,
+  ])
+    await deck.setPowerupProperty(Deck, slot, undefined);
+  await coreUserSettings.upcomingExams.set(
+    (exams: UpcomingExam[]) => exams.filter(({ zibId }) => zibId !== deck._id),
+    NOT_FOR_UNDO,
+  );
+}
+
+async function settleAfterRemoval(deck: ZibObject): Promise<void> {
+  await restoreDatesOfExam(deck._id, deck.owner);
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
+  await deck.countOfActiveAndDueCardsRecomputeAndCache();
+}
+
+/** Answers whether the exam was over, and its plan gone with it. */
+export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
+  const examDate = deck.getExamDate();
+  if (!examDate || !isExamDatePassed(deck)) return false;
+  await removeExamDate(deck);
+  await recentlyPassedExamDateDecks.setNested(
+    deck._id,
+    { examDate: examDate.getTime(), timeRemovedAt: currentTimeMs() },
+    NOT_FOR_UNDO,
+  );
+  return true;
+}
+
+export async function removeExamDateFromDecksIfItHasPassed(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  for (const deck of await getDecksWithPassedExamDate(owner)) await removePassedExamDate(deck);
+  const isOver = ({ examDate }: UpcomingExam) => getDaysFromToday(examDate) < 0;
+  if (!coreUserSettings.upcomingExams.getNonReactive().some(isOver)) return;
+  await coreUserSettings.upcomingExams.set(
+    (exams: UpcomingExam[]) => exams.filter((exam) => !isOver(exam)),
+    NOT_FOR_UNDO,
+  );
+}
+
+/** Drops exams of this knowledge base whose deck is gone. The list belongs to the account: others have theirs in it. */
+export async function cleanupUpcomingExams(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
+  const zibs = getZibCollection(owner);
+  await zibs.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const exams: UpcomingExam[] = coreUserSettings.upcomingExams.getNonReactive();
+  const own = exams.filter((exam) => exam.owner === owner).map(({ zibId }) => zibId);
+  const present = new Set((await zibs.findManyAsync(own)).map(({ _id }) => _id));
+  const isGone = ({ zibId }: UpcomingExam) => own.includes(zibId) && !present.has(zibId);
+  if (!exams.some(isGone)) return;
+  await coreUserSettings.upcomingExams.set(
+    (latest: UpcomingExam[]) => latest.filter((exam) => !isGone(exam)),
+    NOT_FOR_UNDO,
+  );
+}
+
+/** Within a write, such as the one that changes a deck's status. What follows from it waits for its end. */
+export async function removeExamWithinWrite(deck: ZibObject): Promise<void> {
+  await clearExam(deck);
+  inBackground(waitUntilFinishedAllWriteGuarantees("removeExamDate").then(() => settleAfterRemoval(deck)));
+}

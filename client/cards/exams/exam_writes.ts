@@ -1,0 +1,170 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { type CardFields, NextTimeExplanationType } from "#client/records/card_fields.ts";
+import { computeStaleTime, historySinceLastReset, masteryLevelOfCard } from "#client/records/card_rules.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import type { ExamConfig } from "#client/records/exam_config.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { Cards } from "../card/card_collection.ts";
+import { withHistoryOf } from "../card/card_history.ts";
+import type { Card } from "../card/card_object.ts";
+import { contextOfCard, statusAfter } from "../card/card_status.ts";
+import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
+import { dayNumberToQueueDueTime } from "./day_numbers.ts";
+import type { UpcomingExam } from "./exam_dates.ts";
+import { computeExamSchedulerScheduleReturnInfo } from "./exam_plans.ts";
+import type { ExamScheduleInfo, StoredNextDate } from "./schedule_info.ts";
+
+/** What an exam writes, in the heavy worker. None of it can be undone: the exam is removed instead. */
+
+const { Deck } = BuiltInPowerupCode;
+const { ExamSchedulerDate, RetrievabilityPeriodStartDate } = PowerupSlotCodes.Deck;
+const silently = { pauseUndoRedo: true };
+
+export async function saveExam(deckId: string, owner: string, examDate: Date, given: ExamConfig): Promise<void> {
+  // In another time zone, a midnight belongs to the day before.
+  const noon = new Date(new Date(examDate).setHours(12, 0, 0, 0));
+  const {
+    suppressedPracticeDateStringsForPreview: _,
+    treatNewStateCardsAsNeedToLearnForPreview: _alsoForPreview,
+    ...config
+  } = { ...given, examDate: noon } as ExamConfig;
+  const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config as ExamConfig);
+  const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
+  // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
+  await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
+  await writeGuarantee("setExamDateForDeck", silently, async () => {
+    await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, noon.toISOString());
+    const hue = config.eventColorHue ?? (await hueForExam(deck, noon));
+    await deck.setExamConfig({ ...config, eventColorHue: hue } as ExamConfig);
+    await storeReviewPeriod(deck, schedule);
+    await deck.setDeckStatus(DeckStatus.UpcomingExam, true);
+    await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
+  });
+}
+
+/** The present plan of an exam, after its cards have been scheduled anew. */
+export async function saveScheduleOfExam(deck: ZibObject): Promise<void> {
+  const schedule = await computeExamSchedulerScheduleReturnInfo(deck._id, deck.owner);
+  await setActiveNextTimeForExamDates(deck.owner, schedule.nextDateToStorePerCard);
+  await writeGuarantee("saveExamSchedulerUpdates", silently, () => storeReviewPeriod(deck, schedule));
+}
+
+async function storeReviewPeriod(deck: ZibObject, schedule: ExamScheduleInfo): Promise<void> {
+  // Also without a last review: the deck counts as an exam only with a start of it.
+  const start = schedule.retrievabilityPeriodStartDate.toISOString();
+  await deck.setPowerupPropertyAsEnum(Deck, RetrievabilityPeriodStartDate, start);
+  const placed = schedule.alreadyScheduledCardsForRetrievabilityPeriod;
+  await deck.update({ cards_scheduled_for_retrievability_period: placed }, { dontAddToUndoRedo: true });
+}
+
+async function listUpcomingExam(
+  deck: ZibObject,
+  examDate: Date,
+  { enableRetrievabilityPeriod }: ExamConfig,
+  { retrievabilityPeriodStartDate }: ExamScheduleInfo,
+): Promise<void> {
+  const entry: UpcomingExam = {
+    zibId: deck._id,
+    owner: deck.owner,
+    title: deck.getKeyAsString(),
+    examDate: examDate.getTime(),
+    revisionPeriodStart: enableRetrievabilityPeriod ? retrievabilityPeriodStartDate.getTime() : null,
+    lastPracticed: null,
+  };
+  await coreUserSettings.upcomingExams.set(
+    (exams: UpcomingExam[]) => [...exams.filter(({ zibId }) => zibId !== deck._id), entry],
+    NOT_FOR_UNDO,
+  );
+}
+
+/** Brings cards forward. One that is switched off, or has come due sooner meanwhile, stays as it is. */
+export async function setActiveNextTimeForExamDates(
+  owner: string,
+  dates: Readonly<Record<string, StoredNextDate>>,
+): Promise<void> {
+  const now = currentTimeMs();
+  await changeCards(owner, Object.keys(dates), (card) =>
+    withHistoryOf(card, async (present) => {
+      const { dayNumber, explanation } = dates[present._id]!;
+      const due = dayNumberToQueueDueTime(dayNumber, now);
+      if ((present.activeNextTime ?? 0) > due) await present.update(withNextTime(present, due, explanation));
+    }),
+  );
+}
+
+/** Cards that the exam had moved come back when they would have without it, unless another exam wants them sooner. */
+export async function restoreDatesOfExam(deckId: string, owner: string): Promise<void> {
+  const deck = await getZibCollection(owner).findOneAsync(deckId);
+  if (!deck) return;
+  const ids = await deck.allCardIdsInDeck({
+    onlyDueCards: false,
+    includeDisabled: true,
+    includeNeedToLearnCards: true,
+  });
+  await changeCards(owner, ids, (card) => {
+    if (card.nextTimeExplanation?.examId !== deckId) return undefined;
+    return withHistoryOf(card, async (present) => {
+      const { dateBeforeExamScheduler: nextDate, examId } = present.nextTimeExplanation ?? {};
+      if (examId !== deckId) return;
+      const context = await contextOfCard(present);
+      const args = context.scheduling?.nextSpacingDateArgs;
+      const unmoved = nextDate && { nextDate, explanation: { type: NextTimeExplanationType.NormalRepetition } };
+      const next = unmoved ? adjustNextDateForExams(unmoved, historySinceLastReset(present.history), args) : undefined;
+      const { changes } = await statusAfter(present, present.history, context, { next });
+      await present.update(changes, { dontAddToUndoRedo: true });
+    });
+  });
+}
+
+const AT_ONCE = 200;
+
+/** In several writes: nothing that the user writes reaches the disk before an open one has ended. */
+async function changeCards(
+  owner: string,
+  ids: readonly string[],
+  change: (card: Card) => Promise<unknown> | undefined,
+): Promise<void> {
+  for (let start = 0; start < ids.length; start += AT_ONCE) {
+    const cards = await Cards(owner).findManyAsync(ids.slice(start, start + AT_ONCE));
+    await writeGuarantee("setActiveNextTimeForExamDates", silently, async () => {
+      for (const card of cards) await change(card);
+    });
+  }
+}
+
+function withNextTime(card: Card, nextTime: number, explanation: StoredNextDate["explanation"]): Partial<CardFields> {
+  return {
+    nextTime,
+    activeNextTime: nextTime,
+    ...(card.offlineActiveNextTime && { offlineActiveNextTime: nextTime }),
+    nextTimeExplanation: explanation ?? null,
+    staleTime: computeStaleTime(nextTime, card.lastRepetitionTime),
+    mastery: masteryLevelOfCard(card.history, nextTime, card.lastRepetitionTime, card.notYetLearned),
+  };
+}
+
+const NEARBY_MS = 50 * ONE_DAY_MS;
+
+async function hueForExam(deck: ZibObject, examDate: Date): Promise<number> {
+  const others = (await getUpcomingExamDecks(deck.owner)).filter(
+    (other) => other._id !== deck._id && other.getExamDate()!.getTime() < examDate.getTime() + NEARBY_MS,
+  );
+  return hueApartFrom(others.flatMap((other) => other.getExamConfig()?.eventColorHue ?? []));
+}
+
+const FIRST_HUE = 220;
+
+/** The middle of the widest gap between the hues that there are. */
+export function hueApartFrom(hues: readonly number[]): number {
+  const sorted = hues.toSorted((one, other) => one - other);
+  const gaps = sorted.map((from, index) => ({ from, width: (sorted[index + 1] ?? sorted[0]! + 360) - from }));
+  const widest = gaps.reduce((most, gap) => (gap.width > most.width ? gap : most), { from: FIRST_HUE, width: 0 });
+  return Math.round(widest.from + widest.width / 2) % 360;
+}

@@ -1,0 +1,97 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const { GOOD } = RepetitionScore;
+let server: TestServer;
+let exams: Awaited<ReturnType<typeof openExams>>;
+
+async function openExams() {
+  const model = await openModel(server);
+  const { provideCards } = await import("../provide_cards.ts");
+  provideCards();
+  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  setCurrentKnowledgeBaseId("userA");
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  provide(heavyFunctionModules, (await import("../heavy_functions.ts")).cardHeavyFunctions);
+  const { waitUntilFinishedAllConsumerJobs: followUp } = await import("#client/storage/locks/consumer_jobs.ts");
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  const { getExamGoalsByExamIdForToday } = await import("../goals/daily_goal.ts");
+  const dates = await import("./exam_dates.ts");
+  return { ...model, ...dates, followUp, coreUserSettings, getExamGoalsByExamIdForToday };
+}
+
+beforeAll(async () => {
+  server = await TestServer.start();
+  exams = await openExams();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+/** A deck with cards that come back after these days. */
+async function makeDeck(dueInDays: readonly number[]): Promise<ZibObject> {
+  const deck = await exams.createZib("userA", { key: ["Biology"] });
+  await deck.setDeckStatus(DeckStatus.Active);
+  const now = Date.now();
+  for (const [index, days] of dueInDays.entries()) {
+    const zib = await exams.createZib("userA", { key: [`${index}`], value: ["answer"], parent: deck._id });
+    await zib.ensureCardsExistForZib();
+    const [card] = await zib.getCards();
+    const nextTime = now + days * ONE_DAY_MS;
+    const h = [60, 30].map((ago) => ({ date: now - ago * ONE_DAY_MS, score: GOOD }));
+    const lastRepetitionTime = now - 30 * ONE_DAY_MS;
+    await card!.update({ h, nextTime, activeNextTime: nextTime, lastRepetitionTime, staleTime: nextTime + 9e9 });
+  }
+  await exams.followUp();
+  return deck;
+}
+
+const inDays = (days: number) => new Date(Date.now() + days * ONE_DAY_MS);
+const datesOf = async (deck: ZibObject) =>
+  (await deck.allCardsInDeck({ onlyDueCards: false })).map((card) => card.nextTime).sort((a, b) => a - b);
+
+test("an exam brings late cards into its last review, has its part of today's goal, and leaves nothing behind", async () => {
+  const deck = await makeDeck([...Array(10).fill(-1), ...Array(8).fill(5), ...Array(12).fill(40)]);
+  const before = await datesOf(deck);
+  const config = normalizeExamConfig({}, inDays(20));
+  await exams.setExamDateForDeck(deck, inDays(20), config);
+
+  expect(deck.getDeckStatus()).toBe(DeckStatus.UpcomingExam);
+  const late = (await datesOf(deck)).slice(18);
+  const inReview = late.filter((time) => time > inDays(13).getTime() && time < inDays(20).getTime());
+  expect(inReview).toHaveLength(12);
+  expect(deck.cards_scheduled_for_retrievability_period).toBe(12);
+  expect(exams.coreUserSettings.upcomingExams.get().map(({ zibId }) => zibId)).toEqual([deck._id]);
+  expect(exams.getExamGoalsByExamIdForToday("userA")).toEqual({ [deck._id]: 10 });
+  const plan = await import("./exam_planner.ts").then(({ examPlanner }) => examPlanner.schedule(deck._id, deck.owner));
+  expect(plan.totalCardsPerDay[plan.dateBucket]).toBe(10);
+
+  await exams.removeExamDate(deck);
+  expect(await datesOf(deck)).toEqual(before);
+  expect([deck.getDeckStatus(), deck.getExamDate()]).toEqual([DeckStatus.Active, undefined]);
+  expect(exams.coreUserSettings.upcomingExams.get()).toEqual([]);
+  expect(exams.getExamGoalsByExamIdForToday("userA")).toEqual({});
+});
+
+test("a plan leaves cards alone that were switched off or came due sooner since it was made", async () => {
+  const deck = await makeDeck([30, 30, 30]);
+  const [moved, off, sooner] = await deck.allCardsInDeck({ onlyDueCards: false });
+  const early = inDays(1).getTime();
+  await off!.update({ activeNextTime: null });
+  await sooner!.update({ nextTime: early, activeNextTime: early });
+  const cards = [moved!, off!, sooner!];
+  const before = cards.map(({ nextTime }) => nextTime);
+  const { setActiveNextTimeForExamDates } = await import("./exam_writes.ts");
+  const date = { dayNumber: 9, reason: "currently_after_exam_date" } as const;
+  await setActiveNextTimeForExamDates("userA", Object.fromEntries(cards.map(({ _id }) => [_id, date])));
+  expect(cards.map(({ nextTime }, index) => nextTime === before[index])).toEqual([false, true, true]);
+  expect(cards.map(({ activeNextTime }) => !!activeNextTime)).toEqual([true, false, true]);
+});

@@ -1,0 +1,79 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { dailyGoalRangeOn } from "#client/records/exam_config.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { getDaysFromToday } from "../learning_days.ts";
+import type { ExamGoalEstimate } from "../todays_goal/exam_part.ts";
+import {
+  DUE_DAYS_AHEAD,
+  dayGoal,
+  FIRST_ANSWER_GRACE_DAYS,
+  firstAnswersBy,
+  STALE_DAYS_AHEAD,
+  STALE_GRACE_DAY,
+} from "./day_goal.ts";
+import { DayNumbers, studyDaysUntilExam } from "./day_numbers.ts";
+import { firstAnswerDaysLeft } from "./exam_simulation.ts";
+import { getReviewStartDay } from "./review_period.ts";
+
+/**
+ * What the exam asks for today: the same as the first day of its plan, but from counts of the graph index, so that it takes no
+ * time. Whether the exam is behind stands in it too.
+ */
+export function estimateExamDailyGoal(
+  deck: ZibObject,
+  graph: TinyGraph,
+  { ignoreNewCards = false }: { ignoreNewCards?: boolean } = {},
+): ExamGoalEstimate {
+  const config = deck.getExamConfigOrThrow();
+  const now = currentTimeMs();
+  const examDay = Math.max(0, getDaysFromToday(config.examDate, now));
+  const days = new DayNumbers(now, examDay);
+  const reviewStartDay = getReviewStartDay(deck, config.examDate, now);
+  const numberId = deck[X_NUMBER_ID] ?? 0;
+
+  const dueDays = Math.min(DUE_DAYS_AHEAD, examDay);
+  const endOf = (day: number) => days.startOf(day + 1) - 1;
+  const ends = Array.from({ length: dueDays }, (_, day) => endOf(day));
+  const forecast = graph.deckForecast(numberId, [...ends, endOf(examDay - 1)], [endOf(STALE_DAYS_AHEAD - 1)]);
+  const unanswered = ignoreNewCards ? 0 : forecast.unanswered;
+  const daysToBegin = firstAnswerDaysLeft(examDay, reviewStartDay);
+  const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
+  // What was practised today was due today: the goal is that of the whole day.
+  const dueBy = ends.map((_, day) => practiced + forecast.due[day]! + firstAnswersBy(day, unanswered, daysToBegin));
+  const stale = forecast.stale[0]!;
+  // Whatever goes stale within the next days gets all of them.
+  const staleBy = Array.from({ length: Math.min(STALE_DAYS_AHEAD, examDay) }, (_, day) => {
+    const late = firstAnswersBy(day - FIRST_ANSWER_GRACE_DAYS, unanswered, daysToBegin);
+    const count = late + (day === STALE_GRACE_DAY ? stale : 0);
+    return count && count + practiced;
+  });
+  const isStudyDay = studyDaysUntilExam(config, days, examDay);
+  const studyDays = (count: number) => isStudyDay.slice(0, count).filter(Boolean).length;
+  const isLastReview = config.enableRetrievabilityPeriod && reviewStartDay <= 0;
+  const { min, max } = dailyGoalRangeOn(config, days.dateOf(0));
+  const figures = dayGoal({
+    dueBy,
+    staleBy,
+    studyDaysBy: dueBy.map((_, day) => studyDays(day + 1)),
+    available: practiced + (forecast.due[0] ?? 0) + unanswered,
+    finalPeriod: isLastReview
+      ? { cardsLeft: practiced + forecast.due.at(-1)! + unanswered, daysLeft: studyDays(examDay) }
+      : undefined,
+    min,
+    max,
+  });
+  return {
+    smoothedTodaysGoal: examDay > 0 && isStudyDay[0] ? figures.goal : 0,
+    numDueCardsStartOfDay: total,
+    dailyGoalRangeMax: max,
+    neededPerDay: figures.need,
+    isOutOfRange: examDay > 0 && figures.isOutOfRange,
+    goalPeriodDays: figures.days,
+    numCardsDueOverSafetyPeriod: dueBy.at(-1) ?? 0,
+    smoothedDailyGoalSource: figures.source,
+    numCardsThatWillBeStaleInStalePeriod: stale,
+    lengthOfStalePeriodInDays: STALE_DAYS_AHEAD,
+  };
+}
