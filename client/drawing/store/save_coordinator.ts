@@ -75,7 +75,7 @@ export class DrawingSaveCoordinator {
 
   /** To be called when the pen lifts or the view comes to rest. */
   flushDeferredSave(): void {
-    if (this.oldestChangeAt !== undefined && performance.now() - this.oldestChangeAt > LONGEST_UNSAVED_MS) {
+    if (this.oldestChangeAt !== undefined && performance.now() - this.oldestChangeAt >= LONGEST_UNSAVED_MS) {
       this.saveUnlessBusy();
     }
   }

@@ -1,0 +1,80 @@
+import { beforeEach, expect, test } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { stroke } from "../items/test_items.ts";
+import { DrawingCanvasStore } from "./canvas_store.ts";
+import { DrawingSaveCoordinator } from "./save_coordinator.ts";
+import { StoredCanvas } from "./stored_canvas.ts";
+
+beforeEach(() => registerBuiltInPowerups([]));
+
+/** As a window opens it. */
+async function open(document: ZibObject) {
+  const store = new DrawingCanvasStore();
+  const coordinator: DrawingSaveCoordinator = new DrawingSaveCoordinator({
+    store,
+    mustWait: () => false,
+    write: (record) => stored.write(record),
+  });
+  const stored = new StoredCanvas(
+    document,
+    store,
+    (id) => coordinator.isDirty(id),
+    (info) => store.setPagesInfo(info.pagesInfo),
+  );
+  await stored.load();
+  const ids = () =>
+    store
+      .getItemsArray()
+      .map(({ _id }) => _id)
+      .sort()
+      .join("");
+  return { store, coordinator, stored, ids, save: () => coordinator.flushPendingSaveWork() };
+}
+
+test("two windows draw on one canvas: each gets what the other has saved, and keeps what it has not", async () => {
+  const document = (await openOutline("doc\n  a line"))("doc");
+  const [a, b] = [await open(document), await open(document)];
+  a.store.addItem(stroke("a"));
+  b.store.addItem(stroke("b"));
+  await a.save();
+  expect([a.ids(), b.ids()]).toEqual(["a", "ab"]);
+  await b.save();
+  expect([a.ids(), b.ids()]).toEqual(["ab", "ab"]);
+
+  b.store.updateItem("a", { x: 40 });
+  a.store.removeItem("a");
+  await a.save();
+  expect(b.store.getItem("a")).toMatchObject({ x: 40 });
+  await b.save();
+  expect([a.ids(), (await open(document)).ids()]).toEqual(["ab", "ab"]);
+});
+
+test("another window's page stays when this one draws", async () => {
+  const document = (await openOutline("doc"))("doc");
+  const [a, b] = [await open(document), await open(document)];
+  a.store.setPagesInfo([{}, {}]);
+  a.coordinator.markPagesChanged();
+  await a.save();
+  b.store.addItem(stroke("b"));
+  await b.save();
+  expect([b.store.getPagesInfo().length, document.getExtraDrawingInfo().pagesInfo.length]).toEqual([2, 2]);
+});
+
+test("what cannot be read is left as it is stored, and a hundred strokes add no line to the outline", async () => {
+  const unknown = { _id: "u", type: "hologram" };
+  const broken = { ...stroke("n"), x: null };
+  const zib = await openOutline("doc\n  a line", {
+    doc: { drawing_items: { u: { i: unknown }, n: { i: broken }, s: { i: stroke("s") } } } as object,
+  });
+  const canvas = await open(zib("doc"));
+  expect(canvas.ids()).toBe("s");
+  canvas.store.addItems(Array.from({ length: 150 }, (_, i) => stroke(`new${i}`)));
+  await canvas.save();
+  const children = await zib("doc").childrenZibAsync();
+  expect(children.map((child) => !!child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR])).toEqual([false, true]);
+  expect(zib("doc").drawing_items).toMatchObject({ u: { i: unknown }, n: { i: { x: null } } });
+  expect((await open(zib("doc"))).store.size).toBe(151);
+});

@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { box, stroke } from "../items/test_items.ts";
+import { DrawingCanvasStore } from "./canvas_store.ts";
+import { removeItems } from "./item_operations.ts";
+import { DrawingUndoRedoModule } from "./undo_redo.ts";
+
+function open() {
+  const store = new DrawingCanvasStore();
+  const undoRedo = new DrawingUndoRedoModule(store, (pages) => store.setPagesInfo(pages));
+  const draw = (id: string) => {
+    store.addItem(stroke(id));
+    undoRedo.closeStep();
+  };
+  const ids = () =>
+    store
+      .getItemsArray()
+      .map(({ _id }) => _id)
+      .join("");
+  return { store, undoRedo, draw, ids };
+}
+
+test("steps go back and come again in their order, also when the keys are faster", async () => {
+  const { undoRedo, draw, ids } = open();
+  for (const id of "abc") draw(id);
+  await Promise.all([undoRedo.undo(), undoRedo.undo()]);
+  expect(ids()).toBe("a");
+  await Promise.all([undoRedo.redo(), undoRedo.redo()]);
+  expect(ids()).toBe("abc");
+  await undoRedo.undo();
+  draw("d");
+  await undoRedo.redo();
+  expect(ids()).toBe("abd");
+});
+
+test("an item that another window has deleted meanwhile does not end undo", async () => {
+  const { store, undoRedo, draw, ids } = open();
+  for (const id of "ab") draw(id);
+  store.updateItem("a", { x: 50 });
+  undoRedo.closeStep();
+  store.applyFromStorage(() => store.removeItem("a"));
+  await undoRedo.undo();
+  draw("c");
+  await undoRedo.undo();
+  expect(ids()).toBe("b");
+});
+
+test("several steps of one action go back together, with the pages and the arrows", async () => {
+  const { store, undoRedo } = open();
+  const arrow = { ...box("arrow"), type: "arrow" as const, arrowType: "single", shape: "straight" as const };
+  store.addItems([box("box"), { ...arrow, snapHeadOntoItemId: "box", snapHeadEdge: "left" }]);
+  undoRedo.closeStep();
+  const before = store.getItem("arrow");
+  await undoRedo.runAsSingleUndoStep(() => {
+    removeItems(store, ["box"]);
+    undoRedo.closeStep();
+    store.setPagesInfo([{ background: "blank" }]);
+  });
+  expect(store.getItem("arrow")).not.toHaveProperty("snapHeadOntoItemId");
+  await undoRedo.undo();
+  expect([store.getItem("arrow"), store.getPagesInfo()]).toEqual([{ ...before, updatedAt: expect.any(Number) }, []]);
+});
+
+test("a text that was left empty is no step", async () => {
+  const { store, undoRedo, draw, ids } = open();
+  draw("a");
+  store.addItem(box("b"));
+  store.removeItem("b");
+  undoRedo.closeStep();
+  await undoRedo.undo();
+  expect(ids()).toBe("");
+});

@@ -1,0 +1,101 @@
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { reload } from "./reload.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+});
+afterAll(() => application?.stop());
+
+/** As a pen reports it: samples with pressure, sent without waiting for the page. */
+async function draw(target: Page, points: readonly (readonly [x: number, y: number])[]): Promise<void> {
+  const { x, y } = (await target.locator(".drawing-canvas").boundingBox())!;
+  const session = await target.context().newCDPSession(target);
+  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [px, py]: readonly [number, number]) =>
+    session.send("Input.dispatchMouseEvent", {
+      type,
+      x: x + px,
+      y: y + py,
+      button: "left",
+      buttons: type === "mouseReleased" ? 0 : 1,
+      clickCount: 1,
+      pointerType: "pen",
+      force: 0.5,
+    });
+  await Promise.all([
+    send("mousePressed", points[0]!),
+    ...points.slice(1).map((point) => send("mouseMoved", point)),
+    send("mouseReleased", points.at(-1)!),
+  ]);
+}
+
+const line = (y: number) => Array.from({ length: 30 }, (_, i) => [100 + i * 8, y + (i % 5)] as const);
+
+const strokesOn = (target: Page) =>
+  target.evaluate(() => (globalThis as { drawingCanvas?: { store: { size: number } } }).drawingCanvas?.store.size);
+
+const strokesOnDisk = () => {
+  const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+  const count = "SELECT sum((SELECT count(*) FROM json_each(doc, '$.drawing_items'))) FROM quanta";
+  return storedColumn<number>(file, count)[0];
+};
+
+/** Pixels that are not of the paper's colour. */
+const hasInkAt = (target: Page, y: number) =>
+  target.evaluate((top) => {
+    const canvas = document.querySelector(".drawing-canvas")!.getBoundingClientRect();
+    return [...document.querySelectorAll<HTMLCanvasElement>(".drawing-canvas canvas")].some((tile) => {
+      const box = tile.getBoundingClientRect();
+      const row = Math.round((canvas.top + top - box.top) * (tile.height / box.height));
+      if (row < 0 || row + 6 > tile.height || tile.width === 0) return false;
+      return tile
+        .getContext("2d")!
+        .getImageData(0, row, tile.width, 6)
+        .data.some((value) => value > 0);
+    });
+  }, y);
+
+test("strokes are there again after the document, the window and the whole application were closed", async () => {
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByText("New drawing").click();
+  await page.locator(".drawing-canvas").waitFor();
+  await expect.poll(() => strokesOn(page)).toBe(0);
+  await draw(page, line(100));
+  await draw(page, line(150));
+  await expect.poll(() => hasInkAt(page, 100)).toBe(true);
+
+  // Sooner than the pause after which strokes are saved.
+  await page.getByText("All notes", { exact: true }).first().click();
+  await page.getByText("Drawing of").first().click();
+  await expect.poll(() => strokesOn(page)).toBe(2);
+  await draw(page, line(200));
+  await reload(page);
+  await expect.poll(() => strokesOn(page)).toBe(3);
+  await expect.poll(() => hasInkAt(page, 200)).toBe(true);
+
+  await draw(page, line(250));
+  await expect.poll(strokesOnDisk).toBe(4);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(() => strokesOn(page)).toBe(4);
+});
+
+test("two windows on one canvas show the same strokes, and undo takes back only one's own", async () => {
+  await page.keyboard.press("Control+Shift+N");
+  const other = (await application.windows(2))[1]!;
+  await other.getByText("Drawing of").first().click();
+  await expect.poll(() => strokesOn(other)).toBe(4);
+  await draw(page, line(300));
+  await draw(other, line(350));
+  await expect.poll(async () => [await strokesOn(page), await strokesOn(other)]).toEqual([6, 6]);
+  await other.keyboard.press("Control+z");
+  await expect.poll(async () => [await strokesOn(page), await strokesOn(other)]).toEqual([5, 5]);
+  await expect.poll(() => hasInkAt(page, 350)).toBe(false);
+  expect(await hasInkAt(page, 300)).toBe(true);
+});
