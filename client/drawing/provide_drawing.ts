@@ -1,8 +1,15 @@
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { pictureEditors } from "#client/editor/images/needs.ts";
+import { type DrawItem, itemDrawings } from "#client/editor/line/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { type DrawingElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { DrawingPenIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { provide } from "#libs/shared/service.ts";
 
 /** Called once, at start-up. The canvas itself loads when one is shown. */
 export function provideDrawing(): void {
@@ -15,4 +22,34 @@ export function provideDrawing(): void {
     icon: DrawingPenIcon,
     create: async () => (await import("./hosts/new_drawing.ts")).createDrawing(),
   });
+  addCommands({
+    drawing: {
+      action: { run: async (lookup) => (await import("./hosts/new_inline_drawing.ts")).insertDrawing(lookup) },
+    },
+  });
+  provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.DRAWING]: drawInlineDrawing });
+  provide(pictureEditors, {
+    async editDrawing(zibId, drawing) {
+      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+      if (zib) (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);
+    },
+  });
 }
+
+const drawInlineDrawing: DrawItem<DrawingElement> = (host, element) => {
+  let latest = element;
+  let isGone = false;
+  const drawing = import("./hosts/inline_drawing.ts").then(({ InlineDrawing }) =>
+    isGone ? undefined : new InlineDrawing(host, latest),
+  );
+  return {
+    update(next) {
+      latest = next;
+      void drawing.then((shown) => shown?.update(next));
+    },
+    remove() {
+      isGone = true;
+      void drawing.then((shown) => shown?.dispose());
+    },
+  };
+};

@@ -1,8 +1,9 @@
-import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type DrawingElement, type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { pictureEditors } from "./needs.ts";
 
 const SMALLEST_PERCENT = 5;
 
@@ -36,6 +37,24 @@ export class LineImage {
   private get path(): number {
     return this.line.core.text.findIndex(({ elementId }) => elementId === this.elementId);
   }
+}
+
+/** A click on a drawing opens it, and one on an image with Ctrl covers parts of it. */
+export function pictureActions(line: LineEditor): LineEditorPlugin {
+  return {
+    onClick({ target, ctrlKey, metaKey }) {
+      const { contextZibId, readOnly } = line.inputs;
+      const host = (target as Element).closest<HTMLElement>("[data-linear-editor-element-id]");
+      const item = line.core.text.find(({ elementId }) => elementId === host?.dataset.linearEditorElementId);
+      if (!item || !contextZibId || readOnly) return false;
+      const { editDrawing, coverImage } = pictureEditors();
+      if (item.i === RichTextElementKind.DRAWING && editDrawing) editDrawing(contextZibId, item as DrawingElement);
+      else if (item.i === RichTextElementKind.IMAGE && coverImage && (ctrlKey || metaKey)) {
+        coverImage(contextZibId, item as ImageElement);
+      } else return false;
+      return true;
+    },
+  };
 }
 
 /** A click selects an image. Its button and the right mouse button open a menu, and its grip changes its width. */

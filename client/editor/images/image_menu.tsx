@@ -6,6 +6,7 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import {
   DownloadIcon,
   ExpandIcon,
+  ImageOcclusionOutlineIcon,
   LargeImageIcon,
   MediumImageIcon,
   ScissorsIcon,
@@ -24,6 +25,7 @@ import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent } from "./image_element.ts";
 import { convertImagesToText } from "./image_text.ts";
+import { pictureEditors } from "./needs.ts";
 
 const sizes = [
   { label: "Small Image", percent: 25, artwork: SmallImageIcon },
@@ -61,7 +63,15 @@ function changesOf(image: LineImage): MenuEntry[] {
     image.select();
     document.execCommand("cut");
   };
+  const { coverImage } = pictureEditors();
+  const covering = {
+    label: translate("Make Image Occlusion Flashcards"),
+    artwork: ImageOcclusionOutlineIcon,
+    shortcut: translate("Ctrl click"),
+    action: () => coverImage!(zibId!, element),
+  };
   return [
+    ...(zibId && coverImage ? [covering] : []),
     ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({

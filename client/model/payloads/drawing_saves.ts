@@ -61,73 +61,97 @@ const allItems = (items: readonly DrawingItem[]) => async (holders: readonly Zib
   return { changedItems: items, deletedItemIds: stored.filter((id) => !kept.has(id)) };
 };
 
-/** Looks only at the items that are named: a stroke on a full canvas costs no more than the first one. */
 function save(
   document: ZibObject,
   readDiffs: (holders: readonly ZibObject[]) => Promise<DrawingItemDiffs>,
-  { setToNullInsteadOfGraveyardTimestamp }: DrawingSaveOptions = {},
+  options?: DrawingSaveOptions,
 ): Promise<void> {
   return withLock(`setDrawingItems:${document.owner}:${document._id}`, () =>
     writeGuarantee(`saveDrawingItems.${document._id}`, async () => {
       const holders = await holdersOf(document);
-      const { changedItems, deletedItemIds } = await readDiffs(holders);
-      const changesByHolder = new Map<ZibObject, ChangeSet>(holders.map((holder) => [holder, {}]));
-      const write = (holder: ZibObject, id: string, item: DrawingItem | null) => {
-        changesByHolder.get(holder)![pathOfDrawingItem(id)] = item;
-      };
-      const removed: DrawingItem[] = [];
-      const remove = (id: string, except?: ZibObject) => {
-        for (const holder of holders) {
-          const item = holder[DRAWING]?.[id]?.i;
-          if (!item || item.deletedAt || holder === except) continue;
-          write(holder, id, setToNullInsteadOfGraveyardTimestamp ? null : { ...item, deletedAt: currentTimeMs() });
-          if (!except) removed.push(item);
-        }
-      };
-      const changed = new Set(changedItems.map(({ _id }) => _id));
-      for (const id of new Set(deletedItemIds)) if (!changed.has(id)) remove(id);
-
-      const homeless: DrawingItem[] = [];
-      let hasOtherCards = removed.some(belongsToDocument);
-      for (const item of changedItems) {
-        const places = holders.filter((each) => each[DRAWING]?.[item._id]);
-        const home = belongsToDocument(item)
-          ? document
-          : (places.find((each) => !each[DRAWING]![item._id]!.i?.deletedAt) ?? places[0]);
-        if (!home) {
-          homeless.push(item);
-          continue;
-        }
-        const place = home[DRAWING]?.[item._id];
-        const stored = place?.i;
-        if (dequal(stored, item) || dequal(itemOf(place), item)) continue;
-        write(home, item._id, item);
-        hasOtherCards ||= belongsToDocument(item) || (!!stored && belongsToDocument(stored));
-        // It has become an area of a card, or stopped being one.
-        remove(item._id, home);
-      }
-
-      const last = holders.at(-1)!;
-      const taken = new Set([...Object.keys(last[DRAWING] ?? {}), ...itemIdsIn(changesByHolder.get(last)!)]);
-      for (const item of homeless.splice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken.size))) write(last, item._id, item);
-      for (const [holder, changes] of changesByHolder) {
-        if (Object.keys(changes).length === 0) continue;
-        await holder.update(changes, { dontAddToUndoRedo: true });
-        await holder.markTemplateInstanceAsChangedAfterCreation();
-      }
-      while (homeless.length > 0) {
-        const share = homeless.splice(0, ITEMS_OF_A_HOLDER);
-        await createChildZib(document, {
-          [APPLIED_POWERUPS]: { [BuiltInPowerupCode.DrawingItems]: { v: true } },
-          // No line of the outline: somebody would tidy it away, and its strokes with it.
-          [IS_NOT_SHOWN_IN_EDITOR]: true,
-          [DRAWING]: Object.fromEntries(share.map((item) => [item._id, { i: item }])),
-        });
-      }
-      if (hasOtherCards) await cardUpkeep().ensureCardsExistForZib(document);
+      const { removed, hasOtherAreas } = await writeDrawingItems(document, holders, await readDiffs(holders), options);
+      if (hasOtherAreas) await cardUpkeep().ensureCardsExistForZib(document);
       if (removed.length > 1) logRemoval(document, removed);
     }),
   );
+}
+
+interface WrittenItems {
+  removed: readonly DrawingItem[];
+  /** Some of them make cards, or did until now. */
+  hasOtherAreas: boolean;
+  newHolders: readonly ZibObject[];
+}
+
+/**
+ * Looks only at the items that are named: a stroke on a full canvas costs no more than the first one. New ones go to the last
+ * holder, then to new children of `owner`. An item that makes cards lies on `owner`, if that is a holder.
+ */
+export async function writeDrawingItems(
+  owner: ZibObject,
+  holders: readonly ZibObject[],
+  { changedItems, deletedItemIds }: DrawingItemDiffs,
+  { setToNullInsteadOfGraveyardTimestamp }: DrawingSaveOptions = {},
+): Promise<WrittenItems> {
+  const changesByHolder = new Map<ZibObject, ChangeSet>(holders.map((holder) => [holder, {}]));
+  const write = (holder: ZibObject, id: string, item: DrawingItem | null) => {
+    changesByHolder.get(holder)![pathOfDrawingItem(id)] = item;
+  };
+  const removed: DrawingItem[] = [];
+  const remove = (id: string, except?: ZibObject) => {
+    for (const holder of holders) {
+      const item = holder[DRAWING]?.[id]?.i;
+      if (!item || item.deletedAt || holder === except) continue;
+      write(holder, id, setToNullInsteadOfGraveyardTimestamp ? null : { ...item, deletedAt: currentTimeMs() });
+      if (!except) removed.push(item);
+    }
+  };
+  const changed = new Set(changedItems.map(({ _id }) => _id));
+  for (const id of new Set(deletedItemIds)) if (!changed.has(id)) remove(id);
+
+  const homeless: DrawingItem[] = [];
+  let hasOtherAreas = removed.some(belongsToDocument);
+  for (const item of changedItems) {
+    const places = holders.filter((each) => each[DRAWING]?.[item._id]);
+    const home =
+      belongsToDocument(item) && holders.includes(owner)
+        ? owner
+        : (places.find((each) => !each[DRAWING]![item._id]!.i?.deletedAt) ?? places[0]);
+    if (!home) {
+      homeless.push(item);
+      continue;
+    }
+    const place = home[DRAWING]?.[item._id];
+    const stored = place?.i;
+    if (dequal(stored, item) || dequal(itemOf(place), item)) continue;
+    write(home, item._id, item);
+    hasOtherAreas ||= belongsToDocument(item) || (!!stored && belongsToDocument(stored));
+    // It has become an area of a card, or stopped being one.
+    remove(item._id, home);
+  }
+
+  const last = holders.at(-1);
+  if (last) {
+    const taken = new Set([...Object.keys(last[DRAWING] ?? {}), ...itemIdsIn(changesByHolder.get(last)!)]);
+    for (const item of homeless.splice(0, Math.max(0, ITEMS_OF_A_HOLDER - taken.size))) write(last, item._id, item);
+  }
+  for (const [holder, changes] of changesByHolder) {
+    if (Object.keys(changes).length === 0) continue;
+    await holder.update(changes, { dontAddToUndoRedo: true });
+    await holder.markTemplateInstanceAsChangedAfterCreation();
+  }
+  const newHolders: ZibObject[] = [];
+  while (homeless.length > 0) newHolders.push(await createHolder(owner, homeless.splice(0, ITEMS_OF_A_HOLDER)));
+  return { removed, hasOtherAreas, newHolders };
+}
+
+function createHolder(owner: ZibObject, items: readonly DrawingItem[]): Promise<ZibObject> {
+  return createChildZib(owner, {
+    [APPLIED_POWERUPS]: { [BuiltInPowerupCode.DrawingItems]: { v: true } },
+    // No line of the outline: somebody would tidy it away, and its strokes with it.
+    [IS_NOT_SHOWN_IN_EDITOR]: true,
+    [DRAWING]: Object.fromEntries(items.map((item) => [item._id, { i: item }])),
+  });
 }
 
 const itemIdsIn = (changes: ChangeSet) => Object.keys(changes).map((path) => path.split(".")[1]!);

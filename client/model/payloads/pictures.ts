@@ -29,11 +29,31 @@ export function imageSlotOfImagePowerup(zib: ZibObject | ZibDocument): RichText 
 
 /** The image that covers something under this cloze. */
 export function placeOfOcclusion(zib: ZibObject, clozeId: string): PicturePlace | undefined {
-  const covers = (item: RichTextItem) =>
-    RichTextStore.isRichTextImageItem(item) && RichTextStore.imageElementHasClozeIdentifier(item, clozeId);
+  return placeWhere(
+    zib,
+    (item) => RichTextStore.isRichTextImageItem(item) && RichTextStore.imageElementHasClozeIdentifier(item, clozeId),
+  );
+}
+
+/** The picture with this id, wherever others have moved it meanwhile. */
+export function placeOfPicture(zib: ZibObject, imgId: string): PicturePlace | undefined {
+  return placeWhere(zib, (item) => "imgId" in item && item.imgId === imgId);
+}
+
+function placeWhere(zib: ZibObject, isIt: (item: Picture) => boolean): PicturePlace | undefined {
   const texts = { key: zib.key, value: zib.value, right_side_image: imageSlotOfImagePowerup(zib) };
-  const places = Object.entries(texts).map(([field, text]) => ({ field, index: text?.findIndex(covers) ?? -1 }));
+  const isPicture = (item: RichTextItem): item is Picture =>
+    RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextDrawingItem(item);
+  const places = Object.entries(texts).map(([field, text]) => ({
+    field,
+    index: text?.findIndex((item) => isPicture(item) && isIt(item)) ?? -1,
+  }));
   return places.find(({ index }) => index >= 0) as PicturePlace | undefined;
+}
+
+export function pictureAt(zib: ZibObject, { field, index }: PicturePlace): Picture | undefined {
+  const text = field === "right_side_image" ? imageSlotOfImagePowerup(zib) : zib[field];
+  return text?.[index] as Picture | undefined;
 }
 
 /**

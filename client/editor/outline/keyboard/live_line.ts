@@ -2,7 +2,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { formulaEditing } from "../../formulas/formula_editing.ts";
-import { imageActions } from "../../images/image_actions.ts";
+import { imageActions, pictureActions } from "../../images/image_actions.ts";
 import { isInCode, typingShortcuts } from "../../line/input/typing_shortcuts.ts";
 import { makeDelete } from "../../line/items/transforms.ts";
 import { type LineEditor, mountLineEditor } from "../../line/line_editor.ts";
@@ -79,6 +79,7 @@ export class LiveLine {
         formulaEditing,
         notePasting(outline, node),
         imagePasting(outline, node),
+        pictureActions,
         imageActions,
         typingShortcuts({
           onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter),

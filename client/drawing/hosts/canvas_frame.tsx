@@ -1,0 +1,70 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { FocusId } from "#client/records/focus_id.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { CanvasToolbar } from "../toolbar/toolbar.tsx";
+import { runCanvasKey } from "./canvas_keys.ts";
+import "./drawing.css";
+
+export interface OpenedCanvas {
+  controller: DrawingCanvasController;
+  /** Before the canvas goes and writes what is left. */
+  close?(): void;
+}
+
+interface CanvasFrameProps {
+  /** Called once: another canvas wants another `key`. */
+  open(element: HTMLElement): OpenedCanvas;
+  focusId: FocusId;
+  className?: string;
+  takesFocus?: boolean;
+}
+
+/** A canvas with its tools. It is written before the window closes, and after it was closed itself. */
+export function CanvasFrame({ open, focusId, className = "", takesFocus }: CanvasFrameProps): ReactElement {
+  const element = useRef<HTMLDivElement>(null);
+  const [controller, setController] = useState<DrawingCanvasController>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a canvas is opened once, not at each render
+  useEffect(() => {
+    const opened = open(element.current!);
+    const { saveCoordinator } = opened.controller;
+    const forgetWork = unwrittenWork.add({
+      has: () => saveCoordinator.hasUnsavedWork(),
+      write: () => saveCoordinator.flushPendingSaveWork(),
+    });
+    setController(opened.controller);
+    if (takesFocus) element.current!.focus();
+    // For tests and for whoever looks for a fault.
+    Object.assign(globalThis, { drawingCanvas: opened.controller });
+    return () => {
+      opened.close?.();
+      // What could not be written stays on the list, and the window asks before it closes.
+      opened.controller.dispose().then(forgetWork, () => {});
+    };
+  }, []);
+
+  return (
+    <div className={`flex zq-clr-background-secondary ${className}`}>
+      {controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />}
+      <div
+        ref={element}
+        role="application"
+        aria-label={translate("Drawing")}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes keys and the pointer itself
+        tabIndex={0}
+        className="min-w-0 flex-1"
+        onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
+        onKeyDown={(event) => {
+          // Who writes a text means letters.
+          if (event.target !== event.currentTarget || event.defaultPrevented) return;
+          if (!controller || !runCanvasKey(event.nativeEvent, controller)) return;
+          event.preventDefault();
+          event.stopPropagation();
+        }}
+      />
+    </div>
+  );
+}

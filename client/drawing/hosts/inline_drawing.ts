@@ -1,0 +1,59 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import "#client/model/payloads/drawing_items.ts";
+import { readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import type { DrawingElement } from "#client/records/rich_text.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { compareZOrder, readItem } from "../items/drawing_item.ts";
+import { itemsToSvg } from "../render/svg_markup.ts";
+import "./drawing.css";
+
+const DEFAULT_SIZE = 800;
+
+/** A drawing as a line shows it: one picture, and no canvas. It follows what is drawn elsewhere. */
+export class InlineDrawing {
+  private drawn?: Promise<void>;
+  private readonly watch: { stop(): void };
+  private isGone = false;
+
+  constructor(
+    private readonly host: HTMLElement,
+    private element: DrawingElement,
+  ) {
+    host.classList.add("line-drawing");
+    this.watch = Tracker.autorun(() => {
+      const { itemZibIds } = this.element.drawing ?? {};
+      getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(itemZibIds);
+      this.draw(isDarkMode());
+    }, "InlineDrawing");
+  }
+
+  update(element: DrawingElement): void {
+    this.element = element;
+    this.draw(Tracker.nonreactive(isDarkMode));
+  }
+
+  dispose(): void {
+    this.isGone = true;
+    this.watch.stop();
+  }
+
+  private draw(isDark: boolean): void {
+    const { element } = this;
+    const bounds = element.drawing?.bounds;
+    const { width, height } =
+      bounds?.type === "fixed"
+        ? bounds
+        : { width: element.width ?? DEFAULT_SIZE, height: element.height ?? DEFAULT_SIZE };
+    this.host.style.aspectRatio = `${width} / ${height}`;
+    this.host.style.width = `${element.width ?? width}px`;
+    const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then((stored) => {
+      // A later one is on its way.
+      if (this.isGone || this.drawn !== drawn) return;
+      const items = stored.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
+      this.host.innerHTML = itemsToSvg(items, { x: 0, y: 0, width, height }, { isDark });
+    });
+    this.drawn = drawn;
+  }
+}

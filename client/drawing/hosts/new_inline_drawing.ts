@@ -1,0 +1,23 @@
+import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { KeptPlace } from "#client/editor/line/kept_place.ts";
+import { type DrawingElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { openDrawingPopup } from "./popup_canvas.tsx";
+
+/** As wide as a line, and a third as high as a page. */
+const SIZE = { width: 720, height: 400 };
+
+/** Puts an empty drawing where the caret is, and opens it. */
+export async function insertDrawing({ line, nodes: [node], outline, zibs: [zib] }: CommandLookup): Promise<void> {
+  if (!line || !node || !zib) return;
+  const drawing: DrawingElement = {
+    i: RichTextElementKind.DRAWING,
+    imgId: `p_${generateId()}`,
+    ...SIZE,
+    drawing: { items: [], itemZibIds: [], bounds: { type: "fixed", ...SIZE }, zOrderVersion: 2 },
+  };
+  outline!.texts.endTyping();
+  await new KeptPlace(line, node.zibId).insert([drawing]);
+  outline!.texts.endTyping();
+  openDrawingPopup(zib, drawing);
+}

@@ -1,0 +1,63 @@
+import type { ReactElement } from "react";
+import "#client/model/payloads/drawing_items.ts";
+import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
+import type { DrawingElement } from "#client/records/rich_text.ts";
+import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { DrawingCanvasController } from "../canvas/controller.ts";
+import { readItem } from "../items/drawing_item.ts";
+import type { DrawingBounds } from "../items/pages.ts";
+import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
+
+const DEFAULT_SIZE = 800;
+
+interface PopupCanvasProps {
+  zib: ZibObject;
+  drawing: DrawingElement;
+  bounds: Extract<DrawingBounds, { type: "fixed" }>;
+}
+
+/** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
+export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
+  const stored = drawing.drawing?.bounds;
+  const size = { width: drawing.width ?? DEFAULT_SIZE, height: drawing.height ?? DEFAULT_SIZE };
+  const bounds: PopupCanvasProps["bounds"] = stored?.type === "fixed" ? stored : { type: "fixed", ...size };
+  setPopupContent(
+    <PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={bounds} />,
+    {
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: false,
+      forcePopup: true,
+      overrideDimensions: true,
+      onClose,
+    },
+    PopupHostId.INLINE_DRAWING_POPUP,
+  );
+}
+
+function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): ReactElement {
+  const open = (element: HTMLElement): OpenedCanvas => {
+    const controller = new DrawingCanvasController(element, {
+      knowledgeBaseId: zib.owner,
+      documentId: zib._id,
+      bounds,
+      pagesInfo: [{ background: "blank", width: bounds.width, height: bounds.height }],
+      write: (record) => saveLinkedDrawing(zib, drawing.imgId, record as never),
+    });
+    void readLinkedDrawing(zib.owner, drawing).then((items) => {
+      controller.store.applyFromStorage(() => controller.store.addItems(items.flatMap((item) => readItem(item) ?? [])));
+    });
+    return { controller };
+  };
+  return (
+    <div style={{ width: `min(${bounds.width + 82}px, 94vw)`, height: `min(${bounds.height + 32}px, 90vh)` }}>
+      <CanvasFrame
+        open={open}
+        focusId={[{ type: FocusContext.Drawing, key: "drawing_popup_editor", blockUndoRedo: true }]}
+        className="size-full"
+        takesFocus
+      />
+    </div>
+  );
+}

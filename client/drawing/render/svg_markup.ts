@@ -1,0 +1,108 @@
+import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { baseSizeOf, getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
+import { getColorToUse } from "../items/colours.ts";
+import { type DrawingItem, isSquiggleItem, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import type { Box } from "../items/points.ts";
+import { arrowPath, shapePath } from "../items/shape_paths.ts";
+import { dashesOf, markerBlending } from "./draw_stroke.ts";
+import { STICKY_NOTE_COLOUR } from "./item_view.ts";
+
+export interface SvgOptions {
+  isDark: boolean;
+  /** The address under which an image is shown there. */
+  addressOf?(url: string): string;
+}
+
+/** Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. */
+export function itemsToSvg(items: readonly DrawingItem[], { x, y, width, height }: Box, options: SvgOptions): string {
+  const content = items.map((item) => itemToSvg(item, options)).join("");
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">${content}</svg>`;
+}
+
+function itemToSvg(item: DrawingItem, options: SvgOptions): string {
+  const { isDark, addressOf = (url) => addressOfFile(url) } = options;
+  if (item.type === "arrow") {
+    const { line, heads } = arrowPath(item);
+    const look = attributes({
+      fill: "none",
+      stroke: getColorToUse(item.color, isDark),
+      "stroke-width": item.thickness,
+      "stroke-linecap": "round",
+      "stroke-linejoin": "round",
+      opacity: item.opacity,
+    });
+    return `<path d="${line}${heads}" ${look}/>`;
+  }
+  const turn = `rotate(${(item.rotation * 180) / Math.PI} ${item.width / 2} ${item.height / 2})`;
+  const place = attributes({
+    transform: `translate(${item.x} ${item.y})${item.rotation ? turn : ""}`,
+    opacity: item.opacity,
+  });
+  return `<g ${place}>${contentOf(item, isDark, addressOf)}</g>`;
+}
+
+function contentOf(item: DrawingItem, isDark: boolean, addressOf: (url: string) => string): string {
+  if (isSquiggleItem(item)) return strokeToSvg(item, isDark);
+  if (item.type === "shape") {
+    const isNote = item.shape === "stickynote";
+    const look = attributes({
+      fill: isNote ? STICKY_NOTE_COLOUR[isDark ? "dark" : "light"] : "none",
+      stroke: isNote ? "none" : getColorToUse(item.color, isDark),
+      "stroke-width": item.thickness,
+      "stroke-linejoin": "round",
+    });
+    return `<path d="${shapePath(item)}" ${look}/>${textToSvg(item, 16, isDark)}`;
+  }
+  if (item.type === "image") {
+    return `<image ${attributes({ href: addressOf(item.url), width: item.width, height: item.height })} preserveAspectRatio="none"/>`;
+  }
+  return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, isDark) : "";
+}
+
+function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
+  const color = getColorToUse(item.color, isDark);
+  const blending =
+    item.strokeType === StrokeType.DEFAULT_HIGHLIGHTER ? ` style="mix-blend-mode:${markerBlending(isDark)}"` : "";
+  if ((item.dashing ?? "solid") === "solid") {
+    return `<path d="${getSVGPathForSquiggle(item)}" ${attributes({ fill: color })}${blending}/>`;
+  }
+  const baseSize = baseSizeOf(item);
+  const look = attributes({
+    fill: "none",
+    stroke: color,
+    "stroke-width": baseSize,
+    "stroke-linecap": "round",
+    "stroke-dasharray": dashesOf(item, baseSize).join(" "),
+  });
+  return `<path d="M${item.p.map(([x, y]) => `${x} ${y}`).join("L")}" ${look}/>`;
+}
+
+function textToSvg(
+  item: Extract<DrawingItem, { type: "shape" | "text" | "mindmap" }>,
+  fontSize: number,
+  isDark: boolean,
+): string {
+  const text = item.text && richTextToString(item.text);
+  if (!text?.trim()) return "";
+  const isText = item.type === "text";
+  const style = [
+    `font:${fontSize}px/1.4 Inter Variable,Inter,system-ui,sans-serif`,
+    `color:${getColorToUse(0, isDark)}`,
+    "white-space:pre-wrap;overflow-wrap:anywhere",
+    isText
+      ? `text-align:${item.textAlign ?? "left"}`
+      : "height:100%;display:flex;align-items:center;justify-content:center;text-align:center",
+  ].join(";");
+  // A text may be a line longer than its box once another font draws it.
+  const size = attributes({ width: item.width, height: isText ? item.height * 2 : item.height });
+  return `<foreignObject ${size}><div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}">${escapeText(text)}</div></foreignObject>`;
+}
+
+const attributes = (values: Record<string, string | number>): string =>
+  Object.entries(values)
+    .map(([name, value]) => `${name}="${escapeText(String(value))}"`)
+    .join(" ");
+
+const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+const escapeText = (text: string) => text.replace(/[&<>"]/g, (sign) => escapes[sign]!);

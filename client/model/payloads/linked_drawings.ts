@@ -1,0 +1,62 @@
+import type { DrawingItem } from "#client/records/drawing_item.ts";
+import type { StoredDrawing } from "#client/records/rich_text.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { type DrawingItemDiffs, writeDrawingItems } from "./drawing_saves.ts";
+import { changePicture, type Picture, pictureAt, placeOfPicture } from "./pictures.ts";
+
+/*
+ * Drawings and covered images within a line. What makes cards stands in the element itself, since cards are made from the
+ * text; all other items lie on Zibs of their own, which the element names.
+ */
+
+/** Images keep theirs under another name than drawings: there, `drawing` is an older form. */
+const fieldOf = (picture: Picture) => (picture.i === "i" ? "drawingData" : "drawing");
+const drawingOf = (picture: Picture): StoredDrawing => (picture as { [field: string]: any })[fieldOf(picture)] ?? {};
+
+/** All living items of the picture, each once. */
+export async function readLinkedDrawing(owner: string, picture: Picture): Promise<DrawingItem[]> {
+  const { items = [], itemZibIds } = drawingOf(picture);
+  const holders = await getZibCollection(owner).findManyAsync(itemZibIds);
+  const stored = holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+  const byId = new Map([...stored, ...items].map((item) => [item._id, item]));
+  return [...byId.values()].filter((item) => !item.deletedAt);
+}
+
+/** Writes what an editor has changed. A picture that is gone meanwhile takes nothing any more. */
+export function saveLinkedDrawing(
+  zib: ZibObject,
+  imgId: string,
+  { changedItems, deletedItemIds }: DrawingItemDiffs,
+  further: Partial<Picture> = {},
+): Promise<void> {
+  return writeGuarantee("saveLinkedDrawingState", async () => {
+    const place = placeOfPicture(zib, imgId);
+    const picture = place && pictureAt(zib, place);
+    if (!picture) return;
+    const isInline = ({ occlusionCard, type }: DrawingItem) => !!occlusionCard || type === "viewable_occlusion_area";
+    const inline = changedItems.filter(isInline);
+    const { itemZibIds = [] } = drawingOf(picture);
+    const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
+    const { newHolders } = await writeDrawingItems(zib, holders, {
+      changedItems: changedItems.filter((item) => !isInline(item)),
+      deletedItemIds: [...deletedItemIds, ...inline.map(({ _id }) => _id)],
+    });
+    const gone = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);
+    const hadInline = drawingOf(picture).items?.some(({ _id }) => gone.has(_id));
+    if (newHolders.length === 0 && inline.length === 0 && !hadInline && Object.keys(further).length === 0) return;
+    await changePicture(zib, placeOfPicture(zib, imgId) ?? place, (now) => {
+      const stored = drawingOf(now);
+      return {
+        ...further,
+        [fieldOf(now)]: {
+          ...stored,
+          items: [...(stored.items ?? []).filter(({ _id }) => !gone.has(_id)), ...inline],
+          itemZibIds: [...(stored.itemZibIds ?? []), ...newHolders.map(({ _id }) => _id)],
+          zOrderVersion: 2,
+        },
+      };
+    });
+  });
+}
