@@ -14,14 +14,17 @@ import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_coordinator.ts";
 import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
 import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
+import { CanvasClipboard } from "../tools/clipboard.ts";
 import { DrawingEraseMode } from "../tools/eraser_tool.ts";
 import { DrawingArrowMode, DrawingShapeMode, DrawingTextMode, type InsertOptions } from "../tools/insert_tools.ts";
 import { DrawingMoveMode } from "../tools/move_tool.ts";
 import { DrawingPenMode } from "../tools/pen_tool.ts";
 import { DrawingSelectionMode } from "../tools/select_tool.ts";
+import { SelectionActions } from "../tools/selection_actions.ts";
 import { ToolSettingsManager } from "../tools/tool_settings.ts";
 import { FrameScheduler, type FrameTask } from "./frame_scheduler.ts";
 import { InkOverlay } from "./ink_overlay.ts";
+import { PageManager } from "./page_manager.ts";
 import { PagesView } from "./pages_view.ts";
 import { PointerInput } from "./pointer_input.ts";
 import { SelectionView } from "./selection_view.ts";
@@ -45,11 +48,14 @@ export class DrawingCanvasController implements PageCanvas {
   readonly zoomModule: DrawingZoomModule;
   readonly frameScheduler = new FrameScheduler();
   readonly undoRedo: DrawingUndoRedoModule;
+  readonly pageManager: PageManager;
   readonly toolSettingsManager = new ToolSettingsManager();
   readonly saveCoordinator: DrawingSaveCoordinator;
   readonly underlay = document.createElement("div");
   readonly overlay = document.createElement("div");
   readonly selectionMode: DrawingSelectionMode;
+  readonly selectionActions: SelectionActions;
+  readonly clipboard: CanvasClipboard;
   readonly textEditing: TextEditing;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
 
@@ -76,6 +82,12 @@ export class DrawingCanvasController implements PageCanvas {
       getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
     });
     this.undoRedo = new DrawingUndoRedoModule(this.store, (pages) => this.setPages(pages));
+    this.pageManager = new PageManager({
+      store: this.store,
+      zoomModule: this.zoomModule,
+      undoRedo: this.undoRedo,
+      setPages: (pages) => this.setPages(pages),
+    });
     this.saveCoordinator = new DrawingSaveCoordinator({
       store: this.store,
       write: options.write,
@@ -105,15 +117,19 @@ export class DrawingCanvasController implements PageCanvas {
       isDark,
     };
     this.selectionMode = new DrawingSelectionMode({ ...context, view, layers, editText });
+    const select = (ids: readonly string[]) => {
+      this.setMode("select");
+      store.selectItems(ids);
+    };
     const insertOptions: InsertOptions = {
       ...context,
       editText,
       getItemAtPoint: (point) => this.selectionMode.getItemAtPoint(point),
-      select: (ids) => {
-        this.setMode("select");
-        store.selectItems(ids);
-      },
+      select,
     };
+    this.selectionActions = new SelectionActions({ ...context, select });
+    const { selectionActions: actions } = this;
+    this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, select });
     this.modes = {
       select: this.selectionMode,
       text: new DrawingTextMode(insertOptions),
@@ -211,7 +227,7 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Answers whether the key was for the canvas. */
   onKeyDown(event: KeyboardEvent): boolean {
-    return this.currentMode().onKeyDown?.(event) ?? false;
+    return this.currentMode().onKeyDown?.(event) || this.selectionActions.onKeyDown(event);
   }
 
   private currentMode(): DrawingCanvasMode {

@@ -4,8 +4,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { PageNumber } from "../toolbar/page_number.tsx";
+import { SelectionMenu } from "../toolbar/selection_menu.tsx";
 import { CanvasToolbar } from "../toolbar/toolbar.tsx";
-import { runCanvasKey } from "./canvas_keys.ts";
+import { openCanvasMenu, runCanvasKey } from "./canvas_keys.ts";
 import "./drawing.css";
 
 export interface OpenedCanvas {
@@ -49,22 +51,27 @@ export function CanvasFrame({ open, focusId, className = "", takesFocus }: Canva
   return (
     <div className={`flex zq-clr-background-secondary ${className}`}>
       {controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />}
-      <div
-        ref={element}
-        role="application"
-        aria-label={translate("Drawing")}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes keys and the pointer itself
-        tabIndex={0}
-        className="min-w-0 flex-1"
-        onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
-        onKeyDown={(event) => {
-          // Who writes a text means letters.
-          if (event.target !== event.currentTarget || event.defaultPrevented) return;
-          if (!controller || !runCanvasKey(event.nativeEvent, controller)) return;
-          event.preventDefault();
-          event.stopPropagation();
-        }}
-      />
+      <div className="relative min-w-0 flex-1">
+        <div
+          ref={element}
+          role="application"
+          aria-label={translate("Drawing")}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes keys and the pointer itself
+          tabIndex={0}
+          className="size-full"
+          onContextMenu={(event) => controller && openCanvasMenu(event.nativeEvent, controller)}
+          onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
+          onKeyDown={(event) => {
+            // Who writes a text means letters.
+            if (event.target !== event.currentTarget || event.defaultPrevented) return;
+            if (!controller || !runCanvasKey(event.nativeEvent, controller)) return;
+            event.preventDefault();
+            event.stopPropagation();
+          }}
+        />
+        {controller && <SelectionMenu controller={controller} />}
+        {controller && <PageNumber controller={controller} />}
+      </div>
     </div>
   );
 }

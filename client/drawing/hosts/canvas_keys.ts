@@ -1,6 +1,9 @@
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { DCClientPoint } from "../items/points.ts";
+import { backgroundMenuEntries, selectionMenuEntries } from "../toolbar/canvas_menus.ts";
 import { toolOfKey } from "../toolbar/toolbar.tsx";
 
 /** The keys of a canvas that has the focus. Answers whether it was one of them: then nobody else may act on it. */
@@ -11,8 +14,13 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
     void (letter === "y" || event.shiftKey ? controller.undoRedo.redo() : controller.undoRedo.undo());
     return true;
   }
+  const { zoomModule, clipboard } = controller;
+  if (hasMod && !event.altKey && !event.shiftKey && (letter === "c" || letter === "x" || letter === "v")) {
+    const run = { c: () => clipboard.copy(), x: () => clipboard.cut(), v: () => clipboard.paste() }[letter];
+    run().catch((error) => console.error("The canvas could not reach the clipboard", error));
+    return true;
+  }
   if (controller.onKeyDown(event)) return true;
-  const { zoomModule } = controller;
   if (hasMod && (event.key === "=" || event.key === "+")) zoomModule.zoomIn();
   else if (hasMod && event.key === "-") zoomModule.zoomOut();
   else if (hasMod && event.key === "0") zoomModule.zoomAroundCenterPoint(1);
@@ -22,4 +30,18 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
     controller.setMode(tool);
   }
   return true;
+}
+
+/** A right click selects what is below it, unless that is selected already. */
+export function openCanvasMenu(event: MouseEvent, controller: DrawingCanvasController): void {
+  const { zoomModule, store, selectionMode } = controller;
+  const point = zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
+  const item = selectionMode.getItemAtPoint(point);
+  const isOnSelection = selectionMode.frameOfSelection()?.containsPoint(point);
+  if (item && !isOnSelection) {
+    controller.setMode("select");
+    store.selectItems([item._id]);
+  }
+  const hasSelection = store.getSelectedItemIds().length > 0 && (item || isOnSelection);
+  showContextMenu(event, hasSelection ? selectionMenuEntries(controller) : backgroundMenuEntries(controller));
 }

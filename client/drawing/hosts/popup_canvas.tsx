@@ -30,6 +30,8 @@ export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClos
       allowCloseButtonToCancel: false,
       forcePopup: true,
       overrideDimensions: true,
+      noRadius: true,
+      contentClassName: "",
       onClose,
     },
     PopupHostId.INLINE_DRAWING_POPUP,

@@ -8,7 +8,9 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, inkColours, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
 import { type Dashing, StrokeType } from "../items/drawing_item.ts";
+import { type ShapeName, shapeNames } from "../items/shape_paths.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
+import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import {
   chosenSizeOf,
   type EraserSettings,
@@ -30,6 +32,8 @@ export function ToolSettingsPanel({ controller, tool }: PanelProps): ReactElemen
   const settings = controller.toolSettingsManager;
   if (tool === "pen" || tool === "highlight" || tool === "occlusion_tape") return <PenPanel {...{ settings, tool }} />;
   if (tool === "erase") return <EraserPanel settings={settings} />;
+  if (tool === "shape") return <ShapePanel settings={settings} />;
+  if (tool === "arrow") return <ArrowPanel settings={settings} />;
   return null;
 }
 
@@ -62,11 +66,7 @@ function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight
           label={translate("Kind of pen")}
           value={pen.strokeType}
           onSelect={(strokeType) => change({ strokeType, strokeConfigs: sizesOf(strokeType) })}
-          options={[
-            { value: StrokeType.BALL_PEN, label: translate("Ball pen"), glyph: BALL_PEN_GLYPH },
-            { value: StrokeType.FOUNTAIN_PEN, label: translate("Fountain pen"), glyph: FOUNTAIN_PEN_GLYPH },
-            { value: StrokeType.BRUSH_PEN, label: translate("Brush"), glyph: BRUSH_GLYPH },
-          ]}
+          options={penKinds()}
         />
       )}
       {tool !== "occlusion_tape" && (
@@ -171,6 +171,84 @@ function EraserPanel({ settings }: SettingsProps): ReactElement {
   );
 }
 
+const shapeGlyphs: Record<ShapeName, ReactNode> = {
+  rect: <rect x={9} y={3} width={18} height={14} rx={1} />,
+  ellipse: <ellipse cx={18} cy={10} rx={10} ry={7} />,
+  triangle: <path d="M18 3 27 17H9z" />,
+  diamond: <path d="m18 2 9 8-9 8-9-8z" />,
+  stickynote: <path d="M10 3h16v9l-5 5H10zM21 17v-5h5" />,
+};
+
+function ShapePanel({ settings }: SettingsProps): ReactElement {
+  const [shape, change] = useToolSettings(settings, "shape");
+  const labels: Record<ShapeName, string> = {
+    rect: translate("Rectangle"),
+    ellipse: translate("Ellipse"),
+    triangle: translate("Triangle"),
+    diamond: translate("Diamond"),
+    stickynote: translate("Sticky note"),
+  };
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      <Segments
+        label={translate("Shape")}
+        value={shape.shape}
+        onSelect={(name) => change({ shape: name })}
+        options={shapeNames.map((name) => ({ value: name as string, label: labels[name], glyph: shapeGlyphs[name] }))}
+      />
+      <ColourChoice colours={PEN_COLOURS} value={shape.color} onSelect={(color) => change({ color })} />
+      <hr className="border-0 border-t" />
+      <ThicknessChoice value={shape.thickness} onSelect={(thickness) => change({ thickness })} />
+    </div>
+  );
+}
+
+function ArrowPanel({ settings }: SettingsProps): ReactElement {
+  const [arrow, change] = useToolSettings(settings, "arrow");
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      <Segments
+        label={translate("Way")}
+        value={arrow.shape}
+        onSelect={(shape) => change({ shape })}
+        options={[
+          { value: "straight", label: translate("Straight"), glyph: <path d="M8 16 28 4" /> },
+          { value: "curve", label: translate("Curved"), glyph: <path d="M8 16c10 0 10-12 20-12" /> },
+          { value: "corner", label: translate("With corners"), glyph: <path d="M8 16h10V4h10" /> },
+        ]}
+      />
+      <Segments
+        label={translate("Heads")}
+        value={arrow.arrowType}
+        onSelect={(arrowType) => change({ arrowType })}
+        options={[
+          { value: "single", label: translate("Arrow"), glyph: <path d="M7 10h22m-5-5 5 5-5 5" /> },
+          { value: "double", label: translate("Both ends"), glyph: <path d="M7 10h22m-5-5 5 5-5 5M12 5l-5 5 5 5" /> },
+          { value: "line", label: translate("Line"), glyph: <path d="M7 10h22" /> },
+        ]}
+      />
+      <ColourChoice colours={PEN_COLOURS} value={arrow.color} onSelect={(color) => change({ color })} />
+      <hr className="border-0 border-t" />
+      <ThicknessChoice value={arrow.thickness} onSelect={(thickness) => change({ thickness })} />
+    </div>
+  );
+}
+
+function ThicknessChoice({ value, onSelect }: { value: number; onSelect(thickness: number): void }) {
+  return (
+    <Segments
+      label={translate("Thickness")}
+      value={value}
+      onSelect={onSelect}
+      options={[translate("Thin"), translate("Medium"), translate("Thick")].map((label, i) => ({
+        value: SHAPE_THICKNESS_PRESETS[i]!,
+        label,
+        glyph: <path d="M6 10h24" strokeWidth={[1.25, 3, 6][i]} />,
+      }))}
+    />
+  );
+}
+
 interface SegmentsProps<V> {
   label: string;
   value: V;
@@ -238,6 +316,12 @@ export function ColourChoice({ colours, value, onSelect }: ColourChoiceProps): R
     </div>
   );
 }
+
+export const penKinds = (): SegmentsProps<StrokeType>["options"] => [
+  { value: StrokeType.BALL_PEN, label: translate("Ball pen"), glyph: BALL_PEN_GLYPH },
+  { value: StrokeType.FOUNTAIN_PEN, label: translate("Fountain pen"), glyph: FOUNTAIN_PEN_GLYPH },
+  { value: StrokeType.BRUSH_PEN, label: translate("Brush"), glyph: BRUSH_GLYPH },
+];
 
 const BALL_PEN_GLYPH = <path d="M4 14c5-9 9-9 10-3s5 6 9-3 8-5 9 1" />;
 const FOUNTAIN_PEN_GLYPH = (

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -15,14 +15,17 @@ import {
   EraserIcon,
   HighlightIcon,
   RedoIcon,
+  SidebarMoreIcon,
   TextIcon,
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
+import { canvasMenuEntries } from "./canvas_menus.ts";
 import { hasToolSettings, ToolSettingsPanel } from "./tool_panels.tsx";
 
 interface ToolLook {
@@ -134,6 +137,12 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
           disabled={!canRedo}
           onClick={() => void controller.undoRedo.redo()}
         />
+        <ToolButton
+          label={translate("More")}
+          icon={SidebarMoreIcon}
+          onClick={(event) => showMenu(event.currentTarget, canvasMenuEntries(controller))}
+          data-test="Drawing Menu"
+        />
       </div>
       {isPanelOpen && (
         <div className="absolute left-[54px] top-4 w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
@@ -150,8 +159,8 @@ interface ToolButtonProps {
   shortcut?: string;
   isChosen?: boolean;
   disabled?: boolean;
-  onClick(): void;
-  children?: React.ReactNode;
+  onClick(event: MouseEvent<HTMLButtonElement>): void;
+  children?: ReactNode;
   "data-test"?: string;
 }
 

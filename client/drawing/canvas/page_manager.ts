@@ -1,0 +1,130 @@
+import { type DrawingPageInfo, PAGE_GAP, pageRects } from "../items/pages.ts";
+import type { DCWorkspaceFrameRect } from "../items/points.ts";
+import type { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { copiesOf, removeItems } from "../store/item_operations.ts";
+import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import type { DrawingZoomModule } from "./zoom_module.ts";
+
+interface PageManagerOptions {
+  store: DrawingCanvasStore;
+  zoomModule: DrawingZoomModule;
+  undoRedo: DrawingUndoRedoModule;
+  setPages(pages: readonly DrawingPageInfo[]): void;
+}
+
+/** Pages of a canvas and what lies on them. Items know no page: those whose top is on one go where it goes. */
+export class PageManager {
+  constructor(private readonly options: PageManagerOptions) {}
+
+  getPageCount(): number {
+    return this.pages.length;
+  }
+
+  getPageRect(index: number): DCWorkspaceFrameRect | undefined {
+    return pageRects(this.pages)[index];
+  }
+
+  /** The one that takes up the middle of the view. */
+  getCurrentVisiblePageIndex(): number {
+    const { y } = this.options.zoomModule.getVisibleWorkspaceRect().getCenterPoint();
+    const index = pageRects(this.pages).findIndex((page) => y < page.y + page.height + PAGE_GAP);
+    return index < 0 ? Math.max(0, this.pages.length - 1) : index;
+  }
+
+  getPageBackground(index: number): string {
+    return this.pages[index]?.background ?? "blank";
+  }
+
+  setPageBackground(index: number, background: string): void {
+    const page = this.pages[index];
+    if (!page) throw new Error(`Page not found at index ${index}`);
+    this.asStep(() => this.options.setPages(this.pages.with(index, { ...page, background })));
+  }
+
+  /** Above or below the current one, and as large. */
+  insertPage(where: "above" | "below", index = this.getCurrentVisiblePageIndex()): number {
+    const at = where === "below" ? index + 1 : index;
+    const { pdfPageNumber, ...page } = this.pages[index] ?? {};
+    this.asStep(() => this.replacePages(this.pages.toSpliced(at, 0, page), (old) => (old < at ? old : old + 1)));
+    const added = this.getPageRect(at)!;
+    this.options.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
+      x: this.options.zoomModule.getVisibleWorkspaceRect().x,
+      y: added.y - PAGE_GAP,
+    });
+    return at;
+  }
+
+  deletePage(index: number): void {
+    this.asStep(() => {
+      removeItems(this.options.store, this.itemIdsOn(index));
+      this.replacePages(this.pages.toSpliced(index, 1), (old) => (old < index ? old : old - 1));
+    });
+  }
+
+  clearCurrentPage(index = this.getCurrentVisiblePageIndex()): void {
+    this.asStep(() => removeItems(this.options.store, this.itemIdsOn(index)));
+  }
+
+  /** With all that lies on it, also what reaches into it from its neighbours. */
+  copyCurrentPage(): void {
+    const index = this.getCurrentVisiblePageIndex();
+    const { store, undoRedo } = this.options;
+    void undoRedo.runAsSingleUndoStep(() => {
+      this.insertPage("below", index);
+      const [from, to] = [this.getPageRect(index)!, this.getPageRect(index + 1)!];
+      const items = store
+        .getItemsSortedByZIndex()
+        .filter(
+          ({ type, y, height }) => type !== "pdf_area_highlight" && y < from.y + from.height && y + height > from.y,
+        );
+      store.addItems(copiesOf(items, store, { x: 0, y: to.y - from.y }));
+    });
+  }
+
+  reorderPages(from: number, to: number): void {
+    const page = this.pages[from];
+    const target = Math.max(0, Math.min(to, this.pages.length - 1));
+    if (!page || from === target) return;
+    const order = this.pages
+      .map((_, i) => i)
+      .toSpliced(from, 1)
+      .toSpliced(target, 0, from);
+    this.asStep(() =>
+      this.replacePages(
+        order.map((i) => this.pages[i]!),
+        (old) => order.indexOf(old),
+      ),
+    );
+  }
+
+  private get pages(): readonly DrawingPageInfo[] {
+    return this.options.store.getPagesInfo();
+  }
+
+  /** Each page takes along what lies on it, whatever the heights of the others. */
+  private replacePages(pages: readonly DrawingPageInfo[], newIndexOf: (index: number) => number): void {
+    const { store, setPages } = this.options;
+    const [before, after] = [pageRects(this.pages), pageRects(pages)];
+    const moves = before.map((page, i) => (after[newIndexOf(i)]?.y ?? page.y) - page.y);
+    const moved = store.getItemsArray().flatMap((item) => {
+      const by = moves[this.indexAt(item.y)] ?? 0;
+      return by === 0 ? [] : { _id: item._id, y: item.y + by };
+    });
+    setPages(pages);
+    store.updateItems(moved);
+  }
+
+  private itemIdsOn(index: number): string[] {
+    return this.options.store.getItemsArray().flatMap((item) => (this.indexAt(item.y) === index ? item._id : []));
+  }
+
+  /** The gap belongs to the page above it. */
+  private indexAt(y: number): number {
+    const index = pageRects(this.pages).findLastIndex((page) => y >= page.y);
+    return Math.max(0, index);
+  }
+
+  private asStep(change: () => void): void {
+    void this.options.undoRedo.runAsSingleUndoStep(change);
+  }
+}

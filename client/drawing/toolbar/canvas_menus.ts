@@ -1,0 +1,119 @@
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { exportCanvas } from "../export/export_canvas.ts";
+
+/** For the selected items. */
+export function selectionMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
+  const { selectionActions: actions, clipboard } = controller;
+  const { items } = actions;
+  const arrows = items.filter(({ type }) => type === "arrow");
+  return [
+    { label: translate("Cut"), shortcut: "Mod+X", action: () => void clipboard.cut() },
+    { label: translate("Copy"), shortcut: "Mod+C", action: () => void clipboard.copy() },
+    { label: translate("Duplicate"), shortcut: "Mod+D", action: () => actions.duplicate() },
+    "divider",
+    ...(arrows.length > 0
+      ? [
+          { label: translate("Straight arrow"), action: () => actions.setArrowShape("straight") },
+          { label: translate("Curved arrow"), action: () => actions.setArrowShape("curve") },
+          { label: translate("Arrow with corners"), action: () => actions.setArrowShape("corner") },
+          "divider" as const,
+        ]
+      : []),
+    {
+      label: translate("Bring to front"),
+      shortcut: keyHintOf("ArrangeBringToFront"),
+      action: () => actions.arrange("front"),
+    },
+    {
+      label: translate("Bring forward"),
+      shortcut: keyHintOf("ArrangeBringForward"),
+      action: () => actions.arrange("forward"),
+    },
+    {
+      label: translate("Send backward"),
+      shortcut: keyHintOf("ArrangeSendBackward"),
+      action: () => actions.arrange("backward"),
+    },
+    {
+      label: translate("Send to back"),
+      shortcut: keyHintOf("ArrangeSendToBack"),
+      action: () => actions.arrange("back"),
+    },
+    "divider",
+    { label: translate("Delete"), shortcut: "Delete", action: () => actions.remove() },
+  ];
+}
+
+/** For a place where nothing is selected. */
+export function backgroundMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
+  const { selectionActions: actions, clipboard, zoomModule } = controller;
+  return [
+    { label: translate("Paste"), shortcut: "Mod+V", action: () => void clipboard.paste() },
+    { label: translate("Select all"), shortcut: "Mod+A", action: () => actions.selectAll() },
+    "divider",
+    { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
+  ];
+}
+
+/** Behind the last button of the toolbar. */
+export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
+  const { pageManager, zoomModule } = controller;
+  const hasPages = pageManager.getPageCount() > 0;
+  const page = pageManager.getCurrentVisiblePageIndex();
+  const background = pageManager.getPageBackground(page);
+  return [
+    ...(hasPages
+      ? [
+          { label: translate("Add page below"), action: () => pageManager.insertPage("below") },
+          { label: translate("Add page above"), action: () => pageManager.insertPage("above") },
+          { label: translate("Duplicate page"), action: () => pageManager.copyCurrentPage() },
+          {
+            label: translate("Move page up"),
+            disabled: page === 0,
+            action: () => pageManager.reorderPages(page, page - 1),
+          },
+          {
+            label: translate("Move page down"),
+            disabled: page === pageManager.getPageCount() - 1,
+            action: () => pageManager.reorderPages(page, page + 1),
+          },
+          {
+            label: translate("Background"),
+            options: (["blank", "lines", "grid", "dots"] as const).map((name) => ({
+              label: {
+                blank: translate("Blank"),
+                lines: translate("Lines"),
+                grid: translate("Grid"),
+                dots: translate("Dots"),
+              }[name],
+              isSelected: background === name,
+              action: () => pageManager.setPageBackground(page, name),
+            })),
+          },
+          { label: translate("Clear page"), action: () => pageManager.clearCurrentPage() },
+          {
+            label: translate("Delete page"),
+            disabled: pageManager.getPageCount() === 1,
+            action: () => pageManager.deletePage(page),
+          },
+          "divider" as const,
+        ]
+      : []),
+    { label: translate("Zoom in"), shortcut: "Mod+Plus", action: () => zoomModule.zoomIn() },
+    { label: translate("Zoom out"), shortcut: "Mod+-", action: () => zoomModule.zoomOut() },
+    { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
+    "divider",
+    {
+      label: translate("Export"),
+      options: [
+        { label: translate("Page as PNG"), action: () => void exportCanvas(controller, "page", "png") },
+        { label: translate("Page as SVG"), action: () => void exportCanvas(controller, "page", "svg") },
+        { label: translate("Visible part as PNG"), action: () => void exportCanvas(controller, "view", "png") },
+        { label: translate("Everything as PNG"), action: () => void exportCanvas(controller, "everything", "png") },
+      ],
+    },
+  ];
+}

@@ -1,0 +1,155 @@
+import { type ReactElement, useEffect, useLayoutEffect, useReducer, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { StrokeConfigTable } from "../ink/stroke_config.ts";
+import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
+import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
+import { selectionMenuEntries } from "./canvas_menus.ts";
+import { ColourChoice, penKinds, Segments } from "./tool_panels.tsx";
+
+const GAP = 12;
+/** The handle that turns the selection stands there. */
+const TURN_HANDLE = 30;
+
+/** What can be changed about the selected items, above them or below. It is away while they move. */
+export function SelectionMenu({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
+  const [, rerender] = useReducer((times: number) => times + 1, 0);
+  const menu = useRef<HTMLDivElement>(null);
+  const [isColourOpen, setColourOpen] = useState(false);
+  const { store, zoomModule, selectionMode, textEditing, selectionActions: actions } = controller;
+  const isAway = useReactive(
+    () =>
+      selectionMode.isBusy.get() ||
+      textEditing.editedId.get() !== undefined ||
+      controller.getCurrentMode() !== "select",
+    [controller],
+    "isSelectionMenuAway",
+  );
+
+  useEffect(() => {
+    const close = () => {
+      setColourOpen(false);
+      rerender();
+    };
+    const stop = [
+      store.selectionChanges.addListener(close),
+      store.subscribe(() => rerender()),
+      zoomModule.rests.addListener(() => rerender()),
+      zoomModule.moves.addListener(() => menu.current && (menu.current.style.visibility = "hidden")),
+    ];
+    return () => {
+      for (const each of stop) each();
+    };
+  }, [store, zoomModule]);
+
+  const { items } = actions;
+  const frame = selectionMode.frameOfSelection()?.getUnrotatedBoundingBox();
+  // After each render: its own width decides where it begins.
+  useLayoutEffect(() => {
+    const element = menu.current;
+    if (!element || !frame) return;
+    const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(frame);
+    const [width, height] = [element.offsetWidth, element.offsetHeight];
+    const above = canvasY - GAP - TURN_HANDLE - height;
+    const below = canvasY + frame.height * zoomModule.zoomLevel + GAP;
+    const left = canvasX + (frame.width * zoomModule.zoomLevel - width) / 2;
+    element.style.left = `${Math.max(8, Math.min(left, zoomModule.canvasWidth - width - 8))}px`;
+    element.style.top = `${above >= 8 ? above : Math.min(below, zoomModule.canvasHeight - height - 8)}px`;
+    element.style.visibility = "";
+  });
+  if (isAway || items.length === 0 || !frame) return null;
+
+  const strokes = items.filter(isSquiggleItem);
+  const isOnlyInk = strokes.length === items.length && strokes.every(({ strokeType }) => isPen(strokeType));
+  const colour = items.find((item) => "color" in item);
+  return (
+    <div
+      ref={menu}
+      data-test="Selection Menu"
+      className="absolute z-10 flex animate-appear items-center gap-1 rounded-md p-1 text-ui shadow-50 zq-clr-background-elevated"
+    >
+      {colour && "color" in colour && (
+        <ColourButton color={colour.color} isOpen={isColourOpen} onClick={() => setColourOpen(!isColourOpen)} />
+      )}
+      {isOnlyInk && (
+        <div className="w-36">
+          <Segments
+            label={translate("Kind of pen")}
+            value={strokes[0]!.strokeType}
+            onSelect={(strokeType) => actions.setStrokeType(strokeType)}
+            options={penKinds()}
+          />
+        </div>
+      )}
+      {colour && (
+        <div className="w-36">
+          <Segments
+            label={translate("Size")}
+            value={sizeOf(colour)}
+            onSelect={(size) => actions.setSize(size as 0 | 1 | 2)}
+            options={[translate("Small"), translate("Medium"), translate("Large")].map((label, value) => ({
+              value,
+              label,
+              glyph: <path d="M6 10h24" strokeWidth={[1.25, 3, 6][value]} />,
+            }))}
+          />
+        </div>
+      )}
+      <Tooltip label={translate("More")}>
+        <button
+          type="button"
+          aria-label={translate("More")}
+          className="grid size-[30px] place-items-center rounded-sm zq-clr-content-secondary hover:zq-clr-background-tertiary"
+          onClick={({ currentTarget }) => showMenu(currentTarget, selectionMenuEntries(controller))}
+        >
+          <SidebarMoreIcon size={16} />
+        </button>
+      </Tooltip>
+      {isColourOpen && colour && "color" in colour && (
+        <div className="absolute left-0 top-full mt-1 w-44 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
+          <ColourChoice
+            colours={
+              strokes.length > 0 && strokes.every(({ strokeType }) => !isPen(strokeType)) ? MARKER_COLOURS : PEN_COLOURS
+            }
+            value={colour.color}
+            onSelect={(color) => actions.setColor(color)}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+const isPen = (type: StrokeType) =>
+  type !== StrokeType.DEFAULT_HIGHLIGHTER && type !== StrokeType.DEFAULT_OCCLUSION_TAPE;
+
+function sizeOf(item: DrawingItem): number {
+  if (!("thickness" in item)) return -1;
+  const presets: readonly number[] = isSquiggleItem(item)
+    ? StrokeConfigTable[item.strokeType].thicknessPresets
+    : SHAPE_THICKNESS_PRESETS;
+  return presets.indexOf(item.thickness);
+}
+
+function ColourButton({ color, isOpen, onClick }: { color: string | number; isOpen: boolean; onClick(): void }) {
+  const isDark = useIsDarkMode();
+  return (
+    <Tooltip label={translate("Colour")}>
+      <button
+        type="button"
+        aria-label={translate("Colour")}
+        aria-expanded={isOpen}
+        className="grid size-[30px] place-items-center rounded-sm hover:zq-clr-background-tertiary"
+        onClick={onClick}
+      >
+        <span className="size-[18px] rounded-full" style={{ background: getColorToUse(color, isDark) }} />
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,173 @@
+import { saveImage } from "#client/model/files/stored_images.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
+import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import type { ToolContext } from "./canvas_tool.ts";
+import type { SelectionActions } from "./selection_actions.ts";
+
+/** The browser writes other types only with this prefix, and refuses all of them without. */
+const CANVAS_TYPE = "web drawing-canvas/json";
+const PLAIN_CANVAS_TYPE = "drawing-canvas/json";
+const { virtualClipboardData } = FastSession;
+const PASTE_MARGIN = 40;
+const TEXT_WIDTH = 320;
+const IMAGE_PART_OF_VIEW = 0.4;
+const LONGEST_LOAD_MS = 2000;
+
+interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
+  knowledgeBaseId: string;
+  actions: SelectionActions;
+  select(ids: readonly string[]): void;
+}
+
+/** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
+export class CanvasClipboard {
+  constructor(private readonly options: CanvasClipboardOptions) {}
+
+  async copy(): Promise<void> {
+    const { items } = this.options.actions;
+    if (items.length === 0) return;
+    const json = JSON.stringify(items);
+    const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
+    const text: RichText = texts.length > 0 ? RichTextStore.join(["\n"], texts) : [json];
+    const plain = RichTextStore.toString(text);
+    const html = RichTextStore.toHTML(text);
+    const data = { [PLAIN_CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
+    virtualClipboardData.set({ ...virtualClipboardData.getNonReactive(), ...data });
+    const blobs = { [CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
+    await navigator.clipboard.write([
+      new ClipboardItem(
+        Object.fromEntries(Object.entries(blobs).map(([type, content]) => [type, new Blob([content], { type })])),
+      ),
+    ]);
+  }
+
+  async cut(): Promise<void> {
+    await this.copy();
+    this.options.actions.remove();
+  }
+
+  /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
+  async paste(at?: Point): Promise<void> {
+    const center = at ?? this.options.zoomModule.getVisibleWorkspaceRect().getCenterPoint();
+    const entries = await navigator.clipboard.read().catch((error: Error) => {
+      if (error.name === "NotAllowedError") {
+        toast.error(translate("Clipboard access denied. Please allow clipboard permissions in your browser."));
+      }
+      return [];
+    });
+    for (const entry of entries) {
+      const type = entry.types.find((each) => each === CANVAS_TYPE || each === PLAIN_CANVAS_TYPE);
+      if (type && this.pasteItems(await (await entry.getType(type)).text(), center)) return;
+    }
+    for (const entry of entries) {
+      const type = entry.types.find((each) => each.startsWith("image/"));
+      if (type) return this.insertImage(await entry.getType(type), center);
+    }
+    for (const entry of entries) {
+      if (!entry.types.includes("text/plain")) continue;
+      const text = await (await entry.getType("text/plain")).text();
+      if (this.pasteItems(text, center)) return;
+      if (text.trim()) return this.insertText(text, center);
+    }
+  }
+
+  async insertImage(image: Blob, center: Point): Promise<void> {
+    const { zoomModule, knowledgeBaseId } = this.options;
+    const [url, ratio] = await Promise.all([saveImage(image, knowledgeBaseId), ratioOf(image)]);
+    const width = (IMAGE_PART_OF_VIEW * zoomModule.canvasWidth) / zoomModule.zoomLevel;
+    this.insert<ImageItem>({ ...this.itemAt(center, width, width * ratio), type: "image", url });
+  }
+
+  private insertText(text: string, center: Point): void {
+    const fontSize = 18;
+    const lines = text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / 34)), 0);
+    const place = this.itemAt(center, TEXT_WIDTH, lines * Math.round(fontSize * 1.4));
+    this.insert<TextItem>({ ...place, type: "text", text: [text], fontSize });
+  }
+
+  private insert<Item extends DrawingItem>(item: Omit<Item, "zIndex">): void {
+    const { store, undoRedo, select } = this.options;
+    undoRedo.closeStep();
+    store.addItem({ ...item, zIndex: store.getZIndexForNewItem() } as Item);
+    undoRedo.closeStep();
+    select([item._id]);
+  }
+
+  private itemAt({ x, y }: Point, width: number, height: number) {
+    const rect = new DCWorkspaceFrameRect(x - width / 2, y - height / 2, width, height);
+    const by = this.wayInto(rect);
+    return {
+      _id: generateId(),
+      createdAt: currentTimeMs(),
+      rotation: 0,
+      opacity: 1,
+      x: roundCoordinate(rect.x + by.x),
+      y: roundCoordinate(rect.y + by.y),
+      width: roundCoordinate(width),
+      height: roundCoordinate(height),
+    };
+  }
+
+  /** Text from anywhere may look like items: only what can be read as such becomes one. */
+  private pasteItems(json: string, center: Point): boolean {
+    const items = itemsFrom(json);
+    const around = boxAround(items.map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox()));
+    if (!around) return false;
+    const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
+    const by = this.wayInto(new DCWorkspaceFrameRect(to.x, to.y, around.width, around.height));
+    this.options.actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y });
+    return true;
+  }
+
+  /** What is pasted near the edge of a page still lies on it. */
+  private wayInto({ x, y, width, height }: DCWorkspaceFrameRect): Point {
+    const bounds = this.options.store.getBounds();
+    const area = bounds.type === "fixed" ? bounds : this.options.zoomModule.getVisibleWorkspaceRect();
+    const [left, top] = [(area.x ?? 0) + PASTE_MARGIN, (area.y ?? 0) + PASTE_MARGIN];
+    const right = (area.x ?? 0) + area.width - PASTE_MARGIN;
+    const bottom = (area.y ?? 0) + area.height - PASTE_MARGIN;
+    return {
+      x: clamp(x, left, Math.max(left, right - width)) - x,
+      y: clamp(y, top, Math.max(top, bottom - height)) - y,
+    };
+  }
+}
+
+function itemsFrom(json: string): DrawingItem[] {
+  if (!json.trimStart().startsWith("[")) return [];
+  try {
+    const parsed: unknown = JSON.parse(json);
+    if (!Array.isArray(parsed)) return [];
+    return parsed.flatMap((stored) => {
+      const item =
+        stored && typeof stored === "object" ? readItem({ ...stored, _id: generateIdOf(stored) }) : undefined;
+      if (!item || "deletedAt" in item) return [];
+      return item.type === "image" && !isSafeImage(item.url) ? [] : [item];
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** Arrows name the items that they are attached to, so the ids stay until the copies get their own. */
+const generateIdOf = (stored: { _id?: unknown }) => (typeof stored._id === "string" ? stored._id : generateId());
+
+const isSafeImage = (url: unknown): boolean =>
+  typeof url === "string" && /^(https?:|data:image\/|%LOCAL_FILE%)/.test(url);
+
+/** Height by width. A picture that can't be measured gets a square. */
+async function ratioOf(image: Blob): Promise<number> {
+  const element = new Image();
+  const address = URL.createObjectURL(image);
+  element.src = address;
+  await Promise.race([element.decode().catch(() => {}), new Promise((done) => setTimeout(done, LONGEST_LOAD_MS))]);
+  URL.revokeObjectURL(address);
+  return element.naturalWidth > 0 ? element.naturalHeight / element.naturalWidth : 1;
+}

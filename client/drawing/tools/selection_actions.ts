@@ -1,0 +1,162 @@
+import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { StrokeConfigTable } from "../ink/stroke_config.ts";
+import { type Dashing, type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import type { Point } from "../items/points.ts";
+import type { ItemFields } from "../store/canvas_store.ts";
+import { type Arrangement, arrangeItems, copiesOf, removeItems } from "../store/item_operations.ts";
+import type { ToolContext } from "./canvas_tool.ts";
+import { movedItem } from "./transforms.ts";
+
+const DUPLICATE_BESIDE = { x: 20, y: 20 };
+/** Of shapes and arrows, in units. */
+export const SHAPE_THICKNESS_PRESETS = [1, 2, 4] as const;
+
+const arrangementKeys = {
+  ArrangeBringForward: "forward",
+  ArrangeSendBackward: "backward",
+  ArrangeBringToFront: "front",
+  ArrangeSendToBack: "back",
+} as const satisfies Record<string, Arrangement>;
+
+const nudges: Record<string, Point | undefined> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+};
+
+interface SelectionActionsOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
+  /** With the select tool, so that the next press moves them. */
+  select(ids: readonly string[]): void;
+}
+
+/** What can be done with the selected items, by keys and menus. Each is one step for undo. */
+export class SelectionActions {
+  constructor(private readonly options: SelectionActionsOptions) {}
+
+  get items(): DrawingItem[] {
+    const { store } = this.options;
+    return store.getSelectedItemIds().flatMap((id) => store.getItem(id) ?? []);
+  }
+
+  remove(): void {
+    this.asStep(() => removeItems(this.options.store, this.options.store.getSelectedItemIds()));
+  }
+
+  selectAll(): void {
+    const items = this.options.store.getItemsArray();
+    this.options.select(
+      items
+        .filter(({ type }) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area")
+        .map(({ _id }) => _id),
+    );
+  }
+
+  duplicate(): void {
+    this.insertCopies(this.items, DUPLICATE_BESIDE);
+  }
+
+  /** New ids, in front of all others, and selected. */
+  insertCopies(items: readonly DrawingItem[], by: Point): void {
+    if (items.length === 0) return;
+    const { store, select } = this.options;
+    const copies = copiesOf(items, store, by);
+    this.asStep(() => store.addItems(copies));
+    select(copies.map(({ _id }) => _id));
+  }
+
+  arrange(way: Arrangement): void {
+    const { store } = this.options;
+    this.asStep(() => arrangeItems(store, new Set(store.getSelectedItemIds()), way));
+  }
+
+  nudge(by: Point): void {
+    const { store } = this.options;
+    this.asStep(() =>
+      store.batchItemChangeNotifications(() => {
+        for (const item of this.items) store.replaceItem(item._id, movedItem(item, by));
+      }),
+    );
+  }
+
+  setColor(color: number): void {
+    this.change((item) => ("color" in item ? { color } : undefined));
+  }
+
+  /** Small, medium or large, as each kind of item has it. */
+  setSize(index: 0 | 1 | 2): void {
+    this.change((item) => {
+      if (isSquiggleItem(item)) return { thickness: StrokeConfigTable[item.strokeType].thicknessPresets[index] };
+      return item.type === "shape" || item.type === "arrow" ? { thickness: SHAPE_THICKNESS_PRESETS[index] } : undefined;
+    });
+  }
+
+  setDashing(dashing: Dashing): void {
+    this.change((item) => {
+      if (isSquiggleItem(item) && StrokeConfigTable[item.strokeType].isSolidOnly) return undefined;
+      return "dashing" in item || item.type === "shape" ? { dashing } : undefined;
+    });
+  }
+
+  /** The width stays small, medium or large. */
+  setStrokeType(strokeType: StrokeType): void {
+    this.change((item) => {
+      if (!isSquiggleItem(item) || item.strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE) return undefined;
+      const { thicknessPresets, isSolidOnly } = StrokeConfigTable[strokeType];
+      const size = StrokeConfigTable[item.strokeType].thicknessPresets.indexOf(item.thickness);
+      return {
+        strokeType,
+        thickness: thicknessPresets[size] ?? item.thickness,
+        ...(isSolidOnly && { dashing: "solid" }),
+      };
+    });
+  }
+
+  setArrowShape(shape: "straight" | "curve" | "corner"): void {
+    this.change((item) => (item.type === "arrow" ? { shape } : undefined));
+  }
+
+  onKeyDown(event: KeyboardEvent): boolean {
+    const hasMod = event.ctrlKey || event.metaKey;
+    const letter = letterOfKey(event);
+    if (hasMod && letter === "a") {
+      this.selectAll();
+      return true;
+    }
+    if (this.items.length === 0) return false;
+    for (const [action, way] of Object.entries(arrangementKeys)) {
+      if (!matchesShortcutAction(event, action as keyof typeof arrangementKeys)) continue;
+      this.arrange(way);
+      return true;
+    }
+    const nudge = nudges[event.key];
+    if (event.key === "Delete" || event.key === "Backspace") this.remove();
+    else if (event.key === "Escape") this.options.store.selectItems([]);
+    else if (hasMod && letter === "d") this.duplicate();
+    else if (nudge && !hasMod) {
+      const way = event.shiftKey ? 10 : 1;
+      this.nudge({ x: nudge.x * way, y: nudge.y * way });
+    } else return false;
+    return true;
+  }
+
+  private change(fieldsFor: (item: DrawingItem) => ItemFields | undefined): void {
+    const { store } = this.options;
+    this.asStep(() =>
+      store.updateItems(
+        this.items.flatMap((item) => {
+          const fields = fieldsFor(item);
+          return fields ? { ...fields, _id: item._id } : [];
+        }),
+      ),
+    );
+  }
+
+  private asStep(change: () => void): void {
+    const { undoRedo } = this.options;
+    undoRedo.closeStep();
+    change();
+    undoRedo.closeStep();
+  }
+}
