@@ -21,6 +21,8 @@ export const heavyWorkerMethods = service<{
 interface ToastOptions {
   /** A new message takes the place of an older one with the same id. */
   id?: string;
+  /** How long it stays, in milliseconds. */
+  autoClose?: number;
 }
 
 /** Short messages to the user. */

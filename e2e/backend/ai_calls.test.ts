@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { Call, Disturbance } from "./answers.ts";
@@ -137,6 +138,40 @@ test("a decision of a feature that is switched off is not asked for", async () =
   await expect(decide()).rejects.toMatchObject({ type: "feature-disabled" });
   expect(backend.calls("queue_back_of_card_speech")).toHaveLength(1);
   expect(backend.calls("/ai/clear_disabled_ai_features_cache")).toHaveLength(1);
+  await setAiFeaturesEnabled([feature], true);
+});
+
+test("an answer is graded first and explained then, and one that is equal is not sent at all", async () => {
+  const { explainFlashcardAnswer } = await import("#client/ai_calls/grading/grading.ts");
+  const contextZib = { getHasAncestorWithPrivatePowerup: () => false, getAncestorsAsync: async () => [] };
+  backend.reply("compare_queue_answer", {
+    assessment: { choice: "PARTIAL" },
+    core: { choice: "conflicting" },
+    details: { choice: "some" },
+  });
+  const told: unknown[] = [];
+  const explain = (studentAnswer: string) =>
+    explainFlashcardAnswer({
+      ...{
+        correctAnswer: "Nucleus",
+        studentAnswer,
+        hint: "inside",
+        questionText: ["Where?"],
+        knowledgeBaseId: "userA",
+      },
+      contextZib: contextZib as unknown as ZibObject,
+      onGrade: ({ facets }) => told.push(facets.core),
+      onStreamResponse: ({ missing }) => told.push(missing),
+    });
+  expect(await explain("Cell")).toMatchObject({ missing: ["the membrane"], facets: { details: "some" } });
+  expect([told[0], told.at(-1)]).toEqual(["conflicting", ["the membrane"]]);
+  expect(backend.calls("explain_flashcard_answer")[0].body.args).toMatchObject({
+    question: "Where?\n\n(Hint: inside)",
+    assessment: "PARTIAL",
+    core_conflicting: true,
+  });
+  expect(await explain(" nucleus")).toMatchObject({ missing: [] });
+  expect(backend.calls("compare_queue_answer")).toHaveLength(1);
 });
 
 const written = "The nucleus holds the DNA of the cell, and a membrane lies around it.";

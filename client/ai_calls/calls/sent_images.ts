@@ -1,0 +1,40 @@
+import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
+import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import {
+  CURRENT_KNOWLEDGE_BASE,
+  isLocalKnowledgeBase,
+  resolveKnowledgeBaseId,
+} from "#client/storage/ids/knowledge_base_id.ts";
+
+/**
+ * The address under which the backend finds an image of a note. Images lie on this computer, and are sent there first. Nothing when that
+ * fails, or when the knowledge base is not to leave this computer: the call then goes without the image.
+ */
+export async function addressOfImageForAi(
+  url: string,
+  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const fileName = nameOfStoredFile(url);
+  if (fileName === undefined) return /^https?:\/\//i.test(url) ? url : undefined;
+  if (isLocalKnowledgeBase(knowledgeBaseId)) return undefined;
+  try {
+    const file = await readStoredFile(url, knowledgeBaseId);
+    const place = await requestUploadPlace(
+      UploadRoute.Upload,
+      {
+        fileName,
+        fileType: file.type,
+        fileBytes: file.size,
+        knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId),
+      },
+      signal,
+    );
+    if (!place.alreadyExists) await putFile(place, file, { signal });
+    return place.url;
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn("An image goes without being sent to AI", error);
+    return undefined;
+  }
+}

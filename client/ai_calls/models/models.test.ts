@@ -1,0 +1,42 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+let choice: typeof import("./model_choice.ts");
+let features: typeof import("#client/settings/ai_features.ts").AiFeature;
+beforeAll(async () => {
+  server = await TestServer.start();
+  await openModel(server);
+  choice = await import("./model_choice.ts");
+  ({ AiFeature: features } = await import("#client/settings/ai_features.ts"));
+});
+afterAll(async () => {
+  await closeModels();
+  await server?.stop();
+});
+
+test("models are offered from small to large, and the default serves until one is chosen", async () => {
+  const names = choice.getModelChoicesForFeature(features.QuizQuestionGeneration).map(({ displayName }) => displayName);
+  expect(names).toEqual([
+    ...["Gemini Flash 3.0", "GPT-5.6 Luna", "GPT-6 Luna"],
+    ...["Claude 4.0 Sonnet", "Claude 4.6 Sonnet", "Gemini 2.5 Pro"],
+  ]);
+  const cards = features.MagicCopyPasteFlashcards;
+  expect(choice.getSelectedAiModelForFeature(cards)).toBe("kessaro_model");
+  // Without a variant of its own, whoever never chose a model would get no cards.
+  expect(choice.getModelSelectionForPrompt("generate_flashcards", cards)).toBe("gemini-3.8-flash");
+  await choice.setSelectedAiModelForFeature(cards, "gemini-2.5-pro");
+  expect(choice.getSelectedAiModelForFeature(cards)).toBe("kessaro_model");
+});
+
+test("a model that is retired gives way to its successor, for good", async () => {
+  const quiz = features.QuizQuestionGeneration;
+  await choice.setSelectedAiModelForFeature(quiz, "gemini-2.5-pro");
+  const retirementInfo = { timestamp: Date.now() - 1, replacement: "claude-sonnet-4-6" };
+  Object.assign(choice.aiModelCatalogue["gemini-2.5-pro"], { retirementInfo });
+  expect(choice.getSelectedAiModelForFeature(quiz)).toBe("claude-sonnet-4-6");
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const stored = () => UserDataStore.magicCopyPasteUserOptions.getNonReactive();
+  await vi.waitFor(() => expect(stored()).toMatchObject({ quizModel: "claude-sonnet-4-6", levelOfDetail: "balanced" }));
+});
