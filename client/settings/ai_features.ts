@@ -84,7 +84,7 @@ export async function setAiFeaturesEnabled(features: readonly AiFeature[], isEna
 }
 
 export async function reEnableAiFeature(feature: AiFeature): Promise<void> {
-  if (!UserDataStore.enableAIFeatures.getNonReactive()) await setAIFeaturesEnabledSetting(true);
+  await UserDataStore.enableAIFeatures.set(true);
   await setAiFeaturesEnabled([feature], true);
 }
 

@@ -35,3 +35,24 @@ test("Tab completes the formula that is being written, and tells what it stands 
     afterExpression: "",
   });
 });
+
+test("whoever closes the formula stops the answer, and with AI switched off nothing is asked", async () => {
+  const asked = () => backend.calls("latex_completion").length;
+  const before = asked();
+  backend.disturb("latex_completion", { kind: "slow", ms: 2000 });
+  await press(page, " and $$", "x", "Tab");
+  await expect.poll(asked).toBe(before + 1);
+  await press(page, "Enter");
+  await expect.poll(() => backend.calls("latex_completion").at(-1)?.wasLeft).toBe(true);
+
+  await page.getByText("My notes").first().click();
+  await page.getByText("Settings", { exact: true }).click();
+  await page.getByText("AI", { exact: true }).click();
+  await page.getByRole("switch", { name: "Let AI help with notes" }).click();
+  await expect.poll(() => backend.calls("/ai/clear_disabled_ai_features_cache").length).toBe(1);
+  await press(page, "Escape");
+  await page.locator("main .outline-line", { hasText: "The area is" }).click();
+  await press(page, "End", " or $$", "y", "Tab", "Enter", " done");
+  await page.locator("main .outline-line", { hasText: "done" }).waitFor();
+  expect(asked()).toBe(before + 1);
+});

@@ -3,7 +3,6 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import { mayAskAi } from "../line/ai_consent.ts";
 import { halfWidth } from "../line/input/half_width.ts";
 import { takesSigns } from "../line/input/typing_shortcuts.ts";
 import { linearEditorTextToRichText } from "../line/items/conversion.ts";
@@ -12,7 +11,6 @@ import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
-import { lineAi } from "../line/needs.ts";
 import { formulaElement } from "./latex_clozes.ts";
 
 type Formula = LatexElement & { elementId: string };
@@ -80,7 +78,7 @@ async function showPopupFor(line: LineEditor, elementId: string): Promise<void> 
     otherClozeIds: line.core.text.flatMap((item) =>
       isFormula(item) && item !== formula ? (item.latexClozes ?? []) : [],
     ),
-    surroundings: mayAskAi(lineAi(), line.inputs.contextZibId) ? surroundingsOf(line, pathOf()) : undefined,
+    surroundings: () => surroundingsOf(line, pathOf()),
     zibId: line.inputs.contextZibId,
     change,
     moveOutOfTextPopup: leave,

@@ -6,14 +6,17 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { keyHintOf, matchesShortcutAction } from "../keys/key_bindings.ts";
+import { mayAskAi } from "../line/ai_consent.ts";
 import { setSelectionOffset } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
+import { lineAi } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { completeLatex__MAKES_AI_CALL__, type FormulaInText, fixInvalidLatex__MAKES_AI_CALL__ } from "./latex_ai.ts";
 import { nextLatexClozeId, readSource, renderLatexClozes } from "./latex_clozes.ts";
@@ -24,8 +27,9 @@ interface FormulaPopupOptions {
   formula: LatexElement & { elementId: string };
   /** Of the other formulas in the line. */
   otherClozeIds: readonly string[];
-  /** Only where AI may be asked. */
-  surroundings?: Omit<FormulaInText, "currentExpressionText">;
+  /** What AI is told beside the formula itself. */
+  surroundings(): Omit<FormulaInText, "currentExpressionText">;
+  /** Of the line. */
   zibId: string | undefined;
   change(attributes: Partial<LatexElement>): void;
   /** The caret goes on in the line: before the formula, or behind it. An empty formula goes. */
@@ -90,10 +94,12 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     void recordUsage("addLatexCloze");
   };
   const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
-    if (!surroundings || !zibId) return;
+    // A line that has just begun is still to be written, and not yet known to be open to AI.
+    if (!mayAskAi(lineAi(), zibId)) await waitUntilFinishedAllWriteGuarantees("formula");
+    if (!zibId || !mayAskAi(lineAi(), zibId)) return;
     const call = { zibId, tellsOfOutage: true, signal: closing.current.signal };
     const forText = latestText.current;
-    setProposal({ forText, source: await ask({ ...surroundings, currentExpressionText: forText }, call) });
+    setProposal({ forText, source: await ask({ ...surroundings(), currentExpressionText: forText }, call) });
   };
   const pressTab = () => {
     if (!suggestion) return askAi(completeLatex__MAKES_AI_CALL__);
@@ -142,7 +148,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
         onMouseDown={(event) => event.preventDefault()}
       >
         <span className="line-clamp-3 min-w-0 flex-1 pl-2 text-xs zq-clr-content-danger">{problem}</span>
-        {problem && surroundings && (
+        {problem && mayAskAi(lineAi(), zibId) && (
           <Button kind="quiet" size="small" onClick={() => void askAi(fixInvalidLatex__MAKES_AI_CALL__)}>
             {translate("Repair")}
           </Button>

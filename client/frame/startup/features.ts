@@ -1,3 +1,4 @@
+import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
@@ -12,6 +13,7 @@ import { provideImportExport } from "#client/import_export/provide_import_export
  */
 export function provideFeatures(): void {
   provideLineAi();
+  provideAi();
   provideSettings();
   provideImportExport();
   provideDrawing();
