@@ -13,6 +13,7 @@ import {
   type TriggerSyncMessage,
 } from "#client/storage/sync/sync_protocol.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
+import { accountAnswers, accountPathsWithoutSignIn } from "./account_answers.ts";
 import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { fileAnswers } from "./file_answers.ts";
@@ -55,6 +56,7 @@ export class TestBackend {
   private readonly disturbances = new Map<string, Disturbance>();
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
+    ...accountAnswers(this),
     ...aiAnswers(this),
     ...fileAnswers(this),
     ...jobAnswers(this),
@@ -87,6 +89,11 @@ export class TestBackend {
     const token = randomUUID();
     this.userIdsByToken.set(token, userId);
     return { user: { _id: userId, ...user }, token };
+  }
+
+  /** From now on only what is added afterwards counts. */
+  endOtherSessions(userId: string): void {
+    for (const [token, each] of this.userIdsByToken) if (each === userId) this.userIdsByToken.delete(token);
   }
 
   /**
@@ -162,7 +169,7 @@ export class TestBackend {
     const { pathname: path, searchParams: query } = new URL(request.url!, this.url);
     const token = String(request.headers["x-auth-token"]);
     const userId = this.userIdsByToken.get(token);
-    if (!userId && !openPaths.test(path))
+    if (!userId && !openPaths.test(path) && !accountPathsWithoutSignIn.test(path))
       return sendAnswer(response, { refuse: "UNAUTHORIZED", message: "Unknown token" });
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);

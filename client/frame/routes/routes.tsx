@@ -1,3 +1,4 @@
+import { accountRoutes } from "#client/frame/account/account_routes.tsx";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -55,7 +56,11 @@ const workspaceRoutes = makeRouteDefinitionTable()
   });
 
 export function registerRoutes(): void {
-  for (const definition of workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes()).defsByPath.values()) {
+  for (const definition of workspaceRoutes
+    .merge(featureRoutes)
+    .merge(flashcardRoutes())
+    .merge(accountRoutes)
+    .defsByPath.values()) {
     if (definition.disabled?.() !== true) router.register(definition);
   }
   router.setNotFound({ title: "Missing Page", action: () => router.redirect("/") });

@@ -21,7 +21,7 @@ import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { checkPassword } from "../account/password_check.ts";
+import { checkPassword } from "../account/passwords.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { knownKnowledgeBases } from "../startup/open_knowledge_base.ts";
 import {

@@ -6,12 +6,11 @@ import { SettingGroup } from "#client/ui/controls/setting_row.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
-import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowLeftIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
-import { type SettingsGroup, settingsSources } from "#client/ui/registries/settings_rows.ts";
+import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { OptionRow } from "./option_row.tsx";
-import { loadSettings, type SettingsPane, settingsPanes } from "./settings_panes.ts";
+import { type SettingsPane, settingsPanes, useSettingsGroups } from "./settings_panes.ts";
 import { useSettingsScrolling } from "./settings_scrolling.ts";
 import { findOptions } from "./settings_search.ts";
 
@@ -37,9 +36,8 @@ export function SettingsPage({
   onOpenPane,
 }: SettingsPageProps): ReactElement {
   const isNarrow = useMediaQuery(`(width < ${BreakpointWidths.sm})`);
-  const sources = useReactive(settingsSources, [], "settingsSources");
-  const loaded = useAsync(loadSettings, [sources]);
-  const panes = useReactive(() => settingsPanes(loaded), [loaded, sources], "settingsPanes");
+  const loaded = useSettingsGroups();
+  const panes = useReactive(() => settingsPanes(loaded), [loaded], "settingsPanes");
   const [openKey, setOpenKey] = useState(initialPane ?? null);
   const [searchQuery, setSearchQuery] = useState(search);
   // A narrow window begins with the list.

@@ -1,4 +1,6 @@
+import { useEffect, useState } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   type SettingsGroup,
   type SettingsPaneLook,
@@ -15,29 +17,44 @@ export interface SettingsPane extends SettingsPaneLook {
 export type LoadedGroups = ReadonlyMap<SettingsSource, readonly SettingsGroup[]>;
 
 /** What one feature cannot bring is reported, and missing from the page. */
-export async function loadSettings(): Promise<LoadedGroups> {
-  const loaded = await Promise.all(
-    settingsSources().map(async (source) => {
-      const groups = await source.load().catch((error) => {
-        captureException(error);
-        return [];
-      });
-      return [source, groups] as const;
-    }),
-  );
-  return new Map(loaded);
+export async function loadGroups(source: SettingsSource): Promise<readonly SettingsGroup[]> {
+  try {
+    return await source.load();
+  } catch (error) {
+    captureException(error);
+    return [];
+  }
 }
 
-/** Reactive. Until the rows have loaded, all panes without them. */
-export function settingsPanes(loaded?: LoadedGroups): SettingsPane[] {
+export async function loadSettings(): Promise<LoadedGroups> {
+  const sources = settingsSources();
+  const groups = await Promise.all(sources.map(loadGroups));
+  return new Map(sources.map((source, index) => [source, groups[index]]));
+}
+
+/** Those that have come so far: no pane waits for the rows of another. */
+export function useSettingsGroups(): LoadedGroups {
+  const sources = useReactive(settingsSources, [], "settingsSources");
+  const [loaded, setLoaded] = useState<LoadedGroups>(new Map());
+  useEffect(() => {
+    for (const source of sources) {
+      void loadGroups(source).then((groups) => setLoaded((before) => new Map(before).set(source, groups)));
+    }
+  }, [sources]);
+  return loaded;
+}
+
+/** Reactive. A pane whose rows have not come yet has none. One that has none at all is left out. */
+export function settingsPanes(loaded: LoadedGroups = new Map()): SettingsPane[] {
   const sources = settingsSources().filter(isShown);
   const panes = sources.flatMap(({ pane, paneLook }) => {
     if (!paneLook) return [];
     const ofPane = sources.filter((source) => source.pane === pane).sort((a, b) => (a.order ?? 0) - (b.order ?? 0));
-    const groups = ofPane.flatMap((source) => loaded?.get(source) ?? []);
-    return [{ ...paneLook, key: pane, groups: shownGroups(groups) }];
+    const groups = shownGroups(ofPane.flatMap((source) => loaded.get(source) ?? []));
+    const isEmpty = groups.length === 0 && ofPane.every((source) => loaded.has(source));
+    return isEmpty ? [] : [{ ...paneLook, key: pane, groups }];
   });
-  return panes.filter(({ groups }) => !loaded || groups.length > 0).sort((a, b) => a.order - b.order);
+  return panes.sort((a, b) => a.order - b.order);
 }
 
 function shownGroups(groups: readonly SettingsGroup[]): SettingsGroup[] {

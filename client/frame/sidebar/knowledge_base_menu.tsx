@@ -1,12 +1,15 @@
 import { type FormEvent, type ReactElement, useState } from "react";
+import { openSignInPopup } from "#client/frame/account/ways_in.ts";
 import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   KeyboardV2Icon,
+  LoginIcon,
   OpenIcon,
   PlusIcon,
   RenameIcon,
@@ -50,6 +53,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
     },
     { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
+    ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),
     { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
     {
       label: translate("Keyboard shortcuts"),

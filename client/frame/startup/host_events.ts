@@ -61,5 +61,8 @@ export function followSqliteServer(): void {
 /** "new" for a new tab; anything else is an address of the application. */
 function openDeepLink(link: string): void {
   if (link === "new") openNewTab();
+  // Before the router sees it: the address would keep the session.
+  else if (link.startsWith("desktop_login"))
+    void import("#client/frame/account/desktop_sign_in.ts").then((signIn) => signIn.receiveDesktopLogin(link));
   else router.goToPath(router.coerce(`/${link}`));
 }

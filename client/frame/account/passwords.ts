@@ -4,10 +4,14 @@ import { ServerErrorCode } from "#client/storage/backend/server_error_code.ts";
 import { askForPassword } from "#client/ui/popups/confirm_user.tsx";
 import { DomainError } from "#libs/shared/domain_error.ts";
 
-/** Before something that cannot be taken back. Answers the password; fails when it is wrong or not given. */
+/** Keyboards write "é" in two ways. */
+export const preparePasswordForServer = (password: string): string => password.normalize("NFC");
+
+/** Before something that cannot be taken back. Answers it as the backend takes it; fails when it is wrong or not given. */
 export async function checkPassword(): Promise<string> {
-  const password = await askForPassword(translate("Please enter your password"));
-  if (!password) throw new DomainError(401, ServerErrorCode.Unauthorized, "No password was given");
+  const typed = await askForPassword(translate("Please enter your password"));
+  if (!typed) throw new DomainError(401, ServerErrorCode.Unauthorized, "No password was given");
+  const password = preparePasswordForServer(typed);
   await callServerApi("/auth/check_password", {
     method: "POST",
     data: { password },

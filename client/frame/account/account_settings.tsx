@@ -1,0 +1,208 @@
+import type { ReactElement } from "react";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { isUnauthorizedError } from "#client/storage/backend/failed_response.ts";
+import { type SignedInUser, type SignIn, SignInStore } from "#client/storage/backend/sign_in.ts";
+import { Avatar } from "#client/ui/controls/avatar.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { settingsPage } from "#client/ui/needs.ts";
+import { askForPassword, confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
+import { failureText } from "./failure_text.ts";
+import { checkPassword, preparePasswordForServer } from "./passwords.ts";
+import { signInAnswer, signOut } from "./session.ts";
+
+type Provider = "google" | "apple";
+const providerNames: Record<Provider, string> = { google: "Google", apple: "Apple" };
+
+const userNow = (): SignedInUser | undefined => SignInStore.get()?.user;
+const hasProvider = (name: string) => userNow()?.providers?.includes(name) ?? false;
+
+export function accountSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "profile",
+      options: [{ kind: "view", title: translate("Profile"), View: ProfileCard, isWide: true }],
+    },
+    {
+      key: "signIn",
+      title: translate("Ways to sign in"),
+      options: [
+        ...passwordRows(),
+        ...(["google", "apple"] as const).map(providerRow),
+        {
+          kind: "buttons",
+          title: translate("Other devices"),
+          description: translate("You will need to log in to those devices again."),
+          keywords: translate("logout sessions"),
+          buttons: [{ settingButtonName: translate("Log out other devices"), action: telling(logOutOtherDevices) }],
+        },
+      ],
+    },
+    {
+      key: "end",
+      options: [
+        {
+          kind: "buttons",
+          title: translate("This computer"),
+          description: translate("Your notes stay on it, and come back when you sign in again."),
+          keywords: translate("logout sign out"),
+          buttons: [{ settingButtonName: translate("Log out"), action: logOut }],
+        },
+        {
+          kind: "buttons",
+          title: translate("Delete the account"),
+          description: translate("With all notes that it keeps on the server."),
+          keywords: translate("remove close"),
+          buttons: [{ settingButtonName: translate("Delete…"), action: deleteAccount }],
+        },
+      ],
+    },
+  ];
+}
+
+function ProfileCard(): ReactElement {
+  const user = useReactive(userNow, [], "ProfileCard");
+  const name = user?.displayName || translate("Guest");
+  return (
+    <div className="flex items-center gap-3 px-4 py-3 text-ui">
+      <Avatar name={name} pictureUrl={user?.avatar} size={40} />
+      <span className="min-w-0">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="block truncate text-sm zq-clr-content-tertiary">
+          {user?.username ? `@${user.username}` : user?.email}
+        </span>
+      </span>
+    </div>
+  );
+}
+
+/** The same row with other words, as the account has a password or none. */
+function passwordRows(): SettingsOption[] {
+  const row = (description: string, settingButtonName: string, isShown: () => boolean): SettingsOption => ({
+    kind: "buttons",
+    title: translate("Password"),
+    description,
+    isShown,
+    buttons: [{ settingButtonName, action: changePassword }],
+  });
+  return [
+    row(translate("Logging in with email address and password is enabled."), translate("Change Password"), () =>
+      hasProvider("email"),
+    ),
+    row(
+      translate("Password login is disabled, log in through Google or Apple."),
+      translate("Set Password"),
+      () => !hasProvider("email"),
+    ),
+  ];
+}
+
+/** Only beside another way to sign in: without one, the account would be closed for good. */
+function providerRow(provider: Provider): SettingsOption {
+  const button: SettingsButton = {
+    settingButtonName: translate("Disconnect"),
+    action: telling(() => disconnectLoginProvider(provider)),
+  };
+  return {
+    kind: "buttons",
+    title: providerNames[provider],
+    description: translate("You can sign in with your {{providerName}} account.", {
+      providerName: providerNames[provider],
+    }),
+    isShown: () => hasProvider(provider) && (userNow()?.providers?.length ?? 0) > 1,
+    buttons: [button],
+  };
+}
+
+export async function disconnectLoginProvider(provider: Provider): Promise<void> {
+  const providerName = providerNames[provider];
+  const question = translate(
+    "Are you sure you want to disconnect your {{providerName}} account? You will only be able to log in with your username and password.",
+    { providerName },
+  );
+  if (!(await confirmUser(question, { acceptButtonLabel: translate("Disconnect") }))) return;
+  const { user } = await callServerApi(`/auth/${provider}/disconnect_${provider}_account`, {
+    method: "POST",
+    data: {},
+    schema: signInAnswer.pick({ user: true }),
+  });
+  SignInStore.set({ ...SignInStore.get()!, user: user as SignedInUser });
+  toast.success(translate("Successfully disconnected your {{providerName}} account.", { providerName }));
+}
+
+async function logOutOtherDevices(): Promise<void> {
+  const hint = translate(
+    "Invalidates the login session on all your devices except this one. You will need to log in to those devices again.",
+  );
+  const isMeant = await confirmUser(translate("Do you want to log out all other devices?"), {
+    hint,
+    acceptButtonLabel: translate("Log out other devices"),
+  });
+  if (!isMeant) return;
+  const answer = await callServerApi("/auth/invalidate_other_sessions", {
+    method: "POST",
+    data: {},
+    schema: signInAnswer,
+  });
+  SignInStore.set(answer as SignIn);
+  toast.success(translate("Logged out other devices."));
+}
+
+async function changePassword(): Promise<void> {
+  try {
+    if (hasProvider("email")) await checkPassword();
+    const password = await askForPassword(translate("Please choose a new password"), {
+      acceptButtonLabel: translate("Save"),
+    });
+    if (!password) return;
+    const { user } = await callServerApi("/auth/set_password", {
+      method: "POST",
+      data: { password: preparePasswordForServer(password) },
+      schema: signInAnswer.pick({ user: true }),
+      omitRequestBodyFromDebugLog: true,
+    });
+    SignInStore.set({ ...SignInStore.get()!, user: user as SignedInUser });
+    toast.success(translate("Your new password counts from now on."));
+  } catch (error) {
+    tellOfFailure(error);
+  }
+}
+
+async function logOut(): Promise<void> {
+  await settingsPage().close();
+  await signOut();
+}
+
+async function deleteAccount(): Promise<void> {
+  const question = translate("Are you sure you want to delete your account?");
+  const hint = translate("This CANNOT be undone. The knowledge bases that are only on this computer stay.");
+  if (!(await confirmUser(question, { hint, acceptButtonLabel: translate("Continue") }))) return;
+  try {
+    const password = await checkPassword();
+    await callServerApi("/auth/delete_account", {
+      method: "POST",
+      data: { password },
+      omitRequestBodyFromDebugLog: true,
+    });
+    await logOut();
+  } catch (error) {
+    if (!isUnauthorizedError(error)) {
+      console.error("Error deleting account:\n", error);
+      captureException(error);
+    }
+    tellOfFailure(error);
+  }
+}
+
+function tellOfFailure(error: unknown): void {
+  if (isUnauthorizedError(error)) toast.error(translate("Invalid password."), { id: "settings-invalid-password" });
+  else toast.error(translate("Something went wrong. Please try again later or contact support."));
+}
+
+/** The button that was pressed stands still again, and the person learns why. */
+function telling(action: () => Promise<void>): () => Promise<void> {
+  return () => action().catch((error) => void toast.error(failureText(error)));
+}

@@ -1,0 +1,19 @@
+import { type ReactElement, useEffect } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { FullWindow } from "../screen/full_window.tsx";
+import { runOauthCallbackEffects, runOauthSignInEffectsDesktop } from "./browser_sign_in.ts";
+
+/** Where a sign-in with Google or Apple ends. */
+export function BrowserCallbackPage({ isForApplication }: { isForApplication: boolean }): ReactElement {
+  useEffect(() => {
+    void (isForApplication ? runOauthSignInEffectsDesktop() : runOauthCallbackEffects());
+  }, [isForApplication]);
+  if (!isForApplication) return <CenteredSpinner />;
+  return (
+    <FullWindow title={translate("Desktop App Login")}>
+      {translate("Press")} <b>“{translate("Open Kessaro")}”</b>{" "}
+      {translate("in the popup, and then close this tab. Welcome to Kessaro!")}
+    </FullWindow>
+  );
+}

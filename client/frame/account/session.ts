@@ -1,0 +1,65 @@
+import { z } from "zod";
+import { sleep } from "#client/runtime/sleep.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { type SignIn, SignInStore } from "#client/storage/backend/sign_in.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { localStorageIfAny } from "#libs/shared/local_storage.ts";
+import { reloadPage } from "../routes/reload.ts";
+import { noteSettingsToBring } from "./brought_settings.ts";
+import { removeOauthSessionCookie } from "./oauth_session_cookie.ts";
+import { preparePasswordForServer } from "./passwords.ts";
+
+/** Somebody who signs out in a train must not wait for the server. */
+const LONGEST_LAST_SYNC_MS = 10_000;
+
+/** What a backend answers to whoever signs in. Nonsense in its place is a failure, and nothing of it is stored. */
+export const signInAnswer = z.object({
+  user: z.looseObject({ _id: z.string().min(1) }),
+  token: z.string().min(1),
+});
+
+export interface Credentials {
+  email: string;
+  password: string;
+}
+
+export async function signInWithPassword({ email, password }: Credentials): Promise<SignIn> {
+  return callServerApi("/auth/login", {
+    method: "POST",
+    data: { email: email.trim(), password: preparePasswordForServer(password) },
+    schema: signInAnswer,
+    omitRequestBodyFromDebugLog: true,
+  }) as Promise<SignIn>;
+}
+
+/**
+ * From now on this device is that account's. All windows begin anew: each of them, and the heavy worker, remembers who was
+ * signed in. The knowledge base that they show stays, and the account's own joins the list.
+ */
+export async function completeSignIn(signIn: SignIn): Promise<void> {
+  if (!SignInStore.get()) noteSettingsToBring(signIn.user._id);
+  await waitUntilChangesAreStored("completeSignIn");
+  SignInStore.set(signIn);
+  FastSession.signIn.password.set(undefined);
+  TabSyncedSession.needToReAuthenticate.set(false);
+  reloadPage("completeSignIn", { alsoOtherWindows: true });
+}
+
+/** What could not be sent stays on this device, and goes out when the account signs in here again. */
+export async function signOut(): Promise<void> {
+  TabSyncedSession.loggingOut.set(true);
+  try {
+    const lastSync = getDatabaseCache().syncAll(true, "signOut");
+    await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
+    await waitUntilChangesAreStored("signOut");
+    removeOauthSessionCookie();
+    localStorageIfAny()?.removeItem("signedUpOnThisDevice");
+    SignInStore.set(undefined);
+  } finally {
+    TabSyncedSession.loggingOut.set(false);
+  }
+  reloadPage("signOut", { alsoOtherWindows: true });
+}

@@ -1,0 +1,76 @@
+import { type FormEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { RouteLink } from "#client/ui/controls/route_link.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { AccountPage, FormError } from "./account_page.tsx";
+import { submitSignUp } from "./sign_up.ts";
+import { useTypedSignIn } from "./typed_sign_in.ts";
+
+export interface SignUpPageProps {
+  email?: string;
+  /** An invitation counts for one address. */
+  disableEmailField?: boolean;
+  /** The person has tried to sign in with an address that nobody has. */
+  redirectedFromSignInOfMissingEmail?: boolean;
+}
+
+const SHORTEST_PASSWORD = 8;
+
+export function SignUpPage({
+  email: givenEmail,
+  disableEmailField,
+  redirectedFromSignInOfMissingEmail,
+}: SignUpPageProps): ReactElement {
+  const [typedEmail, setEmail] = useTypedSignIn("email", givenEmail);
+  const email = (disableEmailField && givenEmail) || typedEmail;
+  const [displayName, setDisplayName] = useTypedSignIn("displayName");
+  const [password, setPassword] = useTypedSignIn("password");
+  const [error, setError] = useState<string>();
+  const { isLoading, run } = useAsyncAction(async () => {
+    setError(undefined);
+    setError(await submitSignUp({ email, displayName, password }));
+  });
+  const canSubmit = email.trim() !== "" && password.length >= SHORTEST_PASSWORD;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (canSubmit) void run();
+  };
+  return (
+    <AccountPage title={translate("Make an account")}>
+      <p className="text-ui zq-clr-content-secondary">
+        {redirectedFromSignInOfMissingEmail
+          ? translate("Nobody has an account with this address yet. You can make one now.")
+          : translate("It keeps your notes the same on all your devices. What you have written here stays.")}
+      </p>
+      <form onSubmit={submit} className="flex flex-col gap-4">
+        <TextField
+          autoFocus={!disableEmailField}
+          type="email"
+          autoComplete="username"
+          label={translate("Email")}
+          value={email}
+          disabled={disableEmailField}
+          onChange={setEmail}
+        />
+        <TextField autoComplete="name" label={translate("Name")} value={displayName} onChange={setDisplayName} />
+        <TextField
+          type="password"
+          autoComplete="new-password"
+          label={translate("Password")}
+          hint={translate("At least {{count, number}} characters.", { count: SHORTEST_PASSWORD })}
+          value={password}
+          onChange={setPassword}
+        />
+        <FormError>{error}</FormError>
+        <Button kind="primary" size="large" type="submit" isLoading={isLoading} disabled={!canSubmit}>
+          {translate("Make an account")}
+        </Button>
+      </form>
+      <p className="text-ui">
+        <RouteLink routeName="SignIn">{translate("I have an account")}</RouteLink>
+      </p>
+    </AccountPage>
+  );
+}

@@ -1,0 +1,92 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { encryptDesktopLoginToken } from "#client/frame/account/desktop_login_crypto.ts";
+import { Application, type StartOptions } from "../application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+let options: StartOptions;
+/** Stands in for the browser: notes which address it was to open. */
+const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-browser-"));
+const openedAddress = path.join(folder, "address");
+
+beforeAll(async () => {
+  const opener = path.join(folder, "xdg-open");
+  writeFileSync(opener, `#!/bin/sh\nprintf %s "$1" > "${openedAddress}"\n`);
+  chmodSync(opener, 0o755);
+  backend = await TestBackend.start();
+  options = { env: { KESSARO_BACKEND: backend.url, PATH: `${folder}:${process.env.PATH}` } };
+  application = await Application.start(options);
+  page = await application.window();
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+  rmSync(folder, { recursive: true });
+});
+
+async function openSettings(pane: string): Promise<void> {
+  await page.locator("[data-test=knowledge-base-menu]").click();
+  await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
+  await page.locator(`[data-test=settings-pane-${pane}]`).click();
+}
+
+async function openSignIn(): Promise<void> {
+  await page.locator("[data-test=knowledge-base-menu]").click();
+  await page.getByRole("menuitem", { name: "Sign in" }).click();
+}
+
+async function whileItLoads(run: () => Promise<unknown>): Promise<void> {
+  const loaded = page.waitForEvent("load");
+  await run();
+  await loaded;
+}
+
+test("who has worked alone makes an account, and keeps the notes and settings", async () => {
+  const enterNeverSplits = page.getByRole("switch", { name: "Enter never splits a line" });
+  await openSettings("Writing");
+  await enterNeverSplits.click();
+  await page.keyboard.press("Escape");
+
+  await openSignIn();
+  await page.getByRole("button", { name: "Make an account" }).click();
+  await page.getByLabel("Email").pressSequentially("ada@example.org");
+  await page.getByLabel("Name").pressSequentially("Ada");
+  await page.getByLabel("Password").pressSequentially("a long secret");
+  await whileItLoads(() => page.keyboard.press("Enter"));
+  expect(backend.calls("/auth/register")[0].body).toEqual({
+    email: "ada@example.org",
+    displayName: "Ada",
+    password: "a long secret",
+  });
+  await page.locator("aside").getByText("My notes").waitFor();
+  await openSettings("Writing");
+  await expect.poll(() => enterNeverSplits.getAttribute("aria-checked")).toBe("true");
+});
+
+test("a browser hands a sign-in over to the application that has asked for it, and to no other", async () => {
+  await page.locator("[data-test=settings-pane-Account]").click();
+  await whileItLoads(() => page.getByRole("button", { name: "Log out", exact: true }).click());
+  const session = backend.addAccount("userB").token;
+  const open = async (key: string) => {
+    const token = await encryptDesktopLoginToken(JSON.stringify(session), key);
+    await application.startAgain({ ...options, args: [`kessaro://desktop_login?token=${token}`] });
+  };
+  // Any web page can open such a link.
+  await open("of a stranger");
+  await page.getByText("Desktop login failed. Please try again.").waitFor();
+
+  await openSignIn();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await expect.poll(() => existsSync(openedAddress)).toBe(true);
+  const [, key] = readFileSync(openedAddress, "utf8").split("/desktop_login_start/google/");
+  await whileItLoads(() => open(decodeURIComponent(key)));
+  expect(page.url()).not.toContain("token");
+  const signedInId = () => page.evaluate(() => JSON.parse(localStorage.getItem("signIn") ?? "{}").user?._id);
+  expect(await signedInId()).toBe("userB");
+});
