@@ -222,7 +222,7 @@ test("a reference shows its note under the pointer; whoever has written there go
   await writeDocument(page, "Previews", "shown");
   await press(page, "Control+c", "Enter", "see ", "Control+v", " too");
   await page.locator("aside").getByText("My notes").click();
-  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
   await page.getByRole("switch", { name: "Preview references on hover" }).click();
   await page.keyboard.press("Escape");
   await page.locator(".outline-text .reference").hover();

@@ -6,7 +6,7 @@ import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPromise } from "yauzl";
 import { backUpDatabase } from "./backup.ts";
-import { deleteOlderBackups, getBackupsToDelete } from "./backup_retention.ts";
+import { deleteOlderBackups, getBackupsToDelete, listBackups } from "./backup_retention.ts";
 
 vi.mock("./parent_process.ts", () => ({ reportBackupStage() {} }));
 
@@ -91,6 +91,8 @@ test.each<[string, string[], string[]]>([
   addBackups([...days.map(nameOf), "before exams.db", "before exams.zip"]);
   mkdirSync(path.join(backups, "a folder of the user"));
   expect(await getBackupsToDelete(backups, 2, 3)).toEqual(removed.map(nameOf));
+  // Numbers that a settings field once let through must not cost the last one.
+  expect((await getBackupsToDelete(backups, 0, 0)).length).toBe((await listBackups(backups)).length - 1);
 });
 
 test("a folder that is too large loses its oldest backups, but never the last one", async () => {

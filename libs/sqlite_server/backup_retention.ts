@@ -26,7 +26,8 @@ export async function deleteOlderBackups(
 }
 
 /**
- * The first backup of a week is its weekly one, all others are daily. Of each kind the newest are kept. Weeks begin on Sunday.
+ * The first backup of a week is its weekly one, all others are daily. Of each kind the newest are kept, and whatever the numbers
+ * say, the newest of all. Weeks begin on Sunday.
  */
 export async function getBackupsToDelete(folder: string, daysToKeep: number, weeksToKeep: number): Promise<string[]> {
   const names = await listBackups(folder);
@@ -34,6 +35,7 @@ export async function getBackupsToDelete(folder: string, daysToKeep: number, wee
   const firstDayByWeek = new Map(days.map((day) => [weekOf(day), day]));
   const isWeekly = (day: number) => firstDayByWeek.get(weekOf(day)) === day;
   const kept = new Set([
+    ...days.slice(0, 1),
     ...days.filter((day) => !isWeekly(day)).slice(0, daysToKeep),
     ...days.filter(isWeekly).slice(0, weeksToKeep),
   ]);
