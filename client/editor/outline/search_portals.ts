@@ -46,11 +46,12 @@ export class SearchPortals implements OutlineAddition {
     this.watched.clear();
   }
 
-  /** The outline would show them by itself after its next pause for writing. */
+  /** Without the outline's usual wait, unless a line is being written that the notes don't have yet. */
   private showRows(portalId: string): void {
-    const { tree, sync } = this.outline.controller;
+    const { tree, sync, writes } = this.outline.controller;
     const nodes = tree.nodesOf(portalId);
-    sync.recheckNow(nodes);
+    if (writes.isIdle) sync.recheckNow(nodes);
+    else sync.recheck(nodes);
     if (nodes.length === 0 || this.watched.has(portalId)) return;
     // It was another kind of portal until now.
     this.rows = [];
