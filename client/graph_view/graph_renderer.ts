@@ -40,8 +40,8 @@ const NEAR = 6;
 const MOST_THROW = 6;
 /** A slower release pins the note where it is. */
 const LEAST_THROW = 3;
-/** The first view is at least and at most so many notes wide to each side. */
-const FIRST_ROOM = { least: 4, most: 12 };
+/** The first view has room for at least so many notes to each side. */
+const LEAST_ROOM = 4;
 const MOVED = 3;
 /** Of the view that the whole graph takes when one is as far away as can be. */
 const SMALLEST_SHARE = 0.6;
@@ -134,7 +134,7 @@ export class GraphRenderer {
   zoomToVertex(vertex: number): void {
     const { width, height } = this.freeSize;
     this.isUntouched = false;
-    const zoom = Math.max(this.camera.zoom, this.zoomForRoom(FIRST_ROOM.least));
+    const zoom = Math.max(this.camera.zoom, this.zoomForRoom(LEAST_ROOM));
     this.camera.lookAt(this.placeOf(vertex), zoom, width, height);
     this.mark(vertex);
   }
@@ -176,6 +176,7 @@ export class GraphRenderer {
         this.picture.height = message.picture.bitmap.height;
         this.pictureContext.transferFromImageBitmap(message.picture.bitmap);
         if (this.graph) this.graph.positionsXY = message.picture.positionsXY;
+        if (this.isUntouched) this.fitInitialView();
         this.tellView(true);
         this.requestFrame();
         return;
@@ -191,7 +192,11 @@ export class GraphRenderer {
     this.highlight = undefined;
     this.press = undefined;
     this.camera.minZoom = Math.max(LEAST_ZOOM, Math.min(1, SMALLEST_SHARE * this.fitAll().fit));
-    if (this.isUntouched) this.fitInitialView();
+    if (this.isUntouched) {
+      // Another graph, another view.
+      this.shown = undefined;
+      this.fitInitialView();
+    }
     this.options.actions.onGraph(graph);
     this.tellView();
     this.requestFrame(true);
@@ -206,16 +211,18 @@ export class GraphRenderer {
       return;
     }
     const middle = this.placeOf(center);
-    const { room } = this.graph!;
-    const reach = { x: FIRST_ROOM.least * room, y: FIRST_ROOM.least * room };
+    const least = LEAST_ROOM * this.graph!.room;
+    const reach = { x: least, y: least };
     for (const vertex of this.neighboursOf(center)) {
       const { x, y } = this.placeOf(vertex);
       reach.x = Math.max(reach.x, Math.abs(x - middle.x));
       reach.y = Math.max(reach.y, Math.abs(y - middle.y));
     }
-    const most = FIRST_ROOM.most * room;
-    const fit = Math.min(width / 2 / Math.min(reach.x, most), height / 2 / Math.min(reach.y, most));
-    this.camera.lookAt(middle, 0.9 * fit, width, height);
+    const zoom = 0.85 * Math.min(width / 2 / reach.x, height / 2 / reach.y);
+    // While the notes settle, some may leave the view. It never comes nearer by itself.
+    if (this.shown && zoom > 0.97 * this.camera.zoom) return;
+    this.camera.lookAt(middle, zoom, width, height);
+    this.viewHasChanged = true;
   }
 
   private fitInitialViewToAllVertices(): void {
@@ -228,6 +235,7 @@ export class GraphRenderer {
     const { width, height } = this.freeSize;
     const { positionsXY } = this.graph!;
     if (positionsXY.length === 0 || width === 0) return { middle: { x: 0, y: 0 }, fit: 1 };
+    const least = 2 * LEAST_ROOM * this.graph!.room;
     const low = { x: Number.POSITIVE_INFINITY, y: Number.POSITIVE_INFINITY };
     const high = { x: Number.NEGATIVE_INFINITY, y: Number.NEGATIVE_INFINITY };
     for (let at = 0; at < positionsXY.length; at += 2) {
@@ -238,7 +246,7 @@ export class GraphRenderer {
     }
     return {
       middle: { x: (low.x + high.x) / 2, y: (low.y + high.y) / 2 },
-      fit: Math.min(width / Math.max(1, high.x - low.x), height / Math.max(1, high.y - low.y)),
+      fit: Math.min(width / Math.max(least, high.x - low.x), height / Math.max(least, high.y - low.y)),
     };
   }
 

@@ -7,5 +7,12 @@ export function provideGraphView(): void {
     matches: (_, prefix) => prefix === "graph",
     View: lazyComponent(async () => (await import("./graph_viewer.tsx")).GraphViewer),
   });
-  addCommands({ graph: { action: { run: ({ zibs }) => zibs[0]?.openGraphView() } } });
+  addCommands({
+    graph: {
+      action: {
+        // The command may have been typed into a line of its own, which has nothing else.
+        run: ({ zibs: [zib], document }) => (zib && !zib.isTextEmpty() ? zib : document)?.openGraphView(),
+      },
+    },
+  });
 }

@@ -16,7 +16,7 @@ import { CircleIcon, TagIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { NoteSearch } from "./note_search.tsx";
-import { useKnowledgeBaseOfQuery } from "./query_context.ts";
+import { useKnowledgeBaseOfQuery, useQueryEditing } from "./query_context.ts";
 import { ChoiceField, valueBox } from "./sentence_parts.tsx";
 
 const QueryNodeDateExpression = lazyComponent(
@@ -39,12 +39,14 @@ export function ConditionValue({
   column,
   isFixed,
 }: ConditionValueProps): ReactElement | null {
+  const { isShown } = useQueryEditing();
   switch (expression.refType) {
     case "Text":
     case "Number":
       return (
         <TextField
           className="min-w-32 flex-1"
+          autoFocus={isShown.current || !expression.text}
           aria-label={expression.refType === "Text" ? translate("Text") : translate("Number")}
           inputMode={expression.refType === "Number" ? "decimal" : undefined}
           data-test="Query Text"
@@ -106,7 +108,8 @@ interface NoteFieldProps {
 /** The note that a condition names. A click searches for another one. */
 function NoteField({ type, zibId, choose, isFixed }: NoteFieldProps): ReactElement {
   const owner = useKnowledgeBaseOfQuery();
-  const [isSearching, setSearching] = useState(false);
+  const { isShown } = useQueryEditing();
+  const [isSearching, setSearching] = useState(isShown.current && !zibId);
   const zib = useReactive(
     () => (zibId ? getZibCollection(owner).findOneAsyncReactive(zibId) : undefined),
     [owner, zibId],

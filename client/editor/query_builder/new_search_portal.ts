@@ -7,17 +7,16 @@ import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_c
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { portalToBuild } from "./search_portal_header.tsx";
 
-const { KEY, PORTAL_TYPE, SEARCH_PORTAL_ORDER, TYPE } = ZibFieldKeys;
+const { PORTAL_TYPE, SEARCH_PORTAL_ORDER, TYPE } = ZibFieldKeys;
 
 /** A search portal among the children of a note, grouped by the documents that its results stand in. */
-export function insertEmbeddedSearch(parent: ZibObject, position?: number, query?: RichText): Promise<ZibObject> {
+export function insertEmbeddedSearch(parent: ZibObject, position?: number): Promise<ZibObject> {
   return createChildZib(
     parent,
     {
       [TYPE]: ZibType.PORTAL,
       [PORTAL_TYPE]: PortalType.SEARCH_PORTAL,
       [SEARCH_PORTAL_ORDER]: SearchPortalOrder.DOCUMENT,
-      ...(query && { [KEY]: query }),
     },
     position,
   );
@@ -35,20 +34,11 @@ export async function insertSearchPortalAt(outline: HierarchyEditorTreeControlle
 }
 
 /** Keeps what the find bar has filtered by, at the end of the document. */
-export async function addSearchPortalFromCtrlF(
-  outline: HierarchyEditorTreeController,
-  query: RichText,
-  tagIds: readonly string[],
-): Promise<void> {
+export async function addSearchPortalFromCtrlF(outline: HierarchyEditorTreeController, query: RichText): Promise<void> {
   const { notes, tree, writes } = outline;
-  const collection = getZibCollection(notes.knowledgeBaseId);
-  const [root, tags] = await Promise.all([collection.findOneAsync(tree.rootId), collection.findManyAsync([...tagIds])]);
+  const root = await getZibCollection(notes.knowledgeBaseId).findOneAsync(tree.rootId);
   if (!root) return;
-  const portal = await writes.add("addSearchPortalFromCtrlF", async () => {
-    const made = await insertEmbeddedSearch(root, undefined, query);
-    for (const tag of tags) await made.addTypeParent(tag);
-    return made;
-  });
-  // Outside of the write, which nothing long should hold up.
-  await portal?.runSearchPortalQuery({ forceRun: true });
+  const portal = await writes.add("addSearchPortalFromCtrlF", () => insertEmbeddedSearch(root));
+  // Outside of the write: it runs the query, and nothing long should hold that up.
+  await portal?.setSearchPortalQuery(query);
 }

@@ -1,9 +1,14 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { isInQueryLanguage } from "#client/model/search_portals/queries.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { type SearchQuery, TextMatcherType } from "#client/records/search_query.ts";
-import { parseQueryTextToSearchQuery } from "#client/search/query/query_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
+
+const { SearchPortal } = BuiltInPowerupCode;
+const { Query } = PowerupSlotCodes.SearchPortal;
 
 /**
  * The query that a person has given to a search portal, without its filter and what it adds by itself: those would otherwise be
@@ -24,7 +29,7 @@ export function queryOfPortal(portal: ZibObject): SearchQuery | undefined {
 
 /** Plain words and references are a query, too: all of them must be there. */
 export function queryOfWords(text: RichText): SearchQuery | undefined {
-  if (typeof text[0] === "string" && text[0].startsWith("query:")) return undefined;
+  if (isInQueryLanguage(text)) return undefined;
   const exps = text.flatMap((item): SearchQuery[] => {
     if (RichTextStore.isRichTextZibReferenceItem(item))
       return [{ exp: "Expression", refType: "Reference", zibId: item._id }];
@@ -35,8 +40,15 @@ export function queryOfWords(text: RichText): SearchQuery | undefined {
   return exps.length > 0 ? { exp: "And", exps } : undefined;
 }
 
+/** Until it has a query, its text is what it looks for: that is kept first. */
+export async function renamePortal(portal: ZibObject, name: string): Promise<void> {
+  const isQuery = RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Query));
+  const query = isQuery ? queryOfPortal(portal) : undefined;
+  if (query) await portal.setSearchPortalQuery(searchQueryToText(query));
+  await portal.update({ [ZibFieldKeys.KEY]: [name] });
+}
+
 /** What the portal is called. Its text may also be the query itself. */
 export function nameOfPortal(portal: ZibObject): string {
-  const name = portal.getKeyAsString();
-  return name.startsWith("query:") ? "" : name;
+  return isInQueryLanguage(portal.key ?? []) ? "" : portal.getKeyAsString();
 }

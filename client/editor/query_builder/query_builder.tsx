@@ -1,5 +1,5 @@
 import "./query_builder.css";
-import { type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -44,6 +44,10 @@ export function QueryBuilder({
   useEffect(() => {
     if (query) setTree(query);
   }, [query]);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+  }, []);
   const change = (next: SearchQuery) => {
     const { root, wasNegated } = toRoot(next);
     if (wasNegated) toast.error(translate("The NOT type cannot be used at the root level."));
@@ -53,7 +57,7 @@ export function QueryBuilder({
   const ownFocusId = [...focusId, { type: FocusContext.QueryBuilder }];
   const padding = isMobileMode || queryContext.advancedTableFilterMode ? "" : "overflow-y-auto px-3 py-2";
   return (
-    <QueryEditing value={{ ...options, queryContext, isMobileMode }}>
+    <QueryEditing value={{ ...options, queryContext, isMobileMode, isShown }}>
       <div
         className={`text-ui [container:query-builder/inline-size] ${padding} ${containerClassName}`}
         data-test="Query Builder"

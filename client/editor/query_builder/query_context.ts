@@ -26,9 +26,11 @@ export interface QueryEditingOptions {
 interface Editing extends QueryEditingOptions {
   queryContext: QueryContext;
   isMobileMode?: boolean;
+  /** From now on a new field comes from an edit, and is to have the caret. */
+  isShown: { readonly current: boolean };
 }
 
-export const QueryEditing = createContext<Editing>({ queryContext: {} });
+export const QueryEditing = createContext<Editing>({ queryContext: {}, isShown: { current: false } });
 export const useQueryEditing = () => use(QueryEditing);
 
 export function useKnowledgeBaseOfQuery(): string {

@@ -83,6 +83,7 @@ function GroupEditor({
     "divider",
     { label: translate("Is Not"), isSelected: isNegated, action: () => setSubQuery(toggleNot(group)) },
   ];
+  const kindOfGroup = group.exp === "And" ? translate("All of these") : translate("Any of these");
   const canAdd = !group.cannotAdd;
   const addButtons = canAdd && (
     <>
@@ -99,11 +100,13 @@ function GroupEditor({
     <>
       <div className={isFirstNode ? "flex h-8 items-center" : "query-row"}>
         {isNegated && <NotLabel />}
-        <Menu options={isFirstNode ? kinds : [...kinds, ...negation]}>
-          <SentenceButton isStrong>
-            {group.exp === "And" ? translate("All of these") : translate("Any of these")}
-          </SentenceButton>
-        </Menu>
+        {group.cannotRemove ? (
+          <span className="px-2 font-medium">{kindOfGroup}</span>
+        ) : (
+          <Menu options={isFirstNode ? kinds : [...kinds, ...negation]}>
+            <SentenceButton isStrong>{kindOfGroup}</SentenceButton>
+          </Menu>
+        )}
         {!isFirstNode && (
           <span className="query-tools ml-auto flex items-center">
             {addButtons}
@@ -143,6 +146,6 @@ function AddButton({ label, add }: { label: string; add(): void }): ReactElement
 }
 
 function RemoveButton({ isFixed, remove, label }: { isFixed?: boolean; remove(): void; label: string }) {
-  if (isFixed) return null;
+  if (isFixed) return <span className="w-6 shrink-0" />;
   return <IconButton icon={CloseIcon} label={label} size="small" onClick={remove} className="query-tools" />;
 }

@@ -1,5 +1,5 @@
+import "./search_portal.css";
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import type { OutlineAddition } from "#client/editor/outline/needs.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
@@ -20,14 +20,14 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CustomizeIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
-import { nameOfPortal, queryOfPortal } from "./portal_query.ts";
+import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
 import { STANDARD_QUERY } from "./query_edits.ts";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
 export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
 
-/** Gives each search portal of an outline a line for its name and its two buttons. */
+/** Gives each search portal of an outline a line for its name and its two buttons, and draws its groups without frames. */
 export class SearchPortalHeaders implements OutlineAddition {
   private readonly headers = new Map<HTMLElement, { root: Root; zibId: string }>();
 
@@ -37,8 +37,9 @@ export class SearchPortalHeaders implements OutlineAddition {
   update(): void {
     const present = new Set<HTMLElement>();
     for (const node of this.outline.view.mountedNodes) {
-      if (node.nodeType !== EditorNodeType.PORTAL) continue;
       const row = this.outline.view.lineOf(node)?.row;
+      if (row) this.markGroup(row, node);
+      if (node.nodeType !== EditorNodeType.PORTAL) continue;
       const portal = row && this.findSearchPortal(node);
       if (!portal) continue;
       present.add(row);
@@ -49,6 +50,19 @@ export class SearchPortalHeaders implements OutlineAddition {
 
   dispose(): void {
     for (const row of [...this.headers.keys()]) this.remove(row);
+  }
+
+  /** Each row has a frame of its own for every portal that it stands in. */
+  private markGroup(row: HTMLElement, node: EditorTreeNode): void {
+    let frame = row.parentElement;
+    for (let around: EditorTreeNode | undefined = node; around && frame; around = around.parentNode) {
+      if (around.nodeType !== EditorNodeType.PORTAL) continue;
+      const holder = around.parentNode;
+      const isGroup = holder?.nodeType === EditorNodeType.PORTAL && this.findSearchPortal(holder) !== undefined;
+      frame.classList.toggle("is-search-group", isGroup);
+      frame.classList.toggle("follows-group", isGroup && around.nodePositionAmongstSiblings > 0);
+      frame = frame.parentElement;
+    }
   }
 
   private findSearchPortal({ zibId }: EditorTreeNode): ZibObject | undefined {
@@ -65,7 +79,7 @@ export class SearchPortalHeaders implements OutlineAddition {
     const root = createRoot(element);
     this.headers.set(row, { root, zibId: portal._id });
     const { focus, readOnly } = this.outline.controller;
-    flushSync(() => root.render(<SearchPortalHeader portal={portal} focusId={focus.focusId} readOnly={readOnly} />));
+    root.render(<SearchPortalHeader portal={portal} focusId={focus.focusId} readOnly={readOnly} />);
   }
 
   private remove(row: HTMLElement): void {
@@ -100,7 +114,7 @@ function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderPro
   };
   return (
     <div ref={header} className="flex h-8 w-full items-center gap-0.5">
-      <span className="min-w-0 flex-1 truncate pl-1 font-semibold">{name}</span>
+      <NameField portal={portal} name={name} readOnly={readOnly} />
       <IconButton
         icon={RefreshIcon}
         label={translate("Refresh")}
@@ -119,6 +133,31 @@ function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderPro
         <PortalQueryPopup portal={portal} anchor={header.current} focusId={focusId} onClose={() => setOpen(false)} />
       )}
     </div>
+  );
+}
+
+/** Says what is listed. Without a name it says what can be done. */
+function NameField({ portal, name, readOnly }: { portal: ZibObject; name: string; readOnly: boolean }): ReactElement {
+  const [typed, setTyped] = useState<string>();
+  const finish = () => {
+    setTyped(undefined);
+    if (typed !== undefined && typed.trim() !== name) void renamePortal(portal, typed.trim());
+  };
+  return (
+    <input
+      aria-label={translate("Name of the search")}
+      placeholder={readOnly ? "" : translate("Name this search")}
+      readOnly={readOnly}
+      value={typed ?? name}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={finish}
+      onKeyDown={(event) => {
+        // The outline around it hears every key.
+        event.stopPropagation();
+        if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
+      }}
+      className="h-full min-w-0 flex-1 truncate bg-transparent pl-1 font-semibold outline-none placeholder:font-normal placeholder:zq-clr-content-tertiary"
+    />
   );
 }
 

@@ -28,10 +28,11 @@ import { FilterChips } from "./filter_chips.tsx";
 import { withoutTypedFilter } from "./find_filters.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
+import { QueryFilter } from "./query_filter.tsx";
 import { useTypedFilter } from "./typed_filter.tsx";
 
-const { FIND, FILTER, FILTER_REPLACE } = CtrlFSearchMode;
-const modesInOrder: readonly CtrlFSearchMode[] = [FIND, FILTER, FILTER_REPLACE];
+const { FIND, FILTER, FILTER_REPLACE, QUERY_FILTER } = CtrlFSearchMode;
+const modesInOrder: readonly CtrlFSearchMode[] = [FIND, FILTER, FILTER_REPLACE, QUERY_FILTER];
 /** After a change of the notes, how long the bar waits for more. */
 const REFRESH_MS = 300;
 
@@ -52,7 +53,12 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     findField.current?.select();
   }, [request]);
 
-  useEffect(() => find.filter(mode !== FIND), [find, mode]);
+  const isQuery = mode === QUERY_FILTER;
+  useEffect(() => {
+    // The query shows and hides the lines then.
+    if (isQuery) find.choose([], "");
+    find.filter(mode !== FIND && !isQuery);
+  }, [find, mode, isQuery]);
   const typedFilter = useTypedFilter(query, state, (filter, rest) => {
     setQuery(rest);
     find.choose([...state.chosenFilters, filter], rest);
@@ -128,38 +134,48 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
         className="pointer-events-auto flex w-[340px] max-w-full animate-appear flex-col gap-2 rounded-md border zq-clr-background-elevated p-2 shadow-10"
       >
         <div className="flex items-center gap-1">
-          <TextField
-            ref={findField}
-            className="min-w-0 flex-1"
-            aria-label={translate("Find")}
-            placeholder={mode === FIND ? translate("Find") : translate("Filter")}
-            data-test="Ctrl F Input"
-            onFocus={() => noteFocus(FocusContext.CtrlFFind)}
-            value={query}
-            onChange={(next) => {
-              setQuery(next);
-              find.find(withoutTypedFilter(next, state.allFilters));
-            }}
-            endContent={(query || state.chosenFilters.length > 0) && <CtrlFMatchCounter state={state} />}
-          />
-          <IconButton
-            size="small"
-            icon={ChevronUpIcon}
-            label={translate("Previous match")}
-            shortcut="Shift+Enter"
-            data-test="Ctrl F Up Button"
-            disabled={state.numMatches === 0}
-            onClick={() => find.step(-1)}
-          />
-          <IconButton
-            size="small"
-            icon={ChevronDownIcon}
-            label={translate("Next match")}
-            shortcut="Enter"
-            data-test="Ctrl F Down Button"
-            disabled={state.numMatches === 0}
-            onClick={() => find.step(1)}
-          />
+          {isQuery ? (
+            <QueryFilter
+              outline={outline}
+              focusId={[...outline.focus.focusId, { type: FocusContext.CtrlF }]}
+              close={close}
+            />
+          ) : (
+            <>
+              <TextField
+                ref={findField}
+                className="min-w-0 flex-1"
+                aria-label={translate("Find")}
+                placeholder={mode === FIND ? translate("Find") : translate("Filter")}
+                data-test="Ctrl F Input"
+                onFocus={() => noteFocus(FocusContext.CtrlFFind)}
+                value={query}
+                onChange={(next) => {
+                  setQuery(next);
+                  find.find(withoutTypedFilter(next, state.allFilters));
+                }}
+                endContent={(query || state.chosenFilters.length > 0) && <CtrlFMatchCounter state={state} />}
+              />
+              <IconButton
+                size="small"
+                icon={ChevronUpIcon}
+                label={translate("Previous match")}
+                shortcut="Shift+Enter"
+                data-test="Ctrl F Up Button"
+                disabled={state.numMatches === 0}
+                onClick={() => find.step(-1)}
+              />
+              <IconButton
+                size="small"
+                icon={ChevronDownIcon}
+                label={translate("Next match")}
+                shortcut="Enter"
+                data-test="Ctrl F Down Button"
+                disabled={state.numMatches === 0}
+                onClick={() => find.step(1)}
+              />
+            </>
+          )}
           <IconButton
             size="small"
             icon={CloseIcon}
@@ -186,11 +202,13 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             </Button>
           </div>
         )}
-        <FilterChips
-          state={state}
-          offersMore={mode !== FIND && !typedFilter.list}
-          choose={(filters) => find.choose(filters)}
-        />
+        {!isQuery && (
+          <FilterChips
+            state={state}
+            offersMore={mode !== FIND && !typedFilter.list}
+            choose={(filters) => find.choose(filters)}
+          />
+        )}
         <div className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
           <ModeMenu mode={mode} choose={setMode} />
           {mode === FIND && state.numHiddenLines > 0 && (
@@ -217,6 +235,7 @@ function ModeMenu({ mode, choose }: { mode: CtrlFSearchMode; choose(mode: CtrlFS
     { value: FIND, label: translate("Find"), dataTest: "ctrl-f-find-option" },
     { value: FILTER, label: translate("Filter"), dataTest: "ctrl-f-filter-option" },
     { value: FILTER_REPLACE, label: translate("Replace"), dataTest: "ctrl-f-replace-option" },
+    { value: QUERY_FILTER, label: translate("Query Filter"), dataTest: "ctrl-f-query-filter-option" },
   ];
   return (
     <Menu

@@ -1,0 +1,136 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { findMatches } from "#client/search/query/matching/matches.ts";
+import { searchQueryToText } from "#client/search/query/query_text.ts";
+import { EMPTY_FILTER_EXPRESSION, queryIsEmpty } from "#client/search/query/query_trees.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { CustomizeIcon, PortalOneIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+
+const QueryBuilder = lazyComponent(
+  async () => (await import("#client/editor/query_builder/query_builder.tsx")).QueryBuilder,
+  <CenteredSpinner />,
+);
+
+type DocumentQuery = Extract<SearchQuery, { exp: "And" }>;
+
+/** In this document, and what the user adds. */
+const queryWithin = (documentId: string): DocumentQuery => ({
+  exp: "And",
+  cannotRemove: true,
+  exps: [{ exp: "Expression", refType: "InDocument", zibId: documentId, cannotRemove: true }, EMPTY_FILTER_EXPRESSION],
+});
+
+/** The user's own condition comes before that on the document. Alone, the latter stays where it is. */
+export function queryOfSavedFilter({ exps: [first, second, ...others] }: DocumentQuery): SearchQuery {
+  return { exp: "And", exps: [second, first, ...others].filter((each) => each !== undefined) };
+}
+
+interface QueryFilterProps {
+  outline: HierarchyEditorTreeController;
+  focusId: FocusId;
+  close(): void;
+}
+
+/** Shows only the lines of the document that a query finds. The query can be kept as a search portal. */
+export function QueryFilter({ outline, focusId, close }: QueryFilterProps): ReactElement {
+  const { rootId } = outline.tree;
+  const [query, setQuery] = useState<DocumentQuery>(() => queryWithin(rootId));
+  const [isEditing, setEditing] = useState(true);
+  const [count, setCount] = useState<number>();
+  const editButton = useRef<HTMLButtonElement>(null);
+  const isBlank = query.exps.slice(1).every(queryIsEmpty);
+  /** Only the newest search may show what it has found. */
+  const searches = useRef(0);
+
+  const runFilterSearch = async (next: DocumentQuery) => {
+    const search = ++searches.current;
+    const found = next.exps.slice(1).every(queryIsEmpty) ? undefined : await findLines(outline, next);
+    if (search !== searches.current) return;
+    outline.showOnly(found);
+    setCount(found?.length);
+  };
+  useEffect(
+    () => () => {
+      searches.current++;
+      outline.showOnly(undefined);
+    },
+    [outline],
+  );
+  const save = async () => {
+    close();
+    const { addSearchPortalFromCtrlF } = await import("#client/editor/query_builder/new_search_portal.ts");
+    await addSearchPortalFromCtrlF(outline, searchQueryToText(queryOfSavedFilter(query)));
+  };
+  return (
+    <>
+      <Button
+        ref={editButton}
+        startEnhancer={CustomizeIcon}
+        onClick={() => setEditing(!isEditing)}
+        data-test="Ctrl F Edit Query Button"
+      >
+        {translate("Edit Query")}
+      </Button>
+      <span role="status" className="min-w-0 flex-1 truncate px-1 text-sm tabular-nums zq-clr-content-tertiary">
+        {count === 1 ? translate("1 line") : count !== undefined && translate("{{count, number}} lines", { count })}
+      </span>
+      <IconButton
+        size="small"
+        icon={RefreshIcon}
+        label={translate("Re-run search")}
+        data-test="Ctrl F Rerun Search Button"
+        onClick={() => void runFilterSearch(query).catch(captureException)}
+      />
+      <IconButton
+        size="small"
+        icon={PortalOneIcon}
+        label={translate("Save Query to Search Portal")}
+        data-test="Ctrl F Save Query To Search Portal Button"
+        disabled={isBlank || outline.readOnly}
+        onClick={() => void save().catch(captureException)}
+      />
+      {isEditing && (
+        <Popup
+          anchor={editButton.current}
+          onClose={() => setEditing(false)}
+          aria-label={translate("Edit Query")}
+          className="max-h-[60vh]"
+        >
+          <div className="w-[min(640px,calc(100vw-32px))]">
+            <QueryBuilder
+              query={query}
+              setQuery={(next) => {
+                // Its root is fixed.
+                const within = next as DocumentQuery;
+                setQuery(within);
+                void runFilterSearch(within).catch(captureException);
+              }}
+              focusId={focusId}
+              queryContext={{ rootQuery: query }}
+              allowSecondaryFilter
+            />
+          </div>
+        </Popup>
+      )}
+    </>
+  );
+}
+
+async function findLines({ notes, tree }: HierarchyEditorTreeController, query: SearchQuery): Promise<string[]> {
+  const { zibIdToNumberIdMapper } = await getTinyGraphAsync(notes.knowledgeBaseId);
+  const numbers = await findMatches(notes.knowledgeBaseId, query);
+  const ids = await zibIdToNumberIdMapper.getPresentStringIdsAsync(numbers, "query filter");
+  const lines = ids.filter((id) => id !== undefined && id !== tree.rootId) as string[];
+  // What they stand in has to be there too for them to show.
+  const zibs = await getZibCollection(notes.knowledgeBaseId).findManyAsync(lines);
+  await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
+  return lines;
+}
