@@ -57,7 +57,7 @@ export function QueryBuilder({
   const ownFocusId = [...focusId, { type: FocusContext.QueryBuilder }];
   const padding = isMobileMode || queryContext.advancedTableFilterMode ? "" : "overflow-y-auto px-3 py-2";
   return (
-    <QueryEditing value={{ ...options, queryContext, isMobileMode, isShown }}>
+    <QueryEditing value={{ ...options, queryContext: { ...queryContext, rootQuery: tree }, isMobileMode, isShown }}>
       <div
         className={`text-ui [container:query-builder/inline-size] ${padding} ${containerClassName}`}
         data-test="Query Builder"

@@ -16,7 +16,7 @@ import { Menu, type MenuEntry, type MenuOption } from "#client/ui/popups/menu.ts
 import { ConditionValue } from "./condition_value.tsx";
 import { type ConditionWord, takesValue, withWord, wordIn, wordsOf } from "./condition_words.ts";
 import { useKnowledgeBaseOfQuery, useQueryEditing } from "./query_context.ts";
-import type { QueryGroup } from "./query_edits.ts";
+import { type QueryGroup, tagsIn } from "./query_edits.ts";
 import { NotLabel, SentenceButton } from "./sentence_parts.tsx";
 
 type Condition = Exclude<SearchQuery, QueryGroup | { exp: "Not" }>;
@@ -131,19 +131,24 @@ function useColumn(query: Condition): ZibObject | undefined {
 
 /** Reactive: those of the tag that the query is for, the names first. */
 function useColumns(): { id: string; name: string; fieldType: FieldType }[] {
-  const { searchPortalZib, tagZib } = useQueryEditing().queryContext;
+  const { tagZib, rootQuery } = useQueryEditing().queryContext;
+  const owner = useKnowledgeBaseOfQuery();
+  const tagIds = tagZib ? [tagZib._id] : tagsIn(rootQuery);
   return useReactive(
-    () => {
-      const tags = tagZib ? [tagZib] : (searchPortalZib?.refind()?.typeParentZib() ?? []);
-      return tags.flatMap((tag) =>
-        [tag, ...tag.slotsOfThisTagAsyncReactive()].map((column) => ({
-          id: column._id,
-          name: column === tag ? translate("Name") : column.getKeyAsString(),
-          fieldType: fieldTypeOf(column),
-        })),
-      );
-    },
-    [searchPortalZib, tagZib],
+    () =>
+      tagIds
+        .flatMap((id) => getZibCollection(owner).findOneAsyncReactive(id) ?? [])
+        .flatMap((tag) => {
+          const slots = tag.slotsOfThisTagAsyncReactive();
+          const names = { id: tag._id, name: translate("Name"), fieldType: FieldType.TITLE };
+          const columns = slots.map((slot) => ({
+            id: slot._id,
+            name: slot.getKeyAsString(),
+            fieldType: fieldTypeOf(slot),
+          }));
+          return tagZib || columns.length > 0 ? [names, ...columns] : [];
+        }),
+    [owner, tagIds.join()],
     "queryColumns",
   );
 }

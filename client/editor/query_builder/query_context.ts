@@ -6,9 +6,8 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 /** What the query is for. */
 export interface QueryContext {
   rootQuery?: SearchQuery;
-  /** Its tag has the columns that can be asked for. */
   searchPortalZib?: ZibObject;
-  /** The columns of this tag can be asked for. */
+  /** The columns of this tag can be asked for. Else it is those of the tags that the query names. */
   tagZib?: ZibObject;
   /** Inside a table's filter: conditions are about its columns. */
   advancedTableFilterMode?: boolean;

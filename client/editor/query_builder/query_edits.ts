@@ -53,6 +53,13 @@ export function findsNotes(query: SearchQuery): boolean {
   }
 }
 
+/** The tags that all results have: what can be said of their columns can be asked. */
+export function tagsIn(query: SearchQuery | undefined): string[] {
+  if (query?.exp === "And") return query.exps.flatMap(tagsIn);
+  const isTag = query?.exp === "Expression" && (query.refType === "Tag" || query.refType === "TagWithoutInheritance");
+  return isTag && query.zibId ? [query.zibId] : [];
+}
+
 function isBlankText(query: Extract<SearchQuery, { exp: "Expression" }>): boolean {
   return query.refType === "Text" && !query.text?.trim();
 }

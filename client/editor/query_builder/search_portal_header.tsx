@@ -68,7 +68,8 @@ export class SearchPortalHeaders implements OutlineAddition {
   private findSearchPortal({ zibId }: EditorTreeNode): ZibObject | undefined {
     const { knowledgeBaseId } = this.outline.controller.notes;
     const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
-    return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL ? zib : undefined;
+    // A table has a bar of its own.
+    return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL && !zib.isTableView() ? zib : undefined;
   }
 
   private show(row: HTMLElement, portal: ZibObject): void {
@@ -78,7 +79,9 @@ export class SearchPortalHeaders implements OutlineAddition {
     row.prepend(element);
     const root = createRoot(element);
     this.headers.set(row, { root, zibId: portal._id });
-    const { focus, readOnly } = this.outline.controller;
+    const { focus } = this.outline.controller;
+    // What a note lists about itself follows from where that stands.
+    const readOnly = this.outline.controller.readOnly || portal[ZibFieldKeys.EMBEDDED_SEARCH_ID] !== undefined;
     root.render(<SearchPortalHeader portal={portal} focusId={focus.focusId} readOnly={readOnly} />);
   }
 
