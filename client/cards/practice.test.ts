@@ -305,7 +305,8 @@ test("the burden of a deck is played through without changing a card", async () 
   const month = await deck.cardBurdenOverNextMonth(false);
   expect([Object.values(month.totalCardsPerDay), month.totalInteractions]).toEqual([[2, 2, 2], 6]);
   await makeExam(deck, 5);
-  expect((await deck.cardBurdenUntilExamDate(false)).totalInteractions).toBe(4);
+  // Its plan asks each card once more in the last days.
+  expect((await deck.cardBurdenUntilExamDate(false)).totalInteractions).toBe(6);
   expect((await cards.dueCards()).map(({ card }) => card.history)).toEqual([[], []]);
 });
 

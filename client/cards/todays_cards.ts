@@ -12,6 +12,8 @@ import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
 import { getUpcomingExamDecks } from "./decks/exam_decks.ts";
+import { getFirstAnswerDaysLeft } from "./exams/review_period.ts";
+import { cardsForToday } from "./exams/urgency.ts";
 import {
   getExamGoalsByExamIdForToday,
   getPracticedByScopeForToday,
@@ -93,9 +95,20 @@ async function getExamCards(owner: string, options: TodaysCardsOptions): Promise
   for (const examDeck of await getUpcomingExamDecks(owner)) {
     if (options.skippedExamIds?.includes(examDeck._id) || isExamDoneForToday(examDeck)) continue;
     const cards = (await examDeck.allCramItems()).filter(({ cardId }) => !ignored.has(cardId));
-    if (cards.length > 0) return cards.map((card) => ({ ...card, examDeck }));
+    if (cards.length > 0) return cardsForExamToday(examDeck, cards).map((card) => ({ ...card, examDeck }));
   }
   return [];
+}
+
+/** As many as the exam's part of today's goal has left. The queue mixes them, so the others must not be among them. */
+function cardsForExamToday(examDeck: ZibObject, cards: readonly QueueCardData[]): readonly QueueCardData[] {
+  const { _id, owner } = examDeck;
+  const goal = Tracker.nonreactive(() => getExamGoalsByExamIdForToday(owner)[_id]);
+  if (goal === undefined) return cards;
+  const practised = Tracker.nonreactive(() => getPracticedByScopeForToday(owner)[_id] ?? 0);
+  const daysToBegin = getFirstAnswerDaysLeft(examDeck);
+  const count = Math.ceil(goal) - practised;
+  return cardsForToday(cards, ({ card }) => card, { count, daysToBegin });
 }
 
 /** Its part of today's goal is reached, or counts as reached. */

@@ -59,7 +59,8 @@ export async function doesExamPlanFit(
       const exempt = new Set(options.exemptCardIds);
       const cards = exam.cards.filter(({ card }) => !exempt.has(card._id));
       const run = await simulateExam({ ...exam, cards }, { ...runOptions(options), onlyValidate: true });
-      return run.daysOutOfRange.length === 0 && !run.answers.some((answer) => answer.isAfterStale);
+      // Then whatever comes due is done within the days that the rule for a day's goal looks ahead.
+      return run.daysOutOfRange.length === 0;
     });
   });
 }

@@ -17,7 +17,9 @@ import {
 } from "./day_goal.ts";
 import { DayNumbers, studyDaysUntilExam } from "./day_numbers.ts";
 import { type PreparedCard, SimulatedHistory } from "./prepared_card.ts";
+import { firstAnswerDaysLeft } from "./review_period.ts";
 import type { StoredNextDate } from "./schedule_info.ts";
+import { inOrderOfUrgency } from "./urgency.ts";
 
 /** What a run needs to know. It reads nothing else, and changes none of it. */
 export interface ExamToSimulate {
@@ -82,6 +84,7 @@ interface SimulatedCard {
   isWaiting: boolean;
   nextTime: number;
   dueDay: number;
+  /** What was stale before anybody planned gets some days more. */
   staleDay: number;
   explanation?: NextTimeExplanation;
   answers: number;
@@ -183,7 +186,7 @@ class ExamSimulation {
       this.cardsToBegin = 0;
       const goal = this.goalOf(day);
       if (goal === undefined) return false;
-      this.due.sort(byUrgency);
+      this.due = inOrderOfUrgency(this.due, inTurn);
       const today = this.due.splice(0, goal);
       const more = this.waitingCards(goal - today.length);
       for (const card of [...today, ...more]) {
@@ -211,7 +214,7 @@ class ExamSimulation {
     exam.alreadyScheduledCardsForRetreivabilityPeriod = answered.filter(isInReview).length;
     for (const card of answered) {
       if (card.dueDay >= examDay) this.placeInReview(card);
-      const { staleTime = computeStaleTime(card.nextTime, card.history.entries.at(-1)?.date) } = card.prepared.card;
+      const staleTime = computeStaleTime(card.nextTime, card.history.entries.at(-1)?.date);
       card.staleDay = Math.max(STALE_GRACE_DAY, this.days.dayOf(staleTime));
       if (card.dueDay < examDay) this.schedule(card);
     }
@@ -346,16 +349,12 @@ class ExamSimulation {
   }
 }
 
-/** Cards must have been answered once before the last review asks all of them. */
-export function firstAnswerDaysLeft(examDay: number, reviewStartDay: number): number {
-  return Math.max(1, reviewStartDay > 0 ? reviewStartDay : examDay);
-}
-
-/** An unsteady order would move the wrong answers from card to card, and the whole plan with them. */
-function byUrgency(one: SimulatedCard, other: SimulatedCard): number {
-  if (one.staleDay !== other.staleDay) return one.staleDay < other.staleDay ? -1 : 1;
-  return one.dueDay - other.dueDay || byId(one, other);
-}
+const inTurn = ({ explanation, history, nextTime, prepared }: SimulatedCard) => ({
+  _id: prepared.card._id,
+  nextTime,
+  nextTimeExplanation: explanation,
+  lastRepetitionTime: history.entries.at(-1)?.date,
+});
 
 function byId({ prepared: { card: one } }: SimulatedCard, { prepared: { card: other } }: SimulatedCard): number {
   return one._id < other._id ? -1 : 1;

@@ -16,7 +16,6 @@ export interface CardToPlan {
   _id: string;
   history: readonly RepetitionInteraction[];
   nextTime: number;
-  staleTime?: number;
   nextTimeExplanation?: NextTimeExplanation | null;
   notYetLearned?: boolean;
 }

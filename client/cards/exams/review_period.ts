@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 
 const LONGEST_REVIEW_DAYS = 21;
@@ -14,6 +15,17 @@ export function getReviewStartDay(deck: ZibObject, examDate: Date, now: number):
     return getDaysFromToday(stored.retrievabilityPeriodStartDate, now);
   }
   return newReviewStartDay(examDay);
+}
+
+/** Cards must have been answered once before the last review asks all of them. */
+export function firstAnswerDaysLeft(examDay: number, reviewStartDay: number): number {
+  return Math.max(1, reviewStartDay > 0 ? reviewStartDay : examDay);
+}
+
+export function getFirstAnswerDaysLeft(deck: ZibObject): number {
+  const examDate = deck.getExamDate()!;
+  const now = currentTimeMs();
+  return firstAnswerDaysLeft(getDaysFromToday(examDate, now), getReviewStartDay(deck, examDate, now));
 }
 
 /** The last third of the time that is left. */

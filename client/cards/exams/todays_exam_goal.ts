@@ -1,7 +1,8 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { dailyGoalRangeOn } from "#client/records/exam_config.ts";
+import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import type { DeckForecast } from "#client/storage/tinygraph/queries/cards.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 import type { ExamGoalEstimate } from "../todays_goal/exam_part.ts";
@@ -14,8 +15,7 @@ import {
   STALE_GRACE_DAY,
 } from "./day_goal.ts";
 import { DayNumbers, studyDaysUntilExam } from "./day_numbers.ts";
-import { firstAnswerDaysLeft } from "./exam_simulation.ts";
-import { getReviewStartDay } from "./review_period.ts";
+import { firstAnswerDaysLeft, getReviewStartDay } from "./review_period.ts";
 
 /**
  * What the exam asks for today: the same as the first day of its plan, but from counts of the graph index, so that it takes no
@@ -28,18 +28,42 @@ export function estimateExamDailyGoal(
 ): ExamGoalEstimate {
   const config = deck.getExamConfigOrThrow();
   const now = currentTimeMs();
+  const numberId = deck[X_NUMBER_ID] ?? 0;
+  const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
+  const estimate = estimateTodaysGoal({
+    config,
+    now,
+    reviewStartDay: getReviewStartDay(deck, config.examDate, now),
+    practiced,
+    forecast(dueBy, staleBy) {
+      const forecast = graph.deckForecast(numberId, dueBy, staleBy);
+      return ignoreNewCards ? { ...forecast, unanswered: 0 } : forecast;
+    },
+  });
+  return { ...estimate, numDueCardsStartOfDay: total };
+}
+
+export interface ExamToday {
+  config: ExamConfig;
+  now: number;
+  reviewStartDay: number;
+  /** Cards that were practised today. */
+  practiced: number;
+  /** Cards that will be due, and stale, by each of the times. */
+  forecast(dueBy: readonly number[], staleBy: readonly number[]): DeckForecast;
+}
+
+export function estimateTodaysGoal(exam: ExamToday): Omit<ExamGoalEstimate, "numDueCardsStartOfDay"> {
+  const { config, now, practiced, reviewStartDay } = exam;
   const examDay = Math.max(0, getDaysFromToday(config.examDate, now));
   const days = new DayNumbers(now, examDay);
-  const reviewStartDay = getReviewStartDay(deck, config.examDate, now);
-  const numberId = deck[X_NUMBER_ID] ?? 0;
 
   const dueDays = Math.min(DUE_DAYS_AHEAD, examDay);
   const endOf = (day: number) => days.startOf(day + 1) - 1;
   const ends = Array.from({ length: dueDays }, (_, day) => endOf(day));
-  const forecast = graph.deckForecast(numberId, [...ends, endOf(examDay - 1)], [endOf(STALE_DAYS_AHEAD - 1)]);
-  const unanswered = ignoreNewCards ? 0 : forecast.unanswered;
+  const forecast = exam.forecast([...ends, endOf(examDay - 1)], [endOf(STALE_GRACE_DAY)]);
+  const { unanswered } = forecast;
   const daysToBegin = firstAnswerDaysLeft(examDay, reviewStartDay);
-  const { practiced, total } = graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true });
   // What was practised today was due today: the goal is that of the whole day.
   const dueBy = ends.map((_, day) => practiced + forecast.due[day]! + firstAnswersBy(day, unanswered, daysToBegin));
   const stale = forecast.stale[0]!;
@@ -66,7 +90,6 @@ export function estimateExamDailyGoal(
   });
   return {
     smoothedTodaysGoal: examDay > 0 && isStudyDay[0] ? figures.goal : 0,
-    numDueCardsStartOfDay: total,
     dailyGoalRangeMax: max,
     neededPerDay: figures.need,
     isOutOfRange: examDay > 0 && figures.isOutOfRange,
