@@ -18,6 +18,7 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   getExamCatchUpOptions: async () => (await import("./exams/goal_range.ts")).getExamCatchUpOptions,
   saveExam: async () => (await import("./exams/exam_writes.ts")).saveExam,
   restoreDatesOfExam: async () => (await import("./exams/exam_writes.ts")).restoreDatesOfExam,
+  refreshExams: async () => (await import("./exams/exam_check.ts")).refreshExams,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
   getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),
   getTodaysCardMasteryLevels: askGraph((graph) => graph.todaysCardsMasteryLevels()),

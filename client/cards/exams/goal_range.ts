@@ -4,7 +4,7 @@ import { type ExamConfig, getDailyGoalRangeMaxForMin } from "#client/records/exa
 import { getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { getExpectedNewCardsLeft } from "../learning_plan/plan_record.ts";
 import { computeExamSchedulerScheduleReturnInfo, doesExamPlanFit } from "./exam_plans.ts";
-import type { CatchUpOption, DailyGoalChoice, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
+import type { CatchUpOption, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
 import { findSmallest, searchFromEstimate } from "./searching.ts";
 
 /** Finds out how many cards a day are enough for an exam, by trying plans. In the heavy worker. */
@@ -96,21 +96,4 @@ export function withDailyGoal({ catchUpPeriod: _, ...config }: ExamConfig, min: 
     dailyGoalRangeMin: min,
     dailyGoalRangeMax: getDailyGoalRangeMaxForMin(min),
   } as ExamConfig;
-}
-
-const choices = [
-  ["smoothed", 1],
-  ["missed_day", 1.25],
-  ["missed_weekend", 1.5],
-] as const;
-
-/** The smallest goal that is enough, and two with room for missed days. */
-export function getDailyGoalChoices({ max, min }: Pick<DailyGoalRangePlan, "min" | "max">): DailyGoalChoice[] {
-  const seen = new Set<number>();
-  return choices.flatMap(([choice, factor]) => {
-    const minCards = Math.min(max, Math.ceil(min * factor));
-    if (seen.has(minCards)) return [];
-    seen.add(minCards);
-    return { choice, minCards, maxCards: getDailyGoalRangeMaxForMin(minCards) };
-  });
 }
