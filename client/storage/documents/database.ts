@@ -221,9 +221,11 @@ export class Database {
     this.isImporting = true;
     try {
       const result = await client.runInAmbientTransaction(() =>
-        this.importWhileKeepingAlive(client, run).catch((failure) => {
+        this.importWhileKeepingAlive(client, run).catch(async (failure) => {
           // Before all of it is undone, which may take long.
           this.hasFailedImport = true;
+          // What is being written belongs to the transaction, which must not end before.
+          await getDatabaseCache().waitUntilNotFlushing();
           throw failure;
         }),
       );

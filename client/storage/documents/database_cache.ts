@@ -100,6 +100,10 @@ class DatabaseCache {
     return true;
   }
 
+  async waitUntilNotFlushing(): Promise<void> {
+    await this.flushLock.waitUntilFalse();
+  }
+
   private flushInTurn(reason: string): Promise<void> {
     return this.flushLock.runOneSimultaneously(() =>
       runJob(JobCategory.DATABASE, `flushToDatabaseStore.${reason}`, async () => {

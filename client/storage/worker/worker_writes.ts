@@ -13,6 +13,9 @@ export function getWorkerWriteBatchCounter(): number {
 export function broadcastMergedChanges(collections: Iterable<ClientCollection> = allCollections()): void {
   workerWriteBatchCounter++;
   for (const collection of collections) {
+    // What an import writes may still be undone, or was. Its end tells the rest.
+    const { isImporting, hasFailedImport } = collection.database;
+    if (isImporting || hasFailedImport) continue;
     const merged = collection.takeMergedChanges();
     if (merged) collection.windowSyncModule.send({ workerWriteBatchCounter, merged });
   }
