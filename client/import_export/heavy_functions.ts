@@ -6,6 +6,8 @@ export const importHeavyFunctions: Record<string, () => Promise<HeavyFunction>> 
   addToImport: async () => (await sessions()).addToImport,
   closeImport: async () => (await sessions()).closeImport,
   cancelImport: async () => (await sessions()).cancelImport,
+  findNotePlace: async () => (await sessions()).findNotePlace,
+  lastChildKeyOf: async () => (await sessions()).lastChildKeyOf,
   notesBySource: async () => (await sessions()).notesBySource,
 };
 

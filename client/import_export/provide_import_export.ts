@@ -1,11 +1,27 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
+import { importRunsHere } from "./writing/importing_state.ts";
 
 /** For windows, once at start-up. */
 export function provideImportExport(): void {
   addCommands({ import: { action: { run: async () => (await dialog()).openImportPopupImpl() } } });
   provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
+  showImportsOfOtherWindows();
+}
+
+function showImportsOfOtherWindows(): void {
+  let isShown = false;
+  Tracker.autorun(() => {
+    const isWanted = TabSyncedSession.importing.showImportScreen.get() && !importRunsHere.get();
+    if (isWanted === isShown) return;
+    isShown = isWanted;
+    void import("./dialog/import_screen.tsx").then((screen) =>
+      isShown ? screen.showImportScreen() : screen.hideImportScreen(),
+    );
+  }, "showImportsOfOtherWindows");
 }
 
 const dialog = () => import("./dialog/import_dialog.tsx");

@@ -1,7 +1,7 @@
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
-import { importDocuments, notesBySource } from "../writing/import_documents.ts";
+import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";
 import { AnkiMedia } from "./anki_media.ts";
 import type { AnkiPackage } from "./anki_package.ts";
@@ -42,16 +42,17 @@ export async function importAnkiPackage(
   const { summary } = opened;
   const media = new AnkiMedia(knowledgeBaseId, opened.readMedia);
   const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
-  const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known });
+  const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known, places: placesDuringImport });
   let addedNotes = 0;
   let cardsRead = 0;
 
   async function* read(): AsyncGenerator<ImportBatch> {
     const slices = new TimeSlices();
-    for (let after = 0; ; ) {
-      const notes = await opened.readNotes(after, NOTES_IN_A_BATCH);
+    for (let reading = opened.readNotes(0, NOTES_IN_A_BATCH); ; ) {
+      const notes = await reading;
       if (notes.length === 0) return;
-      after = notes.at(-1)!.id;
+      reading = opened.readNotes(notes.at(-1)!.id, NOTES_IN_A_BATCH);
+      reading.catch(() => {});
       const chosen = notes.map((note) => ({ note, cards: chosenCards(note, choice) }));
       const wanted = chosen.filter(({ cards }) => cards.length > 0);
       const prepared = [];
@@ -100,9 +101,7 @@ function readField(html: string, names: readonly FieldMedia[], media: AnkiMedia)
     const { kind, name } = names[index]!;
     const url = media.addressOf(name);
     if (!url) return name;
-    return kind === "sound"
-      ? { i: RichTextElementKind.AUDIO, url }
-      : { i: RichTextElementKind.IMAGE, url, title: name, percent: 50 };
+    return kind === "sound" ? { i: RichTextElementKind.AUDIO, url } : { i: RichTextElementKind.IMAGE, url };
   };
   // A cloze may begin in one line and end in another: the markers are read over all of them.
   const lines = linesOfField(html);

@@ -3,8 +3,6 @@ import { keyAfter, keysAfter } from "#client/model/order_keys.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
-import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -12,6 +10,7 @@ import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
 import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
 import { type NotePlan, planNote } from "./note_types.ts";
@@ -49,6 +48,7 @@ export interface PackageDocumentsOptions {
   /** Each deck is scheduled as its options say, in place of the user's own way. */
   keepsDeckOptions: boolean;
   isHistoryErased: boolean;
+  places: PlacesDuringImport;
 }
 
 /**
@@ -61,6 +61,8 @@ export class PackageDocuments {
   /** Cards that no line of ours can ask. */
   cardsLeftOut = 0;
   private readonly made = new Map<string, Promise<string>>();
+  /** Of structure and notes alike. */
+  private readonly madeIds = new Set<string>();
   private readonly lastKeys = new Map<string, string | undefined>();
   private readonly schedulerIds = new Map<string, string>();
   private readonly noteTypes: ReadonlyMap<string, AnkiNoteType>;
@@ -159,6 +161,7 @@ export class PackageDocuments {
 
   private add(fields: Partial<ZibDocument>): string {
     const _id = fields._id ?? generateId();
+    this.madeIds.add(_id);
     this.notes.push({ ...makeNewZibDocument(this.options.knowledgeBaseId), ...fields, _id });
     return _id;
   }
@@ -169,11 +172,10 @@ export class PackageDocuments {
 
   /** Behind what stands there already. */
   private async placeBelow(parentId: string): Promise<Partial<ZibDocument>> {
-    if (!this.lastKeys.has(parentId)) {
-      const parent = await getZibCollection(this.options.knowledgeBaseId).findOneAsync(parentId);
-      const siblings = (await parent?.getChildrenWithFractionalIndicesAsync()) ?? [];
+    if (!this.lastKeys.has(parentId) && !this.madeIds.has(parentId)) {
+      const last = await this.options.places.lastChildKeyOf(this.options.knowledgeBaseId, parentId);
       // Another note may have asked meanwhile.
-      if (!this.lastKeys.has(parentId)) this.lastKeys.set(parentId, siblings.at(-1)?.f);
+      if (!this.lastKeys.has(parentId)) this.lastKeys.set(parentId, last);
     }
     const orderKey = keyAfter(this.lastKeys.get(parentId));
     this.lastKeys.set(parentId, orderKey);
@@ -196,21 +198,16 @@ export class PackageDocuments {
   }
 
   private documentAt(path: readonly string[], deck?: AnkiDeck): Promise<string> {
-    const { knowledgeBaseId } = this.options;
     return this.once(`document:${path.join("::")}`, async () => {
       const parentId =
         path.length > 1 ? await this.documentAt(path.slice(0, -1), this.deckNamed(path.slice(0, -1))) : "";
-      const key = [path.at(-1)!];
+      const name = path.at(-1)!;
       const scheduler = this.schedulerOf(deck);
-      const existing = await findZibWithKey(key, parentId || undefined, knowledgeBaseId);
-      if (existing) {
-        if (!existing.isTaggedAsDocument()) await existing.setIsDocument(true);
-        if (scheduler) await existing.update({ [SPACED_REPETITION_SCHEDULER]: scheduler });
-        return existing._id;
-      }
+      const existing = await this.find(name, parentId, { schedulerId: scheduler });
+      if (existing) return existing;
       const status = { v: ["Draft"], s: "Draft" };
       return this.add({
-        [KEY]: key,
+        [KEY]: [name],
         ...(parentId && (await this.placeBelow(parentId))),
         ...this.powerups(Document),
         [POWERUP_SLOTS]: { [`${Document}_${PowerupSlotCodes.Document.Status}`]: { v: status, ",u": this.now } },
@@ -246,10 +243,23 @@ export class PackageDocuments {
     return this.once(`tag:${name}`, async () => {
       const path = name.split("::").filter((part) => part !== "");
       const parent = path.length > 1 ? await this.tagNamed(path.slice(0, -1).join("::")) : parentId;
-      const key = [path.at(-1) ?? name];
-      const existing = await findZibWithKey(key, parent, this.options.knowledgeBaseId);
-      return existing?._id ?? this.add({ [KEY]: key, ...(parent && (await this.placeBelow(parent))) });
+      const own = path.at(-1) ?? name;
+      const existing = await this.find(own, parent);
+      return existing ?? this.add({ [KEY]: [own], ...(parent && (await this.placeBelow(parent))) });
     });
+  }
+
+  private async find(
+    name: string,
+    parentId?: string,
+    document?: { schedulerId?: string },
+  ): Promise<string | undefined> {
+    // What was made just now is not there yet.
+    if (parentId && this.madeIds.has(parentId)) return undefined;
+    const { places, knowledgeBaseId } = this.options;
+    const place = await places.findNotePlace(knowledgeBaseId, name, parentId || undefined, document);
+    if (place) this.lastKeys.set(place.id, place.lastChildKey);
+    return place?.id;
   }
 
   private async property(type: AnkiNoteType, source: string, fields: Partial<ZibDocument>): Promise<string> {

@@ -29,7 +29,9 @@ export function ImportProgress({ total, onCancel }: ImportProgressProps): ReactE
     <div className="flex min-w-0 flex-1 items-center gap-4">
       <div className="min-w-0 flex-1">
         <p className="mb-1.5 flex justify-between tabular-nums">
-          <span>{isCancelling ? translate("Taking back what was imported") : (stage ?? translate("Importing"))}</span>
+          <span>
+            {isCancelling ? translate("Taking back what was imported") : (stage ?? translate("Importing cards"))}
+          </span>
           {total !== undefined && !isCancelling && (
             <span>
               {translate("{{done, number}} of {{total, number}}", { done: Math.round((percent / 100) * total), total })}

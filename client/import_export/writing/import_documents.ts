@@ -3,8 +3,9 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import type { NotePlace } from "./import_sessions.ts";
 import type { ImportBatch, ImportResult } from "./import_writer.ts";
-import { endImportingState, startImportingState } from "./importing_state.ts";
+import { endImportingState, importRunsHere, startImportingState } from "./importing_state.ts";
 
 // While an import runs, nothing that windows write counts as stored: these calls must not wait for it.
 const duringImport = { atOnce: true };
@@ -12,6 +13,16 @@ const openImport = registerHeavyFunction<[string, string, boolean], void>("openI
 const addToImport = registerHeavyFunction<[string, ImportBatch], ImportResult>("addToImport", duringImport);
 const closeImport = registerHeavyFunction<[string], ImportResult>("closeImport", duringImport);
 const cancelImport = registerHeavyFunction<[string], void>("cancelImport", duringImport);
+
+/** For reading what is there while an import runs: windows cannot ask the database then. */
+export const placesDuringImport = {
+  findNotePlace: registerHeavyFunction<
+    Parameters<typeof import("./import_sessions.ts").findNotePlace>,
+    NotePlace | undefined
+  >("findNotePlace", duringImport),
+  lastChildKeyOf: registerHeavyFunction<[string, string], string | undefined>("lastChildKeyOf", duringImport),
+};
+export type PlacesDuringImport = typeof placesDuringImport;
 
 /** The ids of notes that earlier imports have made, by their sources, which begin with `prefix`. */
 export const notesBySource = registerHeavyFunction<[string, string], [source: string, id: string][]>("notesBySource", {
@@ -43,23 +54,32 @@ export async function importDocuments(
   const id = `import.${generateId()}`;
   await waitUntilChangesAreStored("import");
   return navigator.locks.request(id, async () => {
+    importRunsHere.set(true);
     startImportingState(hidePopup);
     if (isLarge) TabSyncedSession.importing.importWarning.set(translate(LARGE_IMPORT_WARNING));
     try {
       await openImport(id, knowledgeBaseId, isLarge);
+      // The next batch is read while one is written.
+      let writing: Promise<void> | undefined;
+      const write = async (batch: ImportBatch) => onProgress?.(await addToImport(id, batch));
       try {
         for await (const batch of batches) {
+          await writing;
           signal?.throwIfAborted();
-          onProgress?.(await addToImport(id, batch));
+          writing = write(batch);
+          writing.catch(() => {});
         }
+        await writing;
         signal?.throwIfAborted();
       } catch (error) {
+        await writing?.catch(() => {});
         await cancelImport(id).catch(() => {});
         throw error;
       }
       return await closeImport(id);
     } finally {
       endImportingState();
+      importRunsHere.set(false);
     }
   });
 }

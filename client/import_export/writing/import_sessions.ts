@@ -1,3 +1,4 @@
+import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
@@ -69,6 +70,34 @@ export async function notesBySource(knowledgeBaseId: string, prefix: string): Pr
   const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
   const pairs = await store.idsByText(ZibFieldKeys.SRC_ZIB_ID);
   return pairs.filter(([source]) => source.startsWith(prefix));
+}
+
+export interface NotePlace {
+  id: string;
+  /** Behind which further children come. */
+  lastChildKey?: string;
+}
+
+/**
+ * Finds a note by its name under a parent, or at the top level. While an import runs, only this worker can read the database.
+ * As a `document` it becomes one, with the scheduler if there is one.
+ */
+export async function findNotePlace(
+  knowledgeBaseId: string,
+  name: string,
+  parentId: string | undefined,
+  document?: { schedulerId?: string },
+): Promise<NotePlace | undefined> {
+  const zib = await findZibWithKey([name], parentId, knowledgeBaseId);
+  if (!zib) return undefined;
+  if (document && !zib.isTaggedAsDocument()) await zib.setIsDocument(true);
+  if (document?.schedulerId) await zib.update({ [ZibFieldKeys.SPACED_REPETITION_SCHEDULER]: document.schedulerId });
+  return { id: zib._id, lastChildKey: await lastChildKeyOf(knowledgeBaseId, zib._id) };
+}
+
+export async function lastChildKeyOf(knowledgeBaseId: string, zibId: string): Promise<string | undefined> {
+  const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
+  return (await zib?.getChildrenWithFractionalIndicesAsync())?.at(-1)?.f;
 }
 
 function findSession(id: string): ImportSession {

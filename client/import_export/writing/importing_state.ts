@@ -1,8 +1,12 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 
 /** The share of the whole that each stage takes: bringing older notes up to date, and the import itself. */
 const STAGE_WEIGHTS = [20, 80] as const;
 export type ImportStage = 0 | 1;
+
+/** This window imports itself, and shows that in its own way. */
+export const importRunsHere = new ReactiveVar(false, undefined, "importRunsHere");
 
 /** What all windows show of a running import. Whoever starts it ends it, whatever happens. */
 export function startImportingState(hidePopup = false): void {

@@ -16,6 +16,8 @@ export const PopupHostId = {
   AI_GENERATION: "aiGeneration",
   DECK_EXAM_SCHEDULER_CONFIG: "deckExamSchedulerConfig",
   INLINE_DRAWING_POPUP: "inlineDrawingPopup",
+  /** In windows that wait for the import of another one. */
+  IMPORT_SCREEN: "importScreen",
 } as const;
 export type PopupHostId = (typeof PopupHostId)[keyof typeof PopupHostId];
 
