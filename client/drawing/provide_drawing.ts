@@ -6,7 +6,7 @@ import { type DrawingElement, RichTextElementKind } from "#client/records/rich_t
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { DrawingPenIcon } from "#client/ui/icons/icons.ts";
+import { DrawingPenIcon, DrawingShapesIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -21,6 +21,11 @@ export function provideDrawing(): void {
     getLabel: () => translate("New drawing"),
     icon: DrawingPenIcon,
     create: async () => (await import("./hosts/new_drawing.ts")).createDrawing(),
+  });
+  newDocumentKinds.add({
+    getLabel: () => translate("New whiteboard"),
+    icon: DrawingShapesIcon,
+    create: async () => (await import("./hosts/new_drawing.ts")).createDrawing({ isInfinite: true }),
   });
   addCommands({
     drawing: {

@@ -6,7 +6,7 @@ import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
-import type { DCClientPoint, DCWorkspaceFrameRect } from "../items/points.ts";
+import { DCClientPoint, type DCWorkspaceFrameRect } from "../items/points.ts";
 import type { PageCanvas, PageCanvasOptions } from "../page_canvas.ts";
 import { ItemLayers } from "../render/item_layers.ts";
 import { workspaceTransform } from "../render/workspace_transform.ts";
@@ -17,6 +17,7 @@ import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_t
 import { CanvasClipboard } from "../tools/clipboard.ts";
 import { DrawingEraseMode } from "../tools/eraser_tool.ts";
 import { DrawingArrowMode, DrawingShapeMode, DrawingTextMode, type InsertOptions } from "../tools/insert_tools.ts";
+import { DrawingMindMapMode, MindMaps } from "../tools/mind_maps.ts";
 import { DrawingMoveMode } from "../tools/move_tool.ts";
 import { DrawingPenMode } from "../tools/pen_tool.ts";
 import { DrawingSelectionMode } from "../tools/select_tool.ts";
@@ -56,6 +57,7 @@ export class DrawingCanvasController implements PageCanvas {
   readonly selectionMode: DrawingSelectionMode;
   readonly selectionActions: SelectionActions;
   readonly clipboard: CanvasClipboard;
+  readonly mindMaps: MindMaps;
   readonly textEditing: TextEditing;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
 
@@ -100,6 +102,7 @@ export class DrawingCanvasController implements PageCanvas {
     this.layers = new ItemLayers({ store, zoomModule, frameScheduler, knowledgeBaseId, isDark });
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
+    element.classList.toggle("is-endless", bounds.type === "infinite");
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
     this.selectionView = new SelectionView(zoomModule);
@@ -116,7 +119,17 @@ export class DrawingCanvasController implements PageCanvas {
       inkOverlay,
       isDark,
     };
-    this.selectionMode = new DrawingSelectionMode({ ...context, view, layers, editText });
+    this.mindMaps = new MindMaps({ ...context, layers, editText });
+    const { mindMaps } = this;
+    this.selectionMode = new DrawingSelectionMode({
+      ...context,
+      view,
+      layers,
+      editText,
+      followersOf: (ids) => mindMaps.followersOf(ids),
+      onDragged: (ids) => mindMaps.previewDrop(ids),
+      onDropped: (ids) => mindMaps.drop(ids),
+    });
     const select = (ids: readonly string[]) => {
       this.setMode("select");
       store.selectItems(ids);
@@ -138,6 +151,11 @@ export class DrawingCanvasController implements PageCanvas {
       pen: new DrawingPenMode(context, "pen"),
       highlight: new DrawingPenMode(context, "highlight"),
       erase: new DrawingEraseMode(context),
+      mindmap: new DrawingMindMapMode(
+        mindMaps,
+        (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
+        () => this.setMode("select"),
+      ),
       move: new DrawingMoveMode(context),
     };
     this.mode = new ReactiveVar<ToolName>(readOnly ? "move" : initialMode, Object.is, "drawingMode");

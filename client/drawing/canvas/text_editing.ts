@@ -87,7 +87,7 @@ export class TextEditing {
   private take(id: string, text: RichText): void {
     const { store, layers } = this.options;
     const height = layers.viewOf(id)?.text.offsetHeight;
-    const hasOwnHeight = store.getItem(id)?.type !== "shape";
+    const hasOwnHeight = store.getItem(id)?.type === "text";
     store.withoutDiffTracking(() => store.updateItem(id, { text, ...(hasOwnHeight && height && { height }) }));
   }
 }

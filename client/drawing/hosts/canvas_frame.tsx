@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { MindMapHandles } from "../toolbar/mind_map_handles.tsx";
 import { PageNumber } from "../toolbar/page_number.tsx";
 import { SelectionMenu } from "../toolbar/selection_menu.tsx";
 import { CanvasToolbar } from "../toolbar/toolbar.tsx";
@@ -70,6 +71,7 @@ export function CanvasFrame({ open, focusId, className = "", takesFocus }: Canva
           }}
         />
         {controller && <SelectionMenu controller={controller} />}
+        {controller && <MindMapHandles controller={controller} />}
         {controller && <PageNumber controller={controller} />}
       </div>
     </div>

@@ -25,10 +25,13 @@ export const inkColours: readonly InkColour[] = [
   { name: "Blue marker", light: "#bcdcff", dark: "#274a80" },
   { name: "Pink marker", light: "#ffc6e4", dark: "#7a2f5c" },
   { name: "Orange marker", light: "#ffd2a1", dark: "#7a4717" },
+  { name: "Branch", light: "#9dbdfb", dark: "#3d5a94" },
 ];
 
 export const PEN_COLOURS = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9] as const;
 export const MARKER_COLOURS = [10, 11, 12, 13, 14] as const;
+/** The lines of mind maps are quieter than their words. */
+export const BRANCH_COLOUR = 15;
 export const CURRENT_COLOUR_SCHEME_VERSION = 2;
 
 const plainInk = new Set(["black", "#000", "#000000"]);

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useLayoutEffect, useReducer, useRef, useState } from "react";
+import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -12,6 +12,7 @@ import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_i
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
 import { ColourChoice, penKinds, Segments } from "./tool_panels.tsx";
+import { useSelectionUpdates } from "./use_selection_updates.ts";
 
 const GAP = 12;
 /** The handle that turns the selection stands there. */
@@ -19,7 +20,6 @@ const TURN_HANDLE = 30;
 
 /** What can be changed about the selected items, above them or below. It is away while they move. */
 export function SelectionMenu({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
-  const [, rerender] = useReducer((times: number) => times + 1, 0);
   const menu = useRef<HTMLDivElement>(null);
   const [isColourOpen, setColourOpen] = useState(false);
   const { store, zoomModule, selectionMode, textEditing, selectionActions: actions } = controller;
@@ -32,21 +32,8 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
     "isSelectionMenuAway",
   );
 
-  useEffect(() => {
-    const close = () => {
-      setColourOpen(false);
-      rerender();
-    };
-    const stop = [
-      store.selectionChanges.addListener(close),
-      store.subscribe(() => rerender()),
-      zoomModule.rests.addListener(() => rerender()),
-      zoomModule.moves.addListener(() => menu.current && (menu.current.style.visibility = "hidden")),
-    ];
-    return () => {
-      for (const each of stop) each();
-    };
-  }, [store, zoomModule]);
+  useSelectionUpdates(controller, () => menu.current && (menu.current.style.visibility = "hidden"));
+  useEffect(() => store.selectionChanges.addListener(() => setColourOpen(false)), [store]);
 
   const { items } = actions;
   const frame = selectionMode.frameOfSelection()?.getUnrotatedBoundingBox();

@@ -20,6 +20,7 @@ export interface SelectionOptions extends ToolContext {
   editText(item: DrawingItem, at?: DCClientPoint): boolean;
   /** Items that follow one of these, such as the branches of a mind map. */
   followersOf?(ids: ReadonlySet<string>): readonly string[];
+  onDragged?(ids: ReadonlySet<string>): void;
   onDropped?(ids: ReadonlySet<string>): void;
 }
 
@@ -38,10 +39,13 @@ interface Transform {
   arrows: readonly ArrowItem[];
   others: readonly Box[];
   lifted?: LiftedStrokes;
+  isDrag?: boolean;
   /** The item as it lies in the frame of now. */
   apply(item: DrawingItem, frame: DCWorkspaceFrameRect): DrawingItem;
   frameAt(point: Point, event: DrawingCanvasPointerEvent): DCWorkspaceFrameRect;
 }
+
+type TransformKind = Pick<Transform, "apply" | "frameAt" | "isDrag">;
 
 type Gesture =
   | { kind: "press"; start: DCClientPoint; item?: DrawingItem; isSecond: boolean; wasSelectedAlone: boolean }
@@ -163,9 +167,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   showSelection(): void {
     const items = this.getSelectedItems();
-    const isArrow = items.length === 1 && items[0]!.type === "arrow";
+    // An arrow has ends, and a node is as large as its words.
+    const hasHandles = items.length !== 1 || (items[0]!.type !== "arrow" && items[0]!.type !== "mindmap");
     const isText = items.length === 1 && items[0]!.type === "text";
-    this.options.view.showFrame(this.frameOfSelection(), { hasHandles: !isArrow, hasSides: isText });
+    this.options.view.showFrame(this.frameOfSelection(), { hasHandles, hasSides: isText });
   }
 
   private toWorkspace(event: DrawingCanvasPointerEvent): Point {
@@ -190,7 +195,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     store.selectItems([...new Set([...kept, ...taken.map(({ _id }) => _id)])]);
   }
 
-  private begin(transform: Pick<Transform, "apply" | "frameAt"> | undefined): void {
+  private begin(transform: TransformKind | undefined): void {
     const frame = this.frameOfSelection();
     if (!transform || !frame) return;
     const { store, layers, zoomModule, isDark, undoRedo, followersOf } = this.options;
@@ -227,6 +232,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.move(transform, frame, (item) => !isSquiggleItem(item));
     transform.frame = frame;
     this.options.view.showFrame(frame);
+    if (transform.isDrag) this.options.onDragged?.(new Set(this.options.store.getSelectedItemIds()));
   }
 
   /** Puts the items where the frame is, and the arrows after them. */
@@ -258,7 +264,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     }
     const { lifted } = transform;
     if (lifted) void layers.putStrokesDown().then(() => lifted.dispose());
-    onDropped?.(new Set(transform.before.keys()));
+    if (transform.isDrag) onDropped?.(new Set(store.getSelectedItemIds()));
     undoRedo.closeStep();
     this.isBusy.set(false);
     this.showSelection();
@@ -272,12 +278,13 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       .map(({ _id }) => _id);
   }
 
-  private dragging(start: DCClientPoint): Pick<Transform, "apply" | "frameAt"> | undefined {
+  private dragging(start: DCClientPoint): TransformKind | undefined {
     const { zoomModule, view } = this.options;
     const from = zoomModule.clientToWorkspacePoint(start);
     const frame = this.frameOfSelection();
     if (!frame) return undefined;
     return {
+      isDrag: true,
       apply: (item, to) => movedItem(item, { x: to.x - frame.x, y: to.y - frame.y }),
       frameAt: (point, event) => {
         const moved = new DCWorkspaceFrameRect(
@@ -296,7 +303,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     };
   }
 
-  private resizing(handle: BoxHandle): Pick<Transform, "apply" | "frameAt"> | undefined {
+  private resizing(handle: BoxHandle): TransformKind | undefined {
     const frame = this.frameOfSelection();
     const items = this.getSelectedItems();
     if (!frame) return undefined;
@@ -313,7 +320,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     };
   }
 
-  private turning(event: DrawingCanvasPointerEvent): Pick<Transform, "apply" | "frameAt"> | undefined {
+  private turning(event: DrawingCanvasPointerEvent): TransformKind | undefined {
     const frame = this.frameOfSelection();
     if (!frame) return undefined;
     const center = frame.getCenterPoint();
