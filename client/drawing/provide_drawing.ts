@@ -1,6 +1,7 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { type DrawItem, itemDrawings } from "#client/editor/line/needs.ts";
+import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type DrawingElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -34,9 +35,20 @@ export function provideDrawing(): void {
   });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.DRAWING]: drawInlineDrawing });
   provide(pictureEditors, {
+    drawCovers(host, image) {
+      // Most images have none, and need no code for it.
+      const hadCovers = host.querySelector(":scope > .line-covers") !== null;
+      if (!hadCovers && clozeOrderForImageElement(image).length === 0) return;
+      void import("./occlusion/line_covers.ts").then(({ drawLineCovers }) => drawLineCovers(host, image));
+    },
+    CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     async editDrawing(zibId, drawing) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
       if (zib) (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);
+    },
+    async coverImage(zibId, image) {
+      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+      if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImageOcclusionPopup(zib, image);
     },
   });
 }

@@ -19,6 +19,7 @@ import { DrawingEraseMode } from "../tools/eraser_tool.ts";
 import { DrawingArrowMode, DrawingShapeMode, DrawingTextMode, type InsertOptions } from "../tools/insert_tools.ts";
 import { DrawingMindMapMode, MindMaps } from "../tools/mind_maps.ts";
 import { DrawingMoveMode } from "../tools/move_tool.ts";
+import { DrawingOcclusionMode } from "../tools/occlusion_tool.ts";
 import { DrawingPenMode } from "../tools/pen_tool.ts";
 import { DrawingSelectionMode } from "../tools/select_tool.ts";
 import { SelectionActions } from "../tools/selection_actions.ts";
@@ -38,6 +39,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   /** Brings what the user has changed to the notes. */
   write(record: DrawingSaveRecord): Promise<void>;
   initialMode?: ToolName;
+  /** Parts of it can be covered and become cards. */
+  occlusion?: { onCovered(): void };
 }
 
 /**
@@ -156,6 +159,14 @@ export class DrawingCanvasController implements PageCanvas {
         (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
         () => this.setMode("select"),
       ),
+      ...(options.occlusion && {
+        occlusion_box: new DrawingOcclusionMode(
+          { ...insertOptions, select: (ids) => store.selectItems(ids) },
+          this.selectionMode,
+          options.occlusion.onCovered,
+        ),
+        occlusion_tape: new DrawingPenMode(context, "occlusion_tape"),
+      }),
       move: new DrawingMoveMode(context),
     };
     this.mode = new ReactiveVar<ToolName>(readOnly ? "move" : initialMode, Object.is, "drawingMode");

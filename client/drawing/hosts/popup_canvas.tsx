@@ -53,7 +53,12 @@ function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): R
     return { controller };
   };
   return (
-    <div style={{ width: `min(${bounds.width + 82}px, 94vw)`, height: `min(${bounds.height + 32}px, 90vh)` }}>
+    <div
+      style={{
+        width: `min(${bounds.width + 82}px, 94vw)`,
+        height: `min(${Math.max(520, bounds.height + 32)}px, 90vh)`,
+      }}
+    >
       <CanvasFrame
         open={open}
         focusId={[{ type: FocusContext.Drawing, key: "drawing_popup_editor", blockUndoRedo: true }]}

@@ -47,7 +47,9 @@ export class ItemView {
       item.type === "arrow"
         ? `position:absolute;left:0;top:0;opacity:${item.opacity}`
         : `position:absolute;left:${item.x}px;top:${item.y}px;width:${item.width}px;height:${item.height}px;opacity:${item.opacity};transform:rotate(${item.rotation}rad)`;
-    if (item.type === "shape") {
+    element.classList.toggle("drawing-cover", !!item.occlusionCard);
+    if (item.type === "shape" && item.occlusionCard) element.querySelector(":scope > svg")?.remove();
+    else if (item.type === "shape") {
       element.querySelector(":scope > svg")?.remove();
       element.prepend(drawShape(item, isDark));
       this.showText(item.text, 16);

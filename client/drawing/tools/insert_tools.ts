@@ -49,7 +49,7 @@ abstract class DrawnItemMode<Item extends DrawingItem> implements DrawingCanvasM
     store.withoutDiffTracking(() => store.addItem(item));
   }
 
-  onPointerUp(): void {
+  onPointerUp(_event?: DrawingCanvasPointerEvent): void {
     const { store, undoRedo, select } = this.options;
     const placed = this.item ? undefined : this.placed();
     const item = this.item ?? (placed && ({ ...placed, zIndex: store.getZIndexForNewItem() } as Item));
@@ -91,7 +91,7 @@ export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
     });
   }
 
-  protected placed(): ShapeItem {
+  protected placed(): ShapeItem | undefined {
     const { x, y } = this.start;
     return this.shapeAt({ x: x - PLACED_SIZE / 2, y: y - PLACED_SIZE / 2, width: PLACED_SIZE, height: PLACED_SIZE });
   }

@@ -136,6 +136,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.options.store.selectItems([]);
   }
 
+  isOnHandle(event: DrawingCanvasPointerEvent): boolean {
+    return this.options.view.handleAt(DCClientPoint.fromEvent(event)) !== undefined;
+  }
+
   getItemAtPoint(point: Point): DrawingItem | undefined {
     const { store, zoomModule } = this.options;
     const reach = REACH_PIXELS / zoomModule.zoomLevel;

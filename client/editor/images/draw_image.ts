@@ -3,6 +3,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { DrawItem } from "../line/needs.ts";
 import { cropOf, displayedImageSize } from "./image_element.ts";
+import { pictureEditors } from "./needs.ts";
 import "./images.css";
 
 /** Printing waits for the images that it finds by this class. */
@@ -31,9 +32,11 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     shown = next;
     image.alt = next.title ?? "";
     drawSize(host, image, next);
-    if (address === addressOfFile(next.url)) return;
-    address = addressOfFile(next.url);
-    load();
+    if (address !== addressOfFile(next.url)) {
+      address = addressOfFile(next.url);
+      load();
+    }
+    pictureEditors().drawCovers?.(host, next);
   };
   image.addEventListener("error", async () => {
     const { describeMissingImage } = await import("./missing_image.ts");

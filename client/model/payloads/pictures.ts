@@ -40,6 +40,13 @@ export function placeOfPicture(zib: ZibObject, imgId: string): PicturePlace | un
   return placeWhere(zib, (item) => "imgId" in item && item.imgId === imgId);
 }
 
+/** An image that may have no id yet. */
+export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement): PicturePlace | undefined {
+  return imgId
+    ? placeOfPicture(zib, imgId)
+    : placeWhere(zib, (item) => item.i === "i" && !item.imgId && item.url === url);
+}
+
 function placeWhere(zib: ZibObject, isIt: (item: Picture) => boolean): PicturePlace | undefined {
   const texts = { key: zib.key, value: zib.value, right_side_image: imageSlotOfImagePowerup(zib) };
   const isPicture = (item: RichTextItem): item is Picture =>

@@ -17,7 +17,10 @@ function clozeIdsOfItem(item: RichTextItem): string[] {
   const clozeId = RichTextMark.CLOZE in item ? item[RichTextMark.CLOZE] : undefined;
   const own = clozeId ? [clozeId] : [];
   if (item.i === RichTextElementKind.LATEX) return [...own, ...(item.latexClozes ?? [])];
-  return isRichTextImageItem(item) ? [...own, ...clozeOrderForImageElement(item)] : own;
+  if (!isRichTextImageItem(item)) return own;
+  // In order, the whole picture is a card too.
+  const whole = item.practiceInOrder && item.imgId ? [item.imgId] : [];
+  return [...own, ...clozeOrderForImageElement(item), ...whole];
 }
 
 /** The clozes of an image's areas, in the stored order; those that it does not name follow as they stand. */

@@ -1,10 +1,17 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
-import { isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem, isRichTextTextItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 
 const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT } = RichTextMark;
 
@@ -22,6 +29,8 @@ export type QuestionPart =
   | { kind: "text"; text: RichText }
   /** What is asked for. */
   | { kind: "blank"; text: RichText; clozeId: string; hint?: string }
+  /** An image of which a part may be asked for. */
+  | { kind: "picture"; text: RichText; image: ImageElement; clozeId: string; hidesOthers: boolean }
   /** What another card of the note asks for. */
   | { kind: "otherCloze" | "hiddenCloze"; text: RichText };
 
@@ -79,11 +88,24 @@ function splitAtClozes(line: RichText, testedId: string, hidesOthers: boolean): 
     while (end < line.length && clozeIdOf(line[end]) === clozeId) end++;
     const text = plainLine(line.slice(start, end));
     if (clozeId === undefined) {
-      if (text.length > 0) parts.push({ kind: "text", text });
+      for (const part of splitAtPictures(text, testedId, hidesOthers)) if (part.text.length > 0) parts.push(part);
     } else if (clozeId === testedId) parts.push({ kind: "blank", text, clozeId, hint: hintIn(line[end], CLOZE_HINT) });
     else parts.push({ kind: hidesOthers ? "hiddenCloze" : "otherCloze", text });
   }
   return parts;
+}
+
+function splitAtPictures(text: RichText, clozeId: string, hidesOthers: boolean): QuestionPart[] {
+  const isCovered = (item: RichTextItem): item is ImageElement =>
+    isRichTextImageItem(item) && clozeOrderForImageElement(item).length > 0;
+  const at = text.findIndex(isCovered);
+  if (at < 0) return [{ kind: "text", text }];
+  const image = text[at] as ImageElement;
+  return [
+    { kind: "text", text: text.slice(0, at) },
+    { kind: "picture", text: [image], image, clozeId, hidesOthers },
+    ...splitAtPictures(text.slice(at + 1), clozeId, hidesOthers),
+  ];
 }
 
 type HintMark = typeof CARD_HINT_FRONT | typeof CARD_HINT_BACK | typeof CLOZE_HINT | typeof MULTILINE_CARD_HINT;

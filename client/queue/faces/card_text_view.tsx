@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactElement, useLayoutEffect, useRef } from "react";
 import { dragImageWidth } from "#client/editor/images/image_actions.ts";
+import { pictureEditors } from "#client/editor/images/needs.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -49,6 +50,8 @@ export function CardText({ className = "", maxLength, revealed = false, text, zi
 
 function Part({ part, revealed }: { part: QuestionPart; revealed: boolean }): ReactElement {
   if (part.kind === "hiddenCloze") return <HiddenCloze />;
+  const { CoveredPicture } = pictureEditors();
+  if (part.kind === "picture" && CoveredPicture) return <CoveredPicture {...part} isRevealed={revealed} />;
   const className = part.kind === "otherCloze" ? "queue-stretch queue-beautiful-non-tested-cloze" : "queue-stretch";
   const text = <RichTextViewer richText={part.text} className={className} />;
   if (part.kind !== "blank") return text;

@@ -1,0 +1,85 @@
+import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { type DrawingItem, readItem } from "../items/drawing_item.ts";
+import type { DrawingBounds } from "../items/pages.ts";
+
+type FixedBounds = Extract<DrawingBounds, { type: "fixed" }>;
+const UNKNOWN_SIZE = 800;
+
+/** What the places of the areas are measured in. It need not be the size of the image. */
+export function boundsOfImage({ drawingData, drawing, width, height }: ImageElement): FixedBounds {
+  const stored = drawingData?.bounds ?? drawing?.bounds;
+  if (stored?.type === "fixed") return stored;
+  return { type: "fixed", width: width ?? UNKNOWN_SIZE, height: height ?? UNKNOWN_SIZE };
+}
+
+/** The covered parts of an image, in each of the forms in which they were ever stored. */
+export function areasOfImage(image: ImageElement): DrawingItem[] {
+  const { drawingData, drawing, blocks } = image;
+  const stored: readonly StoredDrawingItem[] = drawingData?.items?.length
+    ? drawingData.items
+    : drawing?.items?.length
+      ? drawing.items
+      : (blocks ?? []).map((block, i) => areaOfBlock(block, i, boundsOfImage(image)));
+  return stored.flatMap((item) => (!item.deletedAt && item.occlusionCard ? (readItem(item) ?? []) : []));
+}
+
+/** Its place was a part of the image's size. */
+function areaOfBlock(
+  { x, y, width, height, rotation = 0, ...occlusionCard }: NonNullable<ImageElement["blocks"]>[number],
+  index: number,
+  bounds: FixedBounds,
+): StoredDrawingItem {
+  return {
+    _id: `block${index}_${occlusionCard.cId}`,
+    type: "shape",
+    shape: "rect",
+    x: x * bounds.width,
+    y: y * bounds.height,
+    width: width * bounds.width,
+    height: height * bounds.height,
+    rotation,
+    opacity: 1,
+    color: "black",
+    thickness: 1,
+    occlusionCard,
+  };
+}
+
+export interface PractisedCover {
+  area: DrawingItem;
+  /** "asked" is what the card asks for, "shown" its answer, "hidden" what belongs to another card. */
+  look: "asked" | "shown" | "hidden";
+  label?: string;
+}
+
+interface Practice {
+  clozeId: string;
+  /** The clozes of a picture that is asked area by area. */
+  order?: readonly string[];
+  isRevealed: boolean;
+  hidesOthers: boolean;
+}
+
+/** What a card shows of the areas; those that it leaves out are open. */
+export function coversFor(areas: readonly DrawingItem[], practice: Practice): PractisedCover[] {
+  const { clozeId, order, isRevealed, hidesOthers } = practice;
+  const current = order?.indexOf(clozeId) ?? -1;
+  return areas.flatMap((area): PractisedCover[] => {
+    const { cId, label, frontLabel } = area.occlusionCard!;
+    if (cId === clozeId) {
+      const text = isRevealed ? label : frontLabel;
+      return [{ area, look: isRevealed ? "shown" : "asked", label: textOf(text) }];
+    }
+    // In order, what was asked before is open, and what comes is still to be asked.
+    const isHidden = current >= 0 ? order!.indexOf(cId) > current : hidesOthers && !isRevealed;
+    return isHidden ? [{ area, look: "hidden" }] : [];
+  });
+}
+
+const textOf = (label: unknown): string | undefined =>
+  typeof label === "string"
+    ? label || undefined
+    : Array.isArray(label)
+      ? label.map((item) => (typeof item === "string" ? item : (item?.text ?? ""))).join("") || undefined
+      : undefined;

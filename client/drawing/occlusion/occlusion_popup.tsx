@@ -1,0 +1,189 @@
+import { type ReactElement, useState } from "react";
+import "#client/model/payloads/drawing_items.ts";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { changePicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Select } from "#client/ui/controls/select.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CardsIcon } from "#client/ui/icons/icons.ts";
+import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { DrawingCanvasController } from "../canvas/controller.ts";
+import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
+import { type DrawingItem, readItem } from "../items/drawing_item.ts";
+import type { DrawingBounds } from "../items/pages.ts";
+import { areasOfImage, boundsOfImage } from "./areas.ts";
+import "./occlusion.css";
+
+type Order = "random" | "sequence";
+const LARGEST_SIDE = 1600;
+
+/** Opens an image of a line to cover parts of it. Each becomes a card. */
+export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElement): Promise<void> {
+  const size = await sizeOfImage(image);
+  const place = size && placeOfImage(zib, image);
+  if (!place) {
+    toast.error(translate("The image could not be loaded."));
+    return;
+  }
+  // The places of covers mean nothing without the measure that they were drawn in, so that is stored first.
+  await changePicture(zib, place, (now) => {
+    const { drawingData } = now as ImageElement;
+    const items = drawingData?.items ?? (areasOfImage(now as ImageElement) as never[]);
+    return { drawingData: { items, ...drawingData, bounds: drawingData?.bounds ?? { type: "fixed", ...size } } };
+  });
+  const stored = pictureAt(zib, place) as ImageElement;
+  setPopupContent(
+    <OcclusionEditor zib={zib} image={stored} bounds={boundsOfImage(stored)} />,
+    {
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: false,
+      forcePopup: true,
+      overrideDimensions: true,
+      noRadius: true,
+      contentClassName: "",
+      "aria-label": translate("Make Image Occlusion Flashcards"),
+    },
+    PopupHostId.INLINE_DRAWING_POPUP,
+  );
+}
+
+interface OcclusionEditorProps {
+  zib: ZibObject;
+  image: ImageElement;
+  bounds: Extract<DrawingBounds, { type: "fixed" }>;
+}
+
+function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactElement {
+  const imgId = image.imgId!;
+  const [areaCount] = useState(() => new ReactiveVar(areasOfImage(image).length, Object.is, "areaCount"));
+  const open = (element: HTMLElement): OpenedCanvas => {
+    const controller = new DrawingCanvasController(element, {
+      knowledgeBaseId: zib.owner,
+      documentId: zib._id,
+      bounds,
+      pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
+      initialMode: "occlusion_box",
+      occlusion: { onCovered: () => {} },
+      write: async (record) => {
+        await saveLinkedDrawing(zib, imgId, record as never);
+        if (orderOf(zib, imgId) === "sequence") await setOrder(zib, imgId, "sequence");
+      },
+    });
+    const picture = new Image(bounds.width, bounds.height);
+    picture.src = addressOfFile(image.url, zib.owner);
+    picture.draggable = false;
+    picture.style.maxWidth = "none";
+    controller.underlay.append(picture);
+    const { store } = controller;
+    store.subscribe(() => areaCount.set(countAreas(store.getItemsArray())));
+    void readLinkedDrawing(zib.owner, image).then((items) =>
+      store.applyFromStorage(() => store.addItems(items.flatMap((item) => readItem(item) ?? []))),
+    );
+    return { controller };
+  };
+  return (
+    <div
+      className="flex flex-col"
+      style={{
+        width: `min(${Math.max(640, bounds.width + 130)}px, 94vw)`,
+        height: `min(${Math.max(560, bounds.height + 132)}px, 90vh)`,
+      }}
+    >
+      <CanvasFrame
+        open={open}
+        focusId={[{ type: FocusContext.Drawing, key: `${image.url}_popup_editor`, blockUndoRedo: true }]}
+        className="min-h-0 flex-1"
+        takesFocus
+      />
+      <OcclusionFooter zib={zib} imgId={imgId} areaCount={areaCount} />
+    </div>
+  );
+}
+
+/** One card for each cloze: two covers may share one. */
+const countAreas = (items: readonly DrawingItem[]) =>
+  new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])).size;
+
+function OcclusionFooter({ zib, imgId, areaCount }: { zib: ZibObject; imgId: string; areaCount: ReactiveVar<number> }) {
+  const count = areaCount.useHook();
+  const { hidesAll, order } = useReactive(
+    () => {
+      const now = zib.reactOnUpdates() ?? zib;
+      return { hidesAll: !!now[ZibFieldKeys.HIDE_ALL_TEST_ONE], order: orderOf(now, imgId) };
+    },
+    [zib, imgId],
+    "OcclusionFooter",
+  );
+  return (
+    <footer className="flex h-[52px] shrink-0 items-center gap-2 border-t px-4 text-ui zq-clr-background-elevated">
+      <span className="flex flex-1 items-center gap-2 zq-clr-content-secondary">
+        <CardsIcon size={16} />
+        {count === 0
+          ? translate("Click and drag to create cards")
+          : count === 1
+            ? translate("1 card")
+            : translate("{{count, number}} cards", { count })}
+      </span>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
+      <label className="mr-6 flex items-center gap-2">
+        {translate("Cover all, ask one")}
+        <Switch
+          checked={hidesAll}
+          onChange={() => void zib.toggleHideAllTestOne()}
+          aria-label={translate("Cover all, ask one")}
+        />
+      </label>
+      {translate("Order")}
+      <Select<Order>
+        aria-label={translate("Order")}
+        value={order}
+        onChange={(next) => void setOrder(zib, imgId, next)}
+        options={[
+          { value: "random", label: translate("Random") },
+          { value: "sequence", label: translate("In order") },
+        ]}
+      />
+    </footer>
+  );
+}
+
+const imageOf = (zib: ZibObject, imgId: string) => {
+  const place = placeOfPicture(zib, imgId);
+  return place && (pictureAt(zib, place) as ImageElement | undefined);
+};
+
+const orderOf = (zib: ZibObject, imgId: string): Order =>
+  imageOf(zib, imgId)?.practiceInOrder ? "sequence" : "random";
+
+/** In order, the picture is one card that asks for each part in turn, and the parts have none of their own. */
+async function setOrder(zib: ZibObject, imgId: string, order: Order): Promise<void> {
+  const place = placeOfPicture(zib, imgId);
+  const image = imageOf(zib, imgId);
+  if (!place || !image) return;
+  const isInOrder = order === "sequence";
+  if (!!image.practiceInOrder !== isInOrder) {
+    await changePicture(zib, place, () => ({ practiceInOrder: isInOrder, testInSequenceOrder: order }));
+  }
+  for (const clozeId of new Set(areasOfImage(image).map(({ occlusionCard }) => occlusionCard!.cId))) {
+    if (zib.isClozeIdEnabled(clozeId) === isInOrder) await zib.setClozeIdEnabled(clozeId, !isInOrder);
+  }
+}
+
+/** The picture's own proportions: a guess would squash it, and its covers would lie on other words. */
+async function sizeOfImage(image: ImageElement): Promise<{ width: number; height: number } | undefined> {
+  const element = new Image();
+  element.src = addressOfFile(image.url);
+  await element.decode().catch(() => {});
+  const { naturalWidth: width, naturalHeight: height } = element;
+  if (!width || !height) return undefined;
+  const scale = Math.min(1, LARGEST_SIDE / Math.max(width, height));
+  return { width: Math.round(width * scale), height: Math.round(height * scale) };
+}
