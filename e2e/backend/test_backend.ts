@@ -39,7 +39,7 @@ export interface Exchange {
 }
 
 /** Asked without a sign-in. */
-const openPaths = /^\/(user_files|data|assets)\//;
+const openPaths = /^\/(user_files|data|assets|stand_in)\//;
 
 export class TestBackend {
   /** Asked before each exchange. */
@@ -61,6 +61,15 @@ export class TestBackend {
     ...fileAnswers(this),
     ...jobAnswers(this),
     ...pipelineAnswers(this),
+    // For whoever has started it by hand. Without a kind, all is well again.
+    "/stand_in/disturb": ({ body: { name = "*", ...disturbance } }) => {
+      if (disturbance.kind) this.disturb(name, disturbance);
+      else this.calm();
+      return { body: {} };
+    },
+    "GET /stand_in/calls": () => ({
+      body: this.calls().map(({ method, path, body }) => ({ method, path, body })),
+    }),
   };
   private readonly userIdsByToken = new Map<string, string>();
   private readonly collections = new Map<string, SyncedDocuments>();

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { collapseLineBreaks, mergeGluedInlineLatex, protectLineStartInlineLatex } from "./inline_latex.ts";
 import { normalizeAiMarkdown } from "./normalize_markdown.ts";
 import { normalizeStepTags } from "./step_tags.ts";
 
@@ -58,4 +59,18 @@ test.each([
   ["<alt-steps><step >a<steps>b", "<alt_steps><steps><step>a</step></steps></alt_steps><steps>b</steps>"],
 ])("the steps %j become %j", (text, expected) => {
   expect(normalizeStepTags(text)).toBe(expected);
+});
+
+test.each([
+  ["a $x$ b", "a $x$ b"],
+  ["H$_2$O, CO$_2$.", "$\\text{H}_2\\text{O}$, $\\text{CO}_2.$"],
+  ["10$^{5}$m$^2$ long", "$10^{5}\\text{m}^2$ long"],
+  ["a$b$c", "a$b$c"],
+])("%j with its formulas as one is %j", (text, merged) => {
+  expect(mergeGluedInlineLatex(text)).toBe(merged);
+});
+
+test("texts are made fit for one line, and formulas for its start", () => {
+  expect(collapseLineBreaks("a  \n\n  b")).toBe("a b");
+  expect(protectLineStartInlineLatex("a\n  <inline-latex>")).toBe("a\n  \u200B<inline-latex>");
 });

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -184,7 +185,12 @@ export class PromptPipelineRunConnection {
             continue;
           }
         }
-        if (attempt >= TRIGGER_RETRY_DELAYS_MS.length || (refused && !refused.retryable)) throw error;
+        const isLast = attempt >= TRIGGER_RETRY_DELAYS_MS.length;
+        if (isLast && !refused?.sentryReported) {
+          const message = `Prompt pipeline trigger failed: ${error instanceof Error ? error.message : error}`;
+          reportErrorToSentry(message, { tags: { pipelineId: this.pipelineId, trigger } });
+        }
+        if (isLast || (refused && !refused.retryable)) throw error;
         await sleep(TRIGGER_RETRY_DELAYS_MS[attempt++], ends);
       }
     }
