@@ -2,6 +2,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { toasts } from "#client/model/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NO_BACKEND } from "#client/storage/backend/backend_request.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import type { AiArea } from "./ai_call.ts";
 
@@ -158,6 +159,7 @@ export function makeAiCallError(type: AiCallErrorType, message: string): AiCallE
 function typeOf(error: Error): AiCallErrorType {
   if (!(error instanceof DomainError)) return error.name === "TimeoutError" ? "timed-out" : "unknown";
   if (isAiCallErrorType(error.code)) return error.code;
+  if (error.code === NO_BACKEND) return "ai-disabled";
   if (error.statusCode === 402) return "out-of-ai-credits";
   if (error.statusCode === 429) return "rate-limited";
   if (error.code === "ECONNABORTED") return "timed-out";

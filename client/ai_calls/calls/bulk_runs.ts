@@ -11,7 +11,7 @@ import {
   makeAiCallError,
   toAiCallError,
 } from "./ai_call_error.ts";
-import { refuseIfAiIsOff } from "./may_use_ai.ts";
+import { refuseIfAiIsOff } from "./refuse_call.ts";
 
 export interface BulkAiCall extends AiPromptRequest {
   onUsage?(usage: AiUsage): void;

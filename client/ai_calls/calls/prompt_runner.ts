@@ -3,7 +3,7 @@ import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 import { AiPromptBucket, type AiPromptRequest, type AiUsage, isCutOff, stubQuery } from "./ai_call.ts";
 import { type AiCallErrorType, dispatchAiCallError, toAiCallError } from "./ai_call_error.ts";
-import { refuseIfAiIsOff } from "./may_use_ai.ts";
+import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
 export interface PromptCall extends AiPromptRequest {

@@ -1,4 +1,3 @@
-import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -10,7 +9,10 @@ export function provideLineAi(): void {
   provide(lineAi, {
     enableAIFeatures: () => enableAIFeatures(),
     async runPrompt({ zibId, tellsOfOutage, ...call }) {
-      const { runAIPromptCallAsync } = await import("#client/ai_calls/calls/prompt_runner.ts");
+      const [{ runAIPromptCallAsync }, { silentAiErrors }] = await Promise.all([
+        import("#client/ai_calls/calls/prompt_runner.ts"),
+        import("#client/ai_calls/calls/ai_call_error.ts"),
+      ]);
       const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
       if (!zib) return undefined;
       const errorHandlers = { ...silentAiErrors, "provider-unavailable": tellsOfOutage ? ("message" as const) : null };

@@ -1,12 +1,8 @@
 import type { ReactElement } from "react";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { translate } from "#client/runtime/translate.ts";
-import {
-  type AiFeature,
-  enableAIFeatures,
-  findAiFeatureDefinition,
-  reEnableAiFeature,
-} from "#client/settings/ai_features.ts";
+import { findAiFeatureDefinition } from "#client/settings/ai_feature_tree.ts";
+import { type AiFeature, enableAIFeatures, reEnableAiFeature } from "#client/settings/ai_features.ts";
 import type { ToastOptions } from "../popups/toast.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 
