@@ -127,6 +127,34 @@ test("a procedure waits while the backend is busy, and for the job that it turns
   expect(backend.calls("getYoutubeTranscript")).toHaveLength(3);
 });
 
+test("of a private note nothing is sent, and nobody is told", async () => {
+  const about = [{ getHasAncestorWithPrivatePowerup: () => true } as unknown as ZibObject];
+  const [before, tell] = [backend.calls().length, vi.fn()];
+  const call = runAIPromptCallAsync({ ...prompt, about, errorHandlers: { "feature-disabled": tell } });
+  await expect(call).rejects.toMatchObject({ type: "feature-disabled" });
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about });
+  await expect(run.runUntilDone()).rejects.toMatchObject({ code: "feature-disabled" });
+  expect(backend.calls()).toHaveLength(before);
+  expect(tell).not.toHaveBeenCalled();
+});
+
+test("a file is put where the backend says, once, also when the first try fails", async () => {
+  const uploads = await import("#client/storage/backend/file_uploads.ts");
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const file = new Blob(["a picture"], { type: "image/png" });
+  const facts = { fileName: "a b.png", fileType: file.type, fileBytes: file.size, knowledgeBaseId: "userA" };
+  const ask = () => uploads.requestUploadPlace(uploads.UploadRoute.Upload, facts);
+  backend.disturb("/files/upload", { kind: "refuse", code: "provider-unavailable", times: 1 });
+  const place = await ask();
+  if (place.alreadyExists) throw new Error("It cannot be there yet");
+  backend.disturb("*", { kind: "loseAnswer", times: 1 });
+  await uploads.putFile(place, file);
+  expect(await ask()).toEqual({ url: place.url, alreadyExists: true });
+  expect(await (await fetch(place.url, { headers: { range: "bytes=2-4" } })).text()).toBe("pic");
+  backend.disturb("/files/upload", { kind: "refuse", code: "rate-limited", times: 1 });
+  await expect(ask()).rejects.toMatchObject({ transportStatusCode: 429 });
+});
+
 test("a decision of a feature that is switched off is not asked for", async () => {
   const { runAIDecisionCallAsync } = await import("#client/ai_calls/calls/decisions.ts");
   const { setAiFeaturesEnabled } = await import("#client/settings/ai_features.ts");

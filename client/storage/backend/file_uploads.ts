@@ -31,7 +31,7 @@ export interface UploadedFile {
 export type UploadPlace = z.infer<typeof uploadPlace>;
 const uploadPlace = z.union([
   z.object({ url: z.string(), alreadyExists: z.literal(true) }),
-  z.object({ url: z.string(), signedUrl: z.string(), alreadyExists: z.undefined() }),
+  z.object({ url: z.string(), signedUrl: z.string(), alreadyExists: z.undefined().optional() }),
 ]);
 
 /** A refusal has the `transportStatusCode` 413 for a file that is too large, 429 for too many and 400 for a file that is not taken. */
