@@ -65,7 +65,10 @@ export class GraphRenderer {
   private readonly picture = document.createElement("canvas");
   private readonly above = document.createElement("canvas");
   private readonly pictureContext = this.picture.getContext("bitmaprenderer")!;
-  private readonly resizing = new ResizeObserver(() => this.requestFrame(true));
+  private readonly resizing = new ResizeObserver(() => {
+    if (this.isUntouched && this.graph) this.fitInitialView(true);
+    this.requestFrame(true);
+  });
   private readonly listening = new AbortController();
   private shown?: Picture;
   private frame?: number;
@@ -192,18 +195,14 @@ export class GraphRenderer {
     this.highlight = undefined;
     this.press = undefined;
     this.camera.minZoom = Math.max(LEAST_ZOOM, Math.min(1, SMALLEST_SHARE * this.fitAll().fit));
-    if (this.isUntouched) {
-      // Another graph, another view.
-      this.shown = undefined;
-      this.fitInitialView();
-    }
+    if (this.isUntouched) this.fitInitialView(true);
     this.options.actions.onGraph(graph);
     this.tellView();
     this.requestFrame(true);
   }
 
   /** The note that one came from in the middle, with what it is linked with around it. */
-  private fitInitialView(): void {
+  private fitInitialView(isAnew = false): void {
     const { width, height } = this.freeSize;
     const center = this.vertexOf(this.options.centerNodeId);
     if (center === undefined) {
@@ -220,7 +219,7 @@ export class GraphRenderer {
     }
     const zoom = 0.85 * Math.min(width / 2 / reach.x, height / 2 / reach.y);
     // While the notes settle, some may leave the view. It never comes nearer by itself.
-    if (this.shown && zoom > 0.97 * this.camera.zoom) return;
+    if (!isAnew && zoom > 0.97 * this.camera.zoom) return;
     this.camera.lookAt(middle, zoom, width, height);
     this.viewHasChanged = true;
   }

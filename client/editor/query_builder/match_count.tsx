@@ -3,7 +3,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { findMatches } from "#client/search/query/matching/matches.ts";
-import { findsNotes } from "./query_edits.ts";
+import { findsNotes, withoutBlanks } from "./query_edits.ts";
 
 /** After a key, how long it waits for the next one. */
 const PAUSE_MS = 250;
@@ -21,7 +21,10 @@ export function MatchCount({ query, knowledgeBaseId }: MatchCountProps): ReactEl
     if (!canFind) return;
     let isOutdated = false;
     const timer = setTimeout(() => {
-      findMatches(knowledgeBaseId, query).then((found) => !isOutdated && setCount(found.length), captureException);
+      findMatches(knowledgeBaseId, withoutBlanks(query)).then(
+        (found) => !isOutdated && setCount(found.length),
+        captureException,
+      );
     }, PAUSE_MS);
     return () => {
       isOutdated = true;

@@ -3,7 +3,7 @@ import type { SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitions } from "#client/search/query/query_expressions.ts";
 import { takesValue, withWord, wordIn, wordsOf } from "./condition_words.ts";
 import { queryOfWords } from "./portal_query.ts";
-import { findsNotes, toRoot } from "./query_edits.ts";
+import { findsNotes, toRoot, withoutBlanks } from "./query_edits.ts";
 
 const text: SearchQuery = { exp: "Expression", refType: "Text", text: "energy" };
 const inDocument: SearchQuery = { exp: "Expression", refType: "InDocument", zibId: "d" };
@@ -26,6 +26,17 @@ test.each<[string, SearchQuery, boolean]>([
   ["what is not there", all({ exp: "Not", exp1: text }, inDocument), false],
 ])("people are told when a query can find nothing: %s", (_, query, finds) => {
   expect(findsNotes(query)).toBe(finds);
+});
+
+test("conditions that are not filled in yet ask nothing, also in a group of alternatives", () => {
+  const tag: SearchQuery = { exp: "Expression", refType: "Tag" };
+  const card: SearchQuery = { exp: "GetCardInfo", cardField: "DueDate", exp1: { exp: "Expression", refType: "Date" } };
+  const isEmpty: SearchQuery = { exp: "Expression", refType: "Text", matcherType: "isEmpty", text: "" };
+  const group: SearchQuery = { exp: "Or", exps: [tag, text, { exp: "Not", exp1: tag }] };
+  expect(withoutBlanks(all(group, { exp: "Or", exps: [tag] }, card, isEmpty))).toEqual(
+    all({ exp: "Or", exps: [text] }, isEmpty),
+  );
+  expect(withoutBlanks(all(tag))).toEqual(all());
 });
 
 test("each condition can say every word of its kind", () => {

@@ -1,6 +1,7 @@
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitionByType } from "#client/search/query/query_expressions.ts";
 import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
+import { takesValue } from "./condition_words.ts";
 
 /** What the builder shows without a query. */
 export const STANDARD_QUERY: SearchQuery = { exp: "And", exps: [EMPTY_FILTER_EXPRESSION] };
@@ -49,7 +50,54 @@ export function findsNotes(query: SearchQuery): boolean {
     case "GetCardInfo":
       return true;
     default:
-      return !queryExpressionDefinitionByType.get(query.refType)?.isSecondary && !isBlankText(query);
+      return !queryExpressionDefinitionByType.get(query.refType)?.isSecondary && !isBlank(query);
+  }
+}
+
+/**
+ * Without the conditions that nobody has filled in yet. They hold for every note: in "any of these", the first one would list
+ * everything until it has a value.
+ */
+export function withoutBlanks(query: SearchQuery): SearchQuery {
+  return pruned(query) ?? { exp: "And", exps: [] };
+}
+
+function pruned(query: SearchQuery): SearchQuery | undefined {
+  switch (query.exp) {
+    case "And":
+    case "Or": {
+      const exps = query.exps.flatMap((each) => pruned(each) ?? []);
+      return exps.length > 0 ? { ...query, exps } : undefined;
+    }
+    case "Not": {
+      const exp1 = pruned(query.exp1);
+      return exp1 && { ...query, exp1 };
+    }
+    case "GetSlot":
+      return pruned(query.exps) && query;
+    case "GetCardInfo":
+      return pruned(query.exp1) && query;
+    default:
+      return isBlank(query) ? undefined : query;
+  }
+}
+
+function isBlank(query: Extract<SearchQuery, { exp: "Expression" }>): boolean {
+  if (!takesValue(query)) return false;
+  switch (query.refType) {
+    case "Text":
+    case "Number":
+      return !query.text?.trim();
+    case "Date":
+      return !query.relativeDateModifier && !query.date && !query.dateRelativeMatcher;
+    case "MultiSelect":
+    case "SingleSelect":
+      return !query.zibIds?.some(Boolean);
+    case "HasPowerup":
+    case "HasPowerupSlotValue":
+      return !query.powerupCode;
+    default:
+      return !("zibId" in query && query.zibId);
   }
 }
 
@@ -58,8 +106,4 @@ export function tagsIn(query: SearchQuery | undefined): string[] {
   if (query?.exp === "And") return query.exps.flatMap(tagsIn);
   const isTag = query?.exp === "Expression" && (query.refType === "Tag" || query.refType === "TagWithoutInheritance");
   return isTag && query.zibId ? [query.zibId] : [];
-}
-
-function isBlankText(query: Extract<SearchQuery, { exp: "Expression" }>): boolean {
-  return query.refType === "Text" && !query.text?.trim();
 }

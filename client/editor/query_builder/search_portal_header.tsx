@@ -1,4 +1,5 @@
 import "./search_portal.css";
+import { dequal } from "dequal";
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import type { OutlineAddition } from "#client/editor/outline/needs.ts";
@@ -6,6 +7,7 @@ import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.
 import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -22,7 +24,7 @@ import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
 import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
-import { STANDARD_QUERY } from "./query_edits.ts";
+import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
 export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
@@ -177,7 +179,7 @@ interface PortalQueryPopupProps {
 function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopupProps): ReactElement {
   const [stored] = useState(() => queryOfPortal(portal));
   const [query, setQuery] = useState<SearchQuery>(stored ?? STANDARD_QUERY);
-  const [writing] = useState(() => new PortalQueryWriting(portal));
+  const [writing] = useState(() => new PortalQueryWriting(portal, query));
   useEffect(() => () => writing.finish(), [writing]);
   const frame = anchor?.closest(".outline-portal");
   return (
@@ -188,7 +190,7 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
       aria-label={translate("Visual Query Builder")}
       className="max-h-[60vh]"
     >
-      <div style={{ width: Math.min(720, Math.max(420, (frame?.clientWidth ?? 0) + 24)) }}>
+      <div style={{ width: `min(${Math.max(420, (frame?.clientWidth ?? 0) + 24)}px, 100vw - 16px)` }}>
         <QueryBuilder
           query={stored}
           setQuery={(next) => {
@@ -205,14 +207,22 @@ function PortalQueryPopup({ portal, anchor, focusId, onClose }: PortalQueryPopup
   );
 }
 
+const textOf = (query: SearchQuery) => searchQueryToText(withoutBlanks(query));
+
 class PortalQueryWriting {
-  private latest?: SearchQuery;
+  private latest?: RichText;
+  private written: RichText;
   private readonly timer = new NamedTimer("writeQueryOfPortal", () => this.finish(), WRITE_AFTER_MS);
 
-  constructor(private readonly portal: ZibObject) {}
+  constructor(
+    private readonly portal: ZibObject,
+    before: SearchQuery,
+  ) {
+    this.written = textOf(before);
+  }
 
   write(query: SearchQuery): void {
-    this.latest = query;
+    this.latest = textOf(query);
     this.timer.startOrRestart();
   }
 
@@ -220,6 +230,9 @@ class PortalQueryWriting {
     this.timer.cancel();
     const { latest } = this;
     this.latest = undefined;
-    if (latest) void this.portal.setSearchPortalQuery(searchQueryToText(latest));
+    // A new condition changes nothing until it has a value.
+    if (!latest || dequal(latest, this.written)) return;
+    this.written = latest;
+    void this.portal.setSearchPortalQuery(latest);
   }
 }

@@ -1,13 +1,14 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { findMatches } from "#client/search/query/matching/matches.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
-import { EMPTY_FILTER_EXPRESSION, queryIsEmpty } from "#client/search/query/query_trees.ts";
+import { EMPTY_FILTER_EXPRESSION } from "#client/search/query/query_trees.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -28,6 +29,9 @@ const queryWithin = (documentId: string): DocumentQuery => ({
   exps: [{ exp: "Expression", refType: "InDocument", zibId: documentId, cannotRemove: true }, EMPTY_FILTER_EXPRESSION],
 });
 
+/** Nothing is asked but that lines stand in the document. */
+const isUnfilled = (query: DocumentQuery) => (withoutBlanks(query) as DocumentQuery).exps.length < 2;
+
 /** The user's own condition comes before that on the document. Alone, the latter stays where it is. */
 export function queryOfSavedFilter({ exps: [first, second, ...others] }: DocumentQuery): SearchQuery {
   return { exp: "And", exps: [second, first, ...others].filter((each) => each !== undefined) };
@@ -46,13 +50,13 @@ export function QueryFilter({ outline, focusId, close }: QueryFilterProps): Reac
   const [isEditing, setEditing] = useState(true);
   const [count, setCount] = useState<number>();
   const editButton = useRef<HTMLButtonElement>(null);
-  const isBlank = query.exps.slice(1).every(queryIsEmpty);
+  const isBlank = isUnfilled(query);
   /** Only the newest search may show what it has found. */
   const searches = useRef(0);
 
   const runFilterSearch = async (next: DocumentQuery) => {
     const search = ++searches.current;
-    const found = next.exps.slice(1).every(queryIsEmpty) ? undefined : await findLines(outline, next);
+    const found = isUnfilled(next) ? undefined : await findLines(outline, withoutBlanks(next));
     if (search !== searches.current) return;
     outline.showOnly(found);
     setCount(found?.length);
@@ -67,7 +71,10 @@ export function QueryFilter({ outline, focusId, close }: QueryFilterProps): Reac
   const save = async () => {
     close();
     const { addSearchPortalFromCtrlF } = await import("#client/editor/query_builder/new_search_portal.ts");
-    await addSearchPortalFromCtrlF(outline, searchQueryToText(queryOfSavedFilter(query)));
+    await addSearchPortalFromCtrlF(
+      outline,
+      searchQueryToText(queryOfSavedFilter(withoutBlanks(query) as DocumentQuery)),
+    );
   };
   return (
     <>
