@@ -2,7 +2,6 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 
 let application: Application;
@@ -75,7 +74,9 @@ test("strokes are there again after the document, the window and the whole appli
   await page.getByText("Drawing of").first().click();
   await expect.poll(() => strokesOn(page)).toBe(2);
   await draw(page, line(200));
-  await reload(page);
+  const isLoaded = page.waitForEvent("load");
+  await page.keyboard.press("Control+r");
+  await isLoaded;
   await expect.poll(() => strokesOn(page)).toBe(3);
   await expect.poll(() => hasInkAt(page, 200)).toBe(true);
 
@@ -84,6 +85,22 @@ test("strokes are there again after the document, the window and the whole appli
   await application.restart();
   page = await application.window();
   await expect.poll(() => strokesOn(page)).toBe(4);
+});
+
+test("a page with more strokes than one note holds is whole again after a restart", async () => {
+  await page.evaluate(() => {
+    const { store } = (globalThis as any).drawingCanvas;
+    const [stroke] = store.getItemsArray();
+    store.addItems(Array.from({ length: 250 }, (_, i) => ({ ...stroke, _id: `copy${i}`, y: 400 + i })));
+  });
+  await expect.poll(strokesOnDisk).toBe(254);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(() => strokesOn(page)).toBe(254);
+  await page.evaluate(() => {
+    const { store } = (globalThis as any).drawingCanvas;
+    store.removeItems(Array.from({ length: 250 }, (_, i) => `copy${i}`));
+  });
 });
 
 test("two windows on one canvas show the same strokes, and undo takes back only one's own", async () => {

@@ -1,7 +1,8 @@
-import type { FrameScheduler } from "../canvas/frame_scheduler.ts";
+import type { FrameScheduler, FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
 import { compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
+import type { Box } from "../items/points.ts";
 import type { DrawingCanvasStore, DrawingStoreChange } from "../store/canvas_store.ts";
 import { ItemView } from "./item_view.ts";
 import { StrokeTiles } from "./stroke_tiles.ts";
@@ -14,6 +15,8 @@ export interface ItemLayersOptions {
   knowledgeBaseId: string;
   isDark(): boolean;
 }
+
+const NO_CHANGE = { addedItemIds: new Set<string>(), updatedItemIds: new Set(), removedItemIds: new Set() };
 
 /** Strokes that lie one above the other without another item between them, or such other items. */
 interface Layer {
@@ -35,6 +38,8 @@ export class ItemLayers {
   private layers: Layer[] = [];
   private readonly views = new Map<string, ItemView>();
   private readonly stopListening: () => void;
+  private readonly arrivedBoxes: Box[] = [];
+  private arrival?: FrameTask;
   private liftedIds: ReadonlySet<string> = new Set();
 
   constructor(private readonly options: ItemLayersOptions) {
@@ -45,6 +50,7 @@ export class ItemLayers {
 
   dispose(): void {
     this.stopListening();
+    this.options.frameScheduler.cancel(this.arrival);
     for (const { tiles } of this.layers) tiles?.dispose();
     for (const view of this.views.values()) view.dispose();
     this.element.remove();
@@ -85,8 +91,22 @@ export class ItemLayers {
     await Promise.all(this.layers.map(({ tiles }) => tiles?.whenDrawn()));
   }
 
-  private follow({ addedItemIds, updatedItemIds, removedItemIds, boxes }: DrawingStoreChange): void {
+  private follow(change: DrawingStoreChange): void {
+    if (!change.isFromStorage) {
+      this.show(change, change.boxes);
+      return;
+    }
+    // A large canvas comes in a hundred parts, several in one frame.
+    this.arrivedBoxes.push(...change.boxes);
+    this.arrival ??= this.options.frameScheduler.write(() => {
+      this.arrival = undefined;
+      this.show(undefined, this.arrivedBoxes.splice(0));
+    });
+  }
+
+  private show(change: DrawingStoreChange | undefined, boxes: readonly Box[]): void {
     const { store } = this.options;
+    const { addedItemIds, updatedItemIds, removedItemIds } = change ?? NO_CHANGE;
     const top = this.layers.at(-1);
     const added = [...addedItemIds].map((id) => store.getItem(id)!);
     const [stroke] = added;

@@ -3,6 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { CURRENT_COLOUR_SCHEME_VERSION } from "../items/colours.ts";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
@@ -50,12 +51,16 @@ export class StoredCanvas {
     });
     this.holderIds.add(this.document._id);
     this.take([this.document]);
-    const childIds = await this.document.childrenZibIdsAsync();
-    for (let i = 0; i < childIds.length && this.stopListening; i += HOLDERS_AT_ONCE) {
-      const children = await this.collection.findManyAsync(childIds.slice(i, i + HOLDERS_AT_ONCE));
+    await this.document.getTinyGraphAsync();
+    const childNumbers = this.document.childrenZibNumberIds();
+    const slices = new TimeSlices();
+    for (let i = 0; i < childNumbers.length && this.stopListening; i += HOLDERS_AT_ONCE) {
+      const children = await this.collection.findManyFromNumberIdsAsync(childNumbers.slice(i, i + HOLDERS_AT_ONCE));
       const holders = children.filter((child) => child.hasPowerup(BuiltInPowerupCode.DrawingItems));
       for (const { _id } of holders) this.holderIds.add(_id);
       this.take(holders);
+      // What is there already can be drawn, and drawn on, while the rest comes.
+      await slices.pause();
     }
   }
 
