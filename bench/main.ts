@@ -9,6 +9,7 @@ import { measureGraphView } from "./graph_view/graph_view.ts";
 import { measureHardPages, measureKeyPresses, measureManyLines } from "./key_presses/key_presses.ts";
 import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
+import { measureQueries } from "./queries/queries.ts";
 import { keepInReadme } from "./readme.ts";
 import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
@@ -20,6 +21,7 @@ const measurements: Record<string, Measurement> = {
   many: measureManyLines,
   use: measureEverydayUse,
   search: measureSearch,
+  queries: measureQueries,
   memory: measureMemory,
   notes: measureNoteModel,
   writing: measureChangedNotes,

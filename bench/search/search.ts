@@ -34,17 +34,26 @@ export async function measureSearch(run: BenchRun): Promise<Result[]> {
   ];
 }
 
-async function search(run: BenchRun, notes: number) {
+function search(run: BenchRun, notes: number) {
+  return openSearchable(run, notes, async (application, page, { longDocuments }) => {
+    run.say(`searching ${notes.toLocaleString("en")} notes`);
+    const atRest = await searchAsYouType(page);
+    const meanwhile = await whileWriting(application, longDocuments[0].id, () => searchAsYouType(page));
+    return { atRest, meanwhile };
+  });
+}
+
+/** The application with a knowledge base whose every note can be found, on the first line of a document. */
+export async function openSearchable<T>(
+  run: BenchRun,
+  notes: number,
+  act: (application: Application, page: Page, knowledgeBase: GeneratedKnowledgeBase) => Promise<T>,
+): Promise<T> {
   const knowledgeBase = await run.knowledgeBase(notes, (unopened) => {
     run.say(`preparing search among ${notes.toLocaleString("en")} notes, for this and later runs`);
     return whenSearchable(unopened, (_application, _page, database) => untilNothingIsWritten(database));
   });
-  run.say(`searching ${notes.toLocaleString("en")} notes`);
-  return whenSearchable(knowledgeBase, async (application, page) => {
-    const atRest = await searchAsYouType(page);
-    const meanwhile = await whileWriting(application, knowledgeBase.longDocuments[0].id, () => searchAsYouType(page));
-    return { atRest, meanwhile };
-  });
+  return whenSearchable(knowledgeBase, (application, page) => act(application, page, knowledgeBase));
 }
 
 async function whenSearchable<T>(

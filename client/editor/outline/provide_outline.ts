@@ -19,7 +19,6 @@ import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
-import { SearchPortals } from "./search_portals.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
 
 /** What outlines do for the folders below, and what they need of the user's settings. */
@@ -43,7 +42,7 @@ export function provideOutline(): void {
   outlineAdditions.add((outline) => new ReferenceBadges(outline));
   outlineAdditions.add((outline) => new DuplicateBadge(outline));
   outlineAdditions.add((outline) => new TodoDates(outline));
-  outlineAdditions.add((outline) => new SearchPortals(outline));
+  outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {

@@ -69,7 +69,6 @@ export class LivePortal {
         else if (!(await this.testChanged(this.search))) continue;
         this.hasNewOrder = false;
         if (this.search) await this.showMatches(this.search);
-        portalRowsChanged.dispatchEvent({ owner: this.portal.owner, portalId: this.portal._id });
       }
     } finally {
       // In the same step as the last look: whoever comes now begins anew.
@@ -86,7 +85,14 @@ export class LivePortal {
       // Fails on a query that can't be read: the portal keeps its rows.
       this.search = await PortalSearch.of(this.portal);
       this.interests = this.search.query && interestsOf(this.search.query);
-      this.matches = new Set(await this.search.find());
+      const { search, portal } = this;
+      // Rows of last time stand there already.
+      const isBlank = portal.directlyIncludedZibIds().length === 0 && !search.isOrdered;
+      const showFirst = (found: readonly number[]) => {
+        this.matches = new Set(found);
+        return this.showMatches(search);
+      };
+      this.matches = new Set(await search.find(isBlank ? showFirst : undefined));
     });
     if (performance.now() - startedAt < SLOW_MS) return;
     const warning = "A search portal took a long time to run. Reach out to support if this keeps happening.";
@@ -139,6 +145,7 @@ export class LivePortal {
       await this.write(ids.filter((id) => id !== undefined));
     }
     if (shown.length === 0 && isRemovedWhenEmpty(portal)) await removeMade(portal);
+    portalRowsChanged.dispatchEvent({ owner: portal.owner, portalId: portal._id });
   }
 
   private async write(found: readonly string[]): Promise<void> {

@@ -41,12 +41,12 @@ export class PortalSearch {
   }
 
   /** All of them where they have to be sorted first, and no more than the portal shows where not. */
-  async find(): Promise<number[]> {
+  async find(onFirst?: (found: readonly number[]) => Promise<void>): Promise<number[]> {
     const { portal, query } = this;
     const limit = this.isOrdered ? undefined : portal.getMaxSearchPortalResults();
     if (!query) return this.findWords(limit);
     const isListed = (zib: number) => this.mayList(zib);
-    return findMatches(portal.owner, query, { isListed, limit, onlyDirectTags: listsOnlyDirect(portal) });
+    return findMatches(portal.owner, query, { isListed, limit, onFirst, onlyDirectTags: listsOnlyDirect(portal) });
   }
 
   /** Which of these notes the portal finds. */

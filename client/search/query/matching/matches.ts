@@ -6,7 +6,7 @@ import { TimeSlices } from "#client/runtime/time_slices.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { QueryCandidates, soughtText } from "./candidates.ts";
-import { type Answer, QueryMatcher } from "./query_matcher.ts";
+import { type Answer, QueryMatcher, type TextHits } from "./query_matcher.ts";
 import { notesThatMayHold } from "./text_hits.ts";
 
 type Card = Awaited<ReturnType<ZibObject["getCards"]>>[number];
@@ -17,6 +17,8 @@ export interface MatchOptions {
   /** Whether a note may be listed at all. */
   isListed?(zib: number): boolean;
   limit?: number;
+  /** Hears of the first results while the search goes on. */
+  onFirst?(found: readonly number[]): Promise<void>;
 }
 
 export async function zibMatchesSearchQuery(zib: ZibObject, query: SearchQuery): Promise<boolean> {
@@ -56,10 +58,13 @@ async function openSearch(knowledgeBaseId: KnowledgeBaseId, query: SearchQuery, 
   return new MatchSearch(await getTinyGraphAsync(knowledgeBaseId), query, matcher, options);
 }
 
-/** So many notes are tested, and those among them read that have to be, before the next ones. */
-const TESTED_AT_ONCE = 2000;
-/** Reading a few notes is faster than looking through all texts. */
+/** The first results are shown before the last ones are found: small steps come first. */
+const FIRST_STEP = 100;
+const LARGEST_STEP = 2000;
+/** Reading a few notes is faster than looking through texts. */
 const FEW = 500;
+/** With more it is faster to look through all. */
+const MANY = 100_000;
 
 class MatchSearch {
   constructor(
@@ -70,29 +75,38 @@ class MatchSearch {
   ) {}
 
   async run(): Promise<number[]> {
-    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags } = this.options;
-    const findText = (condition: SearchQuery, text: string) => this.findText(condition, text);
-    const all = await new QueryCandidates(this.index, { findText, onlyDirectTags }).of(this.query);
-    const candidates = all.filter(isListed);
-    if (candidates.length > FEW) await this.lookThroughTexts(this.query);
+    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags, onFirst } = this.options;
+    const findText = async (condition: SearchQuery, text: string) => (await this.findText(condition, text)).zibs;
+    const candidates = await new QueryCandidates(this.index, { findText, onlyDirectTags }).of(this.query);
+    const possible = this.matcher.possibleAmong(candidates.filter(isListed));
+    if (possible.length > FEW) await this.lookThroughTexts(possible);
     const found: number[] = [];
     const slices = new TimeSlices();
-    for (let from = 0; from < candidates.length && found.length < limit; from += TESTED_AT_ONCE) {
-      found.push(...(await matching(this.matcher, candidates.slice(from, from + TESTED_AT_ONCE))));
+    for (let from = 0, step = FIRST_STEP; from < possible.length && found.length < limit; from += step) {
+      if (from > 0) step = Math.min(2 * step, LARGEST_STEP);
+      const isFirst = found.length === 0;
+      found.push(...(await matching(this.matcher, possible.slice(from, from + step))));
+      if (isFirst && found.length > 0) await onFirst?.(found);
       await slices.pause();
     }
     return found.slice(0, limit);
   }
 
-  private async lookThroughTexts(query: SearchQuery): Promise<void> {
-    for (const condition of conditionsIn(query)) {
+  private async lookThroughTexts(zibs: readonly number[]): Promise<void> {
+    const ofRows = new Set(conditionsIn(this.query, false));
+    for (const condition of conditionsIn(this.query)) {
       const text = soughtText(condition);
-      if (text) await this.findText(condition, text);
+      // The texts of cells stand in notes of their own.
+      const among = ofRows.has(condition) && zibs.length < MANY ? zibs : undefined;
+      if (text) await this.findText(condition, text, among);
     }
   }
 
-  private async findText(condition: SearchQuery, text: string): Promise<ReadonlySet<number>> {
-    const hits = this.matcher.textHits.get(condition) ?? (await notesThatMayHold(text, this.index.knowledgeBaseId));
+  private async findText(condition: SearchQuery, text: string, among?: readonly number[]): Promise<TextHits> {
+    const known = this.matcher.textHits.get(condition);
+    if (known) return known;
+    const zibs = await notesThatMayHold(text, this.index.knowledgeBaseId, among);
+    const hits = { zibs, areAll: !among };
     this.matcher.textHits.set(condition, hits);
     return hits;
   }
@@ -118,12 +132,14 @@ async function decide(matcher: QueryMatcher, ask: () => Answer): Promise<boolean
   return answer ?? false;
 }
 
-const nodesIn = (query: SearchQuery): SearchQuery[] => {
+function nodesIn(query: SearchQuery, withCells = true): SearchQuery[] {
+  if (query.exp === "GetSlot" && !withCells) return [query];
   const children = "exp1" in query ? [query.exp1] : "exps" in query ? [query.exps].flat() : [];
-  return [query, ...children.flatMap(nodesIn)];
-};
+  return [query, ...children.flatMap((child) => nodesIn(child, withCells))];
+}
 
-export const conditionsIn = (query: SearchQuery) => nodesIn(query).filter((node) => node.exp === "Expression");
+export const conditionsIn = (query: SearchQuery, withCells = true) =>
+  nodesIn(query, withCells).filter((node) => node.exp === "Expression");
 
 const columnsIn = (query: SearchQuery): string[] =>
   nodesIn(query).flatMap((node) => (node.exp === "GetSlot" && node.slotZibId) || []);

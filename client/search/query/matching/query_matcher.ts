@@ -38,6 +38,11 @@ import { dayMatches, numberMatches, textMatches } from "./value_tests.ts";
 /** Nothing while some note or card has to be read first. */
 export type Answer = boolean | undefined;
 
+export interface TextHits {
+  zibs: ReadonlySet<number>;
+  areAll: boolean;
+}
+
 /** What a condition is asked of. */
 interface Subject {
   /** 0 for a row without the cell. */
@@ -71,8 +76,9 @@ const TEXT_TYPES: readonly QueryExpressionType[] = ["Text", "Reference", "Number
 export class QueryMatcher {
   private readonly wantedZibs = new Set<number>();
   private readonly wantedCards = new Set<number>();
-  /** The notes whose texts may hold the text of a condition. Others needn't be read. */
-  readonly textHits = new Map<SearchQuery, ReadonlySet<number>>();
+  /** Where a condition's text may be found, among all notes or only among those that are asked about. */
+  readonly textHits = new Map<SearchQuery, TextHits>();
+  private asked = 0;
   private readonly graph: TinyGraph["graph"];
   private readonly answers: QueryCache;
 
@@ -87,6 +93,7 @@ export class QueryMatcher {
   }
 
   matches(zib: number, card?: number): Answer {
+    this.asked = zib;
     const [zibs, cards] = [this.wantedZibs.size, this.wantedCards.size];
     const answer = this.test(this.query, { zib, card });
     // Another condition has decided.
@@ -95,6 +102,14 @@ export class QueryMatcher {
       keepFirst(this.wantedCards, cards);
     }
     return answer;
+  }
+
+  /** The notes that the graph index doesn't exclude. */
+  possibleAmong(zibs: readonly number[]): number[] {
+    const possible = zibs.filter((zib) => this.matches(zib) !== false);
+    this.wantedZibs.clear();
+    this.wantedCards.clear();
+    return possible;
   }
 
   /** Brings what is wanted into memory. False when none of it is there to be read. */
@@ -304,7 +319,9 @@ export class QueryMatcher {
     const matcher = query.matcherType ?? "contains";
     if (!query.text?.trim() && matcher !== "isEmpty" && matcher !== "isNotEmpty") return true;
     const hits = this.textHits.get(query);
-    if (hits && !hits.has(subject.zib) && !this.isInMemory(subject.zib)) return false;
+    const isLookedFor = hits?.areAll || subject.zib === this.asked;
+    // What was edited a moment ago is in memory.
+    if (hits && isLookedFor && !hits.zibs.has(subject.zib) && !this.isInMemory(subject.zib)) return false;
     const text = this.textOf(subject.zib, !!subject.column);
     const isExactly = (wanted: string) => RichTextStore.equals(RichTextStore.trim(text), [wanted]);
     return text && textMatches(query, this.toPlainText(text), isExactly);

@@ -13,7 +13,11 @@ const INDEX_IS_BEHIND_MS = 5 * 60_000;
  * The notes whose texts may hold this text, wherever in a word it stands, found in the texts of the search index. A few
  * too many: case and what lies between references are left to whoever reads the notes.
  */
-export async function notesThatMayHold(text: string, knowledgeBaseId: KnowledgeBaseId): Promise<Set<number>> {
+export async function notesThatMayHold(
+  text: string,
+  knowledgeBaseId: KnowledgeBaseId,
+  among?: readonly number[],
+): Promise<Set<number>> {
   const collection = getZibCollection(knowledgeBaseId);
   const hits = new Set<number>();
   const since = collection.hasDatabaseStore ? currentTimeMs() - INDEX_IS_BEHIND_MS : 0;
@@ -26,6 +30,15 @@ export async function notesThatMayHold(text: string, knowledgeBaseId: KnowledgeB
   const { db } = await getSearchEngine(knowledgeBaseId);
   const read = async (query: string, values: (string | number)[]) =>
     (await db.run({ type: "usual", values: [{ text: query, values }] }))[0][0];
+  if (among) {
+    const isGiven = "x IN (SELECT value FROM json_each(?))";
+    const values = [JSON.stringify(among), ...patterns.flatMap((pattern) => [pattern, pattern])];
+    const { found } = await read(
+      `SELECT json_group_array(x) AS found FROM search_row WHERE ${isGiven} AND (${test})`,
+      values,
+    );
+    return new Set([...hits, ...JSON.parse(found as string)]);
+  }
   // Aliases have greater numbers.
   const { last } = await read("SELECT max(x) AS last FROM search_row WHERE alias IS NULL", []);
   for (let from = 0; from <= Number(last); from += ROWS_AT_ONCE) {
