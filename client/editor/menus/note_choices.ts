@@ -1,5 +1,6 @@
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
@@ -10,7 +11,6 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
 import { CommandLookup } from "../commands/command_lookup.ts";
 import type { HierarchyEditorTreeController as Outline } from "../outline/controller.ts";
-import { findZib } from "../outline/notes/zib_notes.ts";
 import type { CaretMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
 import { PendingReference } from "./pending_reference.ts";
@@ -103,7 +103,7 @@ export const insertPortal: ChoiceAt<SearchHit> =
 /** Selected words stay what they are in a text that now refers to the note. */
 async function aliasOf(zibId: string, words: string, outline: Outline): Promise<string | undefined> {
   const alias = await writeGuarantee("nameReference", async () =>
-    findZib(outline, zibId)?.getOrCreateAliasWithText([words]),
+    (await readZib(outline, zibId))?.getOrCreateAliasWithText([words]),
   );
   return alias?.aliasId;
 }
@@ -112,10 +112,15 @@ async function findOrCreate(hit: SearchHit, recent: RecentChoices, outline: Outl
   if (hit.type === "zib") noteChosen(hit, outline);
   const zib =
     hit.type === "zib"
-      ? findZib(outline, hit.zibId)
+      ? await readZib(outline, hit.zibId)
       : await asyncGetOrCreateZibWithKey([hit.text], undefined, outline.notes.knowledgeBaseId);
   if (zib) recent.add(zib._id);
   return zib;
+}
+
+/** Searches also find what this window has never shown. */
+function readZib({ notes }: Outline, zibId: string): Promise<ZibObject | undefined> {
+  return getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId);
 }
 
 /** It is found earlier from now on. */
