@@ -75,6 +75,8 @@ export interface PaginatedQueriesDone {
 
 export interface BackupRequest {
   dbName: string;
+  /** Only when the last one lacks what was written until the server has opened the database. */
+  onlyIfMissed?: boolean;
   daysToKeepNumber?: number;
   weeksToKeepNumber?: number;
   maxDiscBackupFolderSizeInGB?: number;

@@ -1,14 +1,14 @@
 import { createWriteStream, existsSync } from "node:fs";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { BackupMetadata, Database } from "better-sqlite3";
+import Database, { type BackupMetadata } from "better-sqlite3";
 import { ZipFile } from "yazl";
 import { type BackupRequest, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
 import { KessaroAwaitLock } from "./await_lock.ts";
-import { deleteOlderBackups, listBackups, unlinkWithRetry } from "./backup_retention.ts";
+import { deleteOlderBackups, listBackups, missesBackup, unlinkWithRetry } from "./backup_retention.ts";
 import { checkDatabaseFile, flushToDisk, markAsUnopened } from "./database_file.ts";
 import { isWhole } from "./page_check.ts";
 import { reportBackupStage, sendErrorToRenderer } from "./parent_process.ts";
@@ -17,6 +17,14 @@ const DEFAULT_DAYS_TO_KEEP = 4;
 const DEFAULT_WEEKS_TO_KEEP = 4;
 const DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB = 10;
 
+/** Another server may still be at work on its own, for an application that was started again at once. */
+const UNFINISHED = `backup-in-progress-${process.pid}`;
+const ABANDONED_MS = 60 * 60_000;
+/** One is enough: it is for who needs the notes that the last good one lacks. */
+const DAMAGED_BACKUP = "Damaged_Kessaro_Backup.db.zip";
+
+type BackupRetention = Omit<BackupRequest, "dbName" | "onlyIfMissed">;
+
 const backupLock = new KessaroAwaitLock();
 
 /**
@@ -24,42 +32,21 @@ const backupLock = new KessaroAwaitLock();
  * meantime. `rootFolder` is where all knowledge bases lie.
  */
 export async function backUpDatabase(
-  connection: Database,
+  connection: Database.Database,
   databaseFolder: string,
   rootFolder: string,
-  settings: Omit<BackupRequest, "dbName">,
+  settings: BackupRetention,
 ): Promise<void> {
   await backupLock.acquireAsync();
-  const copy = path.join(databaseFolder, "backup-in-progress.db");
   try {
-    reportBackupStage("prepare-directory");
-    const backupsFolder = path.join(databaseFolder, "backups");
-    const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
-    console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
-    await mkdir(backupsFolder, { recursive: true });
-
-    reportBackupStage("copy-database");
-    await copyDatabase(connection, copy);
-    const isSound = await isWhole(copy);
-    reportBackupStage("archive-database");
-    await zipFile(copy, name, path.join(backupsFolder, `${name}.zip`));
-    reportBackupStage("remove-uncompressed");
-    await unlinkWithRetry(copy);
-
+    const isSound = await makeTodaysBackup(connection, databaseFolder);
     await convertBackupDBsToZip(rootFolder);
-
     // Damage often shows only weeks later, when all backups of better days would be gone.
     if (!isSound) return sendErrorToRenderer(DAMAGE_FOUND);
     reportBackupStage("retain-backups");
-    await deleteOlderBackups(
-      backupsFolder,
-      settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,
-      settings.weeksToKeepNumber ?? DEFAULT_WEEKS_TO_KEEP,
-      (settings.maxDiscBackupFolderSizeInGB || DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB) * 1024 ** 3,
-    );
+    await thinOutBackups(databaseFolder, settings);
   } catch (error) {
     console.error("Backup error", error);
-    await discard(copy);
     throw error;
   } finally {
     reportBackupStage("finished");
@@ -67,7 +54,72 @@ export async function backUpDatabase(
   }
 }
 
-async function copyDatabase(connection: Database, target: string): Promise<void> {
+/**
+ * Brings today's backup up to date for a database that the server has just closed. The application has ended by then, and may be started
+ * again at any moment: nobody is kept from the database.
+ */
+export async function backUpAfterClosing(file: string): Promise<void> {
+  if (!missesBackup(file)) return;
+  const connection = new Database(file, { fileMustExist: true });
+  try {
+    if (holdsNotes(connection)) await makeTodaysBackup(connection, path.dirname(file));
+  } finally {
+    connection.close();
+  }
+}
+
+/** Those of settings hold none. */
+function holdsNotes(connection: Database.Database): boolean {
+  const isThere = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'quanta'").get();
+  return isThere !== undefined && connection.prepare("SELECT 1 FROM quanta LIMIT 1").get() !== undefined;
+}
+
+export async function thinOutBackups(databaseFolder: string, settings: BackupRetention): Promise<void> {
+  const backupsFolder = path.join(databaseFolder, "backups");
+  if (!existsSync(backupsFolder)) return;
+  await deleteOlderBackups(
+    backupsFolder,
+    settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,
+    settings.weeksToKeepNumber ?? DEFAULT_WEEKS_TO_KEEP,
+    (settings.maxDiscBackupFolderSizeInGB || DEFAULT_DISC_BACKUP_FOLDER_SIZE_IN_GB) * 1024 ** 3,
+  );
+}
+
+/** Answers whether the database is sound. If not, its copy has a name of its own, and the day's good one stays. */
+async function makeTodaysBackup(connection: Database.Database, databaseFolder: string): Promise<boolean> {
+  reportBackupStage("prepare-directory");
+  const backupsFolder = path.join(databaseFolder, "backups");
+  const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
+  console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
+  await mkdir(backupsFolder, { recursive: true });
+  for (const folder of [databaseFolder, backupsFolder]) await removeAbandoned(folder);
+  const copy = path.join(databaseFolder, `${UNFINISHED}.db`);
+  try {
+    reportBackupStage("copy-database");
+    await copyDatabase(connection, copy);
+    const isSound = await isWhole(copy);
+    reportBackupStage("archive-database");
+    await zipFile(copy, name, path.join(backupsFolder, isSound ? `${name}.zip` : DAMAGED_BACKUP));
+    reportBackupStage("remove-uncompressed");
+    await unlinkWithRetry(copy);
+    return isSound;
+  } catch (error) {
+    await discard(copy);
+    throw error;
+  }
+}
+
+/** The end of the computer's day may cut a backup short. */
+async function removeAbandoned(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith("backup-in-progress")) continue;
+    const file = path.join(folder, name);
+    const { mtimeMs } = await stat(file);
+    if (Date.now() - mtimeMs > ABANDONED_MS) await discard(file);
+  }
+}
+
+async function copyDatabase(connection: Database.Database, target: string): Promise<void> {
   let pages = 0;
   // While a transaction writes, the engine copies nothing and reports success.
   while (pages === 0) {
@@ -123,9 +175,9 @@ export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
   }
 }
 
-/** The archive appears under its name only when it is whole. `target` lies in a backups folder, the unfinished archive above it. */
+/** The archive appears under its name only when it is whole. Until then it lies beside it: the backups may have a disk of their own. */
 async function zipFile(file: string, nameInZip: string, target: string): Promise<void> {
-  const unfinished = path.join(path.dirname(target), "..", "backup-in-progress.zip");
+  const unfinished = path.join(path.dirname(target), "backup-in-progress.zip");
   const zip = new ZipFile();
   const output = zip.outputStream as Readable;
   zip.on("error", (error) => output.destroy(error));

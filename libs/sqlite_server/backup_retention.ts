@@ -1,3 +1,4 @@
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { readdir, stat, unlink } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -63,6 +64,16 @@ const BACKUP_NAME = /^Kessaro_Backup_(\d{4}-\d\d-\d\d)\.db(?:\.zip)?$/;
 export async function listBackups(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries.filter((entry) => entry.isFile() && BACKUP_NAME.test(entry.name)).map((entry) => entry.name);
+}
+
+/** Whether something was written since the last backup. Asked before the database is opened, or after it was closed. */
+export function missesBackup(databaseFile: string): boolean {
+  const folder = path.join(path.dirname(databaseFile), "backups");
+  const names = existsSync(folder) ? readdirSync(folder).filter((name) => BACKUP_NAME.test(name)) : [];
+  const timeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const lastBackup = Math.max(0, ...names.map((name) => timeOf(path.join(folder, name))));
+  // After a crash the last changes are still in the engine's log.
+  return Math.max(timeOf(databaseFile), timeOf(`${databaseFile}-wal`)) > lastBackup;
 }
 
 /** On Windows another program may hold the file for a moment. */

@@ -8,7 +8,7 @@ import type {
   QueryRunnerDebugInfo,
   ReplaceDatabaseRequest,
 } from "#libs/shared/sqlite_wire.ts";
-import { backUpDatabase } from "./backup.ts";
+import { backUpDatabase, thinOutBackups } from "./backup.ts";
 import { loadChineseDictionaries } from "./chinese_tokenizer.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { replaceDatabaseFile } from "./database_replacement.ts";
@@ -39,9 +39,12 @@ export class DatabaseCommands {
     return { result, performance: { ...performance, totalTime: 0 } };
   }
 
-  handleBackup({ dbName, ...settings }: BackupRequest): Promise<void> {
+  handleBackup({ dbName, onlyIfMissed, ...settings }: BackupRequest): Promise<void> {
     return this.gateOf(dbName).run(() => {
       const connection = this.databases.getDb(dbName);
+      if (onlyIfMissed && !this.databases.takeMissedBackup(dbName)) {
+        return thinOutBackups(path.dirname(connection.name), settings);
+      }
       return backUpDatabase(connection, path.dirname(connection.name), this.databases.rootFolder, settings);
     });
   }

@@ -4,6 +4,7 @@ import Database from "better-sqlite3";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FILE_MISSING, FOLDER_MISSING, NEW_DATABASE_FILE, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
+import { missesBackup } from "./backup_retention.ts";
 import { loadChineseTokenizer } from "./chinese_tokenizer.ts";
 import { isUnopened, nameAside, putLogAside } from "./database_file.ts";
 import { FolderClaim } from "./folder_claim.ts";
@@ -19,6 +20,7 @@ interface OpenDatabase {
   connection: Database.Database;
   file: HeldFile;
   runner: QueryRunner;
+  missedBackup: boolean;
 }
 
 /** The open databases by name. One is opened on its first use and stays open until somebody closes it. */
@@ -42,6 +44,14 @@ export class SQLiteDatabaseDirectory {
 
   getDbRunner(name: string): QueryRunner {
     return this.open(name).runner;
+  }
+
+  /** Answers once for each opening whether the last backup lacks something that was written before. */
+  takeMissedBackup(name: string): boolean {
+    const database = this.open(name);
+    const { missedBackup } = database;
+    database.missedBackup = false;
+    return missedBackup;
   }
 
   getDbFilePath(name: string): string {
@@ -87,9 +97,10 @@ export class SQLiteDatabaseDirectory {
     rmSync(database.connection.name, { force: true });
   }
 
-  /** For the end of the process: nothing can be opened afterwards. */
-  closeAll(): void {
+  /** For the end of the process: nothing can be opened afterwards. Answers the files that were open. */
+  closeAll(): string[] {
     this.isClosed = true;
+    const files = [...this.openDatabases.values()].map(({ connection }) => connection.name);
     for (const name of [...this.openDatabases.keys()]) {
       try {
         this.closeDb(name);
@@ -98,6 +109,7 @@ export class SQLiteDatabaseDirectory {
       }
     }
     this.claim.release();
+    return files;
   }
 
   /** Closes the database and refuses to open it until `run` has ended. */
@@ -138,9 +150,10 @@ export class SQLiteDatabaseDirectory {
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) requireNotes(folder);
     else this.makeFolder(folder);
     this.claim.take();
+    const missedBackup = missesBackup(path.join(folder, SQLITE_DB_NAME));
     const connection = openSQLiteForDatabase(path.join(folder, SQLITE_DB_NAME));
     const file = new HeldFile(connection.name);
-    const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)) };
+    const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)), missedBackup };
     this.openDatabases.set(name, opened);
     return opened;
   }

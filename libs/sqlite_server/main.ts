@@ -1,6 +1,8 @@
 import { createServer } from "node:http";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
+import { backUpAfterClosing } from "./backup.ts";
 import { DatabaseCommands } from "./database_commands.ts";
 import { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { ErrorReports } from "./error_reports.ts";
@@ -30,10 +32,18 @@ function gracefulShutdown(reason: string): void {
   if (isStopping) return;
   isStopping = true;
   console.log("[SQLite server] Starting shutdown:", reason);
-  databases.closeAll();
+  const files = databases.closeAll();
   console.log("[SQLite server] All dbs are closed");
   // Leaves time for the answers that are under way.
-  setTimeout(() => process.exit(), 1000);
+  const answers = sleep(1000);
+  void backUp(files).then(() => answers.then(() => process.exit()));
+}
+
+/** What was written today. Nobody waits for it any more. */
+async function backUp(files: readonly string[]): Promise<void> {
+  for (const file of files) {
+    await backUpAfterClosing(file).catch((error) => console.error("The last backup has failed", file, error));
+  }
 }
 process.on("disconnect", () => gracefulShutdown("disconnected from parent"));
 process.on("exit", () => gracefulShutdown("exit"));

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
@@ -150,7 +150,32 @@ test("while a part of the notes is damaged, the backups of better days stay", as
   const damaged = Buffer.from(sound).fill(7, 10 * 4096, 11 * 4096);
   expect(await backUpWith(damaged)).toBe(3);
   await expect.poll(() => server.messages.some((message) => message.includes("damaged"))).toBe(true);
-  expect(await backUpWith(sound)).toBe(1);
+  expect(await backUpWith(sound)).toBe(2);
+  const today = readdirSync(backups).find((name) => name.startsWith("Kessaro_Backup"))!;
+  const good = readFileSync(path.join(backups, today));
+  await backUpWith(damaged);
+  expect(readFileSync(path.join(backups, today))).toEqual(good);
+});
+
+test("the end of the server brings the backup of notes up to date, and a crash lets the next one know", async () => {
+  const name = "kessaro-day";
+  const insertNote = (id: string) =>
+    server.run(name, { type: "usual", values: [{ text: "INSERT INTO quanta VALUES (?)", values: [id] }] });
+  await server.run(name, { type: "usual", values: [{ text: "CREATE TABLE quanta (_id)", values: [] }] });
+  await insertNote("morning");
+  const backups = path.join(server.homeFolder, "kessaro", name, "backups");
+  const timeOfBackup = () => statSync(path.join(backups, readdirSync(backups)[0])).mtimeMs;
+  await server.abandon();
+  const evening = timeOfBackup();
+
+  const backUp = () => server.post("/backups", { dbName: name, onlyIfMissed: true });
+  await server.restart();
+  expect(await backUp()).toEqual({ status: "success" });
+  expect(timeOfBackup()).toBe(evening);
+  await insertNote("noon");
+  await server.restart();
+  await backUp();
+  expect(timeOfBackup()).toBeGreaterThan(evening);
 });
 
 test("a server whose parent is gone closes its databases and ends", async () => {

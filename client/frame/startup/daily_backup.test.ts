@@ -32,21 +32,14 @@ async function openWindow(): Promise<void> {
   makeDailyBackups("local-1");
 }
 
-test("two windows that stay open for days make one backup a day", async () => {
+test("two windows that stay open for days make one backup a day, and one of what was missed before the first", async () => {
   await openWindow();
   await openWindow();
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(makeBackup).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(48 * 60 * 60_000);
-  expect(makeBackup).toHaveBeenCalledTimes(3);
-});
-
-test("a backup that was cut short is made at the next start, and not again and again", async () => {
-  makeBackup.mockRejectedValueOnce(new Error("The application ends"));
-  await openWindow();
   await vi.advanceTimersByTimeAsync(3 * 60 * 60_000);
-  expect(makeBackup).toHaveBeenCalledTimes(1);
-  await openWindow();
-  await vi.advanceTimersByTimeAsync(10 * 60_000);
-  expect(makeBackup).toHaveBeenCalledTimes(2);
+  // The server makes it for the first of them only.
+  expect(makeBackup.mock.calls.map(([{ onlyIfMissed }]) => onlyIfMissed)).toEqual([true, true]);
+  await vi.advanceTimersByTimeAsync(48 * 60 * 60_000);
+  expect(makeBackup).toHaveBeenCalledTimes(4);
 });
