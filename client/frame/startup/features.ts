@@ -3,6 +3,7 @@ import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
 import { provideAccount } from "#client/frame/account/provide_account.ts";
+import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
@@ -16,6 +17,7 @@ export function provideFeatures(): void {
   provideLineAi();
   provideAi();
   provideAccount();
+  provideClipper();
   provideSettings();
   provideImportExport();
   provideDrawing();

@@ -3,7 +3,6 @@ import { actionsMeantBy, commandKeysOfTable } from "#client/editor/commands/comm
 import { featureCommands } from "#client/editor/commands/needs.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.ts";
-import { rowCommands } from "#client/frame/settings/settings_commands.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
@@ -16,6 +15,9 @@ import { focusNextRegion } from "../screen/window_regions.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { listedCommands } from "./listed_commands.ts";
 import { showMenuAt, windowCommands } from "./window_commands.ts";
+
+/** Their names are those of all settings. */
+const settingsCommands = async () => (await import("#client/frame/settings/settings_commands.ts")).settingsCommands();
 
 type KeyAction = [key: ShortcutActionId, run: () => void];
 
@@ -32,7 +34,7 @@ const windowKeys: KeyAction[] = [
 
 /** Keys that work everywhere in the window. What an outline or a field has dealt with does not arrive here. */
 export function listenToGlobalKeys(): void {
-  provide(featureCommands, { actions: windowCommands, listOthers: listedCommands, loadOthers: rowCommands });
+  provide(featureCommands, { actions: windowCommands, listOthers: listedCommands, loadOthers: settingsCommands });
   addEventListener("keydown", (event) => {
     if (!event.defaultPrevented && run(event)) event.preventDefault();
   });

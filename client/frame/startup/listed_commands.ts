@@ -1,7 +1,5 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
-import { paneCommands } from "#client/frame/settings/settings_commands.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -12,7 +10,7 @@ import { router } from "../routes/page_router.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
-  return [...getDocumentCommands(lookup), ...getSiteMapCommands(), ...Tracker.nonreactive(paneCommands)];
+  return [...getDocumentCommands(lookup), ...getSiteMapCommands()];
 }
 
 /** Among commands for a line, a bare "Delete" would be taken for one of them. */
