@@ -1,4 +1,5 @@
 import { accountRoutes } from "#client/frame/account/account_routes.tsx";
+import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -60,6 +61,7 @@ export function registerRoutes(): void {
     .merge(featureRoutes)
     .merge(flashcardRoutes())
     .merge(accountRoutes)
+    .merge(landingRoutes)
     .defsByPath.values()) {
     if (definition.disabled?.() !== true) router.register(definition);
   }
