@@ -58,6 +58,17 @@ export function accountAnswers(backend: Accounts): Answers {
       account.user.providers = [...new Set([...(account.user.providers ?? []), "email"])];
       return { body: { user: account.user } };
     },
+    "/auth/change_email"(call) {
+      const { user } = ofCaller(call);
+      user.new_email_pending_verification = call.body.email;
+      return { body: { user } };
+    },
+    "/auth/send_verification_email": () => ({ body: {} }),
+    "/invite_friend/send_invite": ({ body: { toEmail } }) =>
+      accountWith(toEmail) ? { refuse: "INVITED_USER_HAS_ACCOUNT" } : { body: {} },
+    "/invitations/accept": () => ({ body: {} }),
+    "/marketing_emails/subscribe": () => ({ body: {} }),
+    "/marketing_emails/unsubscribe": () => ({ body: {} }),
     "/auth/google/disconnect_google_account": disconnect("google"),
     "/auth/apple/disconnect_apple_account": disconnect("apple"),
     "/auth/invalidate_other_sessions"(call) {

@@ -78,6 +78,19 @@ export const accountRoutes = makeRouteDefinitionTable()
     },
   })
   .route({
+    name: "AcceptInviteRoute",
+    path: "/invite/:token",
+    disabled: isWithoutBackend,
+    action: async ({ token }, { email, resourceType }) =>
+      (await import("./invitations.ts")).followInvitation(token, email, resourceType),
+  })
+  .route({
+    name: "GeneratedAccount",
+    path: "/try_it",
+    disabled: isWithoutBackend,
+    action: async () => (await import("./generated_account.tsx")).startWithGeneratedAccount(),
+  })
+  .route({
     name: "DesktopLoginStart",
     path: "/desktop_login_start/:provider/:key",
     disabled: isNoBrowser,

@@ -7,11 +7,13 @@ import { type SignedInUser, type SignIn, SignInStore } from "#client/storage/bac
 import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { settingsPage } from "#client/ui/needs.ts";
-import { askForPassword, confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { askForPassword, askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
 import { failureText } from "./failure_text.ts";
+import { sendFriendInvite } from "./invitations.ts";
 import { checkPassword, preparePasswordForServer } from "./passwords.ts";
+import { reminderSettings } from "./reminder_settings.ts";
 import { signInAnswer, signOut } from "./session.ts";
 
 type Provider = "google" | "apple";
@@ -30,6 +32,19 @@ export function accountSettings(): SettingsGroup[] {
       key: "signIn",
       title: translate("Ways to sign in"),
       options: [
+        {
+          kind: "buttons",
+          title: translate("Email"),
+          description: translate("Where you sign in, and where a lost password is replaced."),
+          buttons: [{ settingButtonName: translate("Change…"), action: telling(changeEmail) }],
+        },
+        {
+          kind: "buttons",
+          title: translate("Verify your Email"),
+          description: translate("A link in our letter confirms your new address."),
+          isShown: () => Boolean(userNow()?.new_email_pending_verification),
+          buttons: [{ settingButtonName: translate("Send it again"), action: telling(sendVerification) }],
+        },
         ...passwordRows(),
         ...(["google", "apple"] as const).map(providerRow),
         {
@@ -38,6 +53,19 @@ export function accountSettings(): SettingsGroup[] {
           description: translate("You will need to log in to those devices again."),
           keywords: translate("logout sessions"),
           buttons: [{ settingButtonName: translate("Log out other devices"), action: telling(logOutOtherDevices) }],
+        },
+      ],
+    },
+    ...reminderSettings(),
+    {
+      key: "friends",
+      options: [
+        {
+          kind: "buttons",
+          title: translate("Invite a friend"),
+          description: translate("They get a letter with a link."),
+          keywords: translate("share email"),
+          buttons: [{ settingButtonName: translate("Invite…"), action: inviteFriend }],
         },
       ],
     },
@@ -133,6 +161,12 @@ export async function disconnectLoginProvider(provider: Provider): Promise<void>
   toast.success(translate("Successfully disconnected your {{providerName}} account.", { providerName }));
 }
 
+async function inviteFriend(): Promise<void> {
+  const question = translate("What is your friend's email address?");
+  const email = (await askForWord(question, { acceptButtonLabel: translate("Invite") }))?.trim();
+  if (email) await sendFriendInvite(email);
+}
+
 async function logOutOtherDevices(): Promise<void> {
   const hint = translate(
     "Invalidates the login session on all your devices except this one. You will need to log in to those devices again.",
@@ -149,6 +183,26 @@ async function logOutOtherDevices(): Promise<void> {
   });
   SignInStore.set(answer as SignIn);
   toast.success(translate("Logged out other devices."));
+}
+
+async function changeEmail(): Promise<void> {
+  const email = (
+    await askForWord(translate("What is your new address?"), { acceptButtonLabel: translate("Change") })
+  )?.trim();
+  if (!email) return;
+  if (hasProvider("email")) await checkPassword();
+  const { user } = await callServerApi("/auth/change_email", {
+    method: "POST",
+    data: { email },
+    schema: signInAnswer.pick({ user: true }),
+  });
+  SignInStore.set({ ...SignInStore.get()!, user: user as SignedInUser });
+  toast.info(translate("Verify to change your email to {{email}}", { email }));
+}
+
+async function sendVerification(): Promise<void> {
+  await callServerApi("/auth/send_verification_email", { method: "POST", data: {} });
+  toast.success(translate("It is on its way."));
 }
 
 async function changePassword(): Promise<void> {
@@ -189,20 +243,19 @@ async function deleteAccount(): Promise<void> {
     });
     await logOut();
   } catch (error) {
-    if (!isUnauthorizedError(error)) {
-      console.error("Error deleting account:\n", error);
-      captureException(error);
-    }
-    tellOfFailure(error);
+    if (isUnauthorizedError(error)) return tellOfFailure(error);
+    console.error("Error deleting account:\n", error);
+    captureException(error);
+    toast.error(translate("Something went wrong. Please try again later or contact support."));
   }
 }
 
 function tellOfFailure(error: unknown): void {
   if (isUnauthorizedError(error)) toast.error(translate("Invalid password."), { id: "settings-invalid-password" });
-  else toast.error(translate("Something went wrong. Please try again later or contact support."));
+  else toast.error(failureText(error));
 }
 
 /** The button that was pressed stands still again, and the person learns why. */
 function telling(action: () => Promise<void>): () => Promise<void> {
-  return () => action().catch((error) => void toast.error(failureText(error)));
+  return () => action().catch(tellOfFailure);
 }

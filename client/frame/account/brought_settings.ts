@@ -5,25 +5,19 @@ import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getSettingsCollection, SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { LOCAL_USER_ID } from "#client/storage/ids/knowledge_base_forms.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
-import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { onboardingSettings } from "../routes/required/onboarding_state.ts";
-
-const STORAGE_KEY = "bringsSettingsTo";
+import { afterSignIn } from "./after_sign_in.ts";
 
 /** What belongs to one person's beginnings, or to one list of knowledge bases. */
 const notBrought = new Set(["knowledgeBases", ...Object.values(onboardingSettings).map(({ keyInDb }) => keyInDb)]);
 
-/** Who has worked alone would lose all settings with the first sign-in: own keys, how Enter works, … */
-export function noteSettingsToBring(userId: string): void {
-  localStorageIfAny()?.setItem(STORAGE_KEY, userId);
-}
-
-export const hasSettingsToBring = (): boolean => readLocalStorage(STORAGE_KEY) !== null;
-
-/** Copies them once the account's own have arrived. What the account has ever chosen counts more. */
+/**
+ * Who has worked alone would lose all settings with the first sign-in: own keys, how Enter works, … They are copied once the
+ * account's own have arrived. What the account has ever chosen counts more.
+ */
 export async function bringSettings(): Promise<void> {
   const userId = SignInStore.get()?.user._id;
-  if (!userId || readLocalStorage(STORAGE_KEY) !== userId) return;
+  if (!userId || afterSignIn.bringsSettingsTo.get() !== userId) return;
   const ofAccount = getSettingsCollection(SettingSyncType.Sync);
   await ofAccount.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   // From the file: a collection of that owner would be synchronised too.
@@ -34,5 +28,5 @@ export async function bringSettings(): Promise<void> {
     if (isKnown || notBrought.has(key) || key.startsWith("usage.")) continue;
     await writeSettingDocument(ofAccount, key, () => ({ value }), NOT_FOR_UNDO.collectionMutationOptions);
   }
-  localStorageIfAny()?.removeItem(STORAGE_KEY);
+  afterSignIn.bringsSettingsTo.clear();
 }

@@ -7,6 +7,7 @@ import { UserIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { afterSignIn } from "./after_sign_in.ts";
 import { removeStaleOauthSessionCookie } from "./oauth_session_cookie.ts";
 import { openSignUpPopup } from "./ways_in.ts";
 
@@ -22,7 +23,8 @@ export function provideAccount(): void {
   });
   onAppStarted(async () => {
     removeStaleOauthSessionCookie();
-    const { bringSettings, hasSettingsToBring } = await import("./brought_settings.ts");
-    if (hasSettingsToBring()) await bringSettings();
+    const { bringsSettingsTo, invitationToken } = afterSignIn;
+    if (bringsSettingsTo.get()) await (await import("./brought_settings.ts")).bringSettings();
+    if (invitationToken.get()) await (await import("./invitations.ts")).acceptStoredInvitation();
   });
 }

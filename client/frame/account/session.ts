@@ -8,7 +8,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { reloadPage } from "../routes/reload.ts";
-import { noteSettingsToBring } from "./brought_settings.ts";
+import { afterSignIn } from "./after_sign_in.ts";
 import { removeOauthSessionCookie } from "./oauth_session_cookie.ts";
 import { preparePasswordForServer } from "./passwords.ts";
 
@@ -40,7 +40,7 @@ export async function signInWithPassword({ email, password }: Credentials): Prom
  * signed in. The knowledge base that they show stays, and the account's own joins the list.
  */
 export async function completeSignIn(signIn: SignIn): Promise<void> {
-  if (!SignInStore.get()) noteSettingsToBring(signIn.user._id);
+  if (!SignInStore.get()) afterSignIn.bringsSettingsTo.set(signIn.user._id);
   await waitUntilChangesAreStored("completeSignIn");
   SignInStore.set(signIn);
   FastSession.signIn.password.set(undefined);

@@ -1,0 +1,16 @@
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+
+/** What waits for the first start with an account. A sign-in reloads the window, so it is stored. */
+class Reminder {
+  constructor(private readonly key: string) {}
+  get = (): string | null => readLocalStorage(this.key);
+  set = (value: string): void => void localStorageIfAny()?.setItem(this.key, value);
+  clear = (): void => void localStorageIfAny()?.removeItem(this.key);
+}
+
+export const afterSignIn = {
+  /** The id of the account that gets the settings of whoever has worked here alone. */
+  bringsSettingsTo: new Reminder("bringsSettingsTo"),
+  /** Of an invitation that led to the sign-up. */
+  invitationToken: new Reminder("INVITE_RESOURCE_TOKEN"),
+};

@@ -1,0 +1,64 @@
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
+import { router } from "../routes/page_router.ts";
+import { afterSignIn } from "./after_sign_in.ts";
+import { failureText } from "./failure_text.ts";
+import { openSignUpPopup } from "./ways_in.ts";
+
+/** What people can be invited to. */
+const resourceTypes: readonly string[] = ["group", "knowledgebase"];
+const HAS_ACCOUNT = "INVITED_USER_HAS_ACCOUNT";
+
+export async function sendFriendInvite(email: string, setBusy?: (isBusy: boolean) => void): Promise<void> {
+  setBusy?.(true);
+  try {
+    await callServerApi("/invite_friend/send_invite", { method: "POST", data: { toEmail: email } });
+    toast.success(translate("Send invite"));
+    for (const event of ["InviteSentEmail", "InviteFriendCTASentEmail"]) void recordUsage(event);
+  } catch (error) {
+    if (error instanceof DomainError && error.code === HAS_ACCOUNT) {
+      toast.error(translate("Your friend is already on Kessaro"));
+      return;
+    }
+    void recordUsage("InviteError");
+    toast.error(translate("Something went wrong. Please try again later."));
+  } finally {
+    setBusy?.(false);
+  }
+}
+
+/** Somebody has followed the link of an invitation. Without an account they make one first. */
+export async function followInvitation(token: string, email?: string, resourceType?: string): Promise<void> {
+  router.redirect("/");
+  if (SignInStore.get()) return acceptInvitation(token);
+  if (email) afterSignIn.invitationToken.set(token);
+  openSignUpPopup({
+    email,
+    source: "InviteResource",
+    disableEmailField: Boolean(email),
+    invitedResourceType: resourceTypes.find((each) => each === resourceType),
+  });
+}
+
+/** After the sign-up to which an invitation has led. */
+export async function acceptStoredInvitation(): Promise<void> {
+  const token = afterSignIn.invitationToken.get();
+  if (!token || !SignInStore.get()) return;
+  afterSignIn.invitationToken.clear();
+  await acceptInvitation(token);
+}
+
+async function acceptInvitation(token: string): Promise<void> {
+  try {
+    await callServerApi("/invitations/accept", { method: "POST", data: { token } });
+    await getDatabaseCache().syncAll(true, "acceptInvitation");
+    toast.success(translate("You have accepted the invitation."));
+  } catch (error) {
+    toast.error(failureText(error));
+  }
+}
