@@ -4,23 +4,23 @@ import { ReplyView } from "./reply_view.tsx";
 import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
 
 const show = (text: string, contentSource?: "authored") =>
-  renderToStaticMarkup(<SanitizedMarkdownView contentSource={contentSource}>{text}</SanitizedMarkdownView>);
+  renderToStaticMarkup(<SanitizedMarkdownView contentSource={contentSource}>{text}</SanitizedMarkdownView>).replace(
+    /^<(\w+) class="markdown">(.*)<\/\1>$/s,
+    "$2",
+  );
 const web = 'target="_blank" rel="noopener noreferrer"';
 
 test.each([
-  ["a<script>alert(1)</script>b", "<span>ab</span>"],
+  ["a<script>alert(1)</script>b", "ab"],
   ['<iframe src="https://a.example"></iframe>', ""],
   ["<blink>hi</blink>", "hi"],
   ["<foo/>", "&lt;foo&gt;"],
   [
     "[x](ftp:x) [y](/relative) [j](javascript:alert(1)) [z](mailto:a@a.example)",
-    '<span>x y j <a href="mailto:a@a.example" rel="noopener noreferrer">z</a></span>',
+    'x y j <a href="mailto:a@a.example" rel="noopener noreferrer">z</a>',
   ],
   ["![cell](https://evil.example/?q=1)", `<a href="https://evil.example/?q=1" ${web}>cell</a>`],
-  [
-    "![x](data:image/png;base64,AA) ![y](data:text/html,a)",
-    '<span><img alt="x" src="data:image/png;base64,AA"/> y</span>',
-  ],
+  ["![x](data:image/png;base64,AA) ![y](data:text/html,a)", '<img alt="x" src="data:image/png;base64,AA"/> y'],
   [
     '<table><tr><td colspan="2" class="x" id="root" onclick="y" style="background:url(https://a.example)">a</td></tr></table>',
     '<table><tr><td colSpan="2">a</td></tr></table>',

@@ -9,6 +9,7 @@ import {
   type ReactElement,
   type ReactNode,
 } from "react";
+import "./markdown.css";
 import { embeddingTags, tagsDroppedWithContent } from "#client/ai_calls/replies/html_tags.ts";
 import { CleanedHtml } from "./cleaned_html.tsx";
 import {
@@ -41,9 +42,10 @@ type Props = Record<string, unknown>;
  */
 export function SanitizedMarkdownView(props: SanitizedMarkdownProps): ReactElement {
   const { children, options, contentSource, inputImageUrls, isImageUrlAllowed, customTags, ...others } = props;
+  const className = `markdown ${props.className ?? ""}`.trim();
   const rules = rulesFor(props);
   return (
-    <Markdown {...others} options={{ ...options, ...rules }}>
+    <Markdown {...others} className={className} options={{ ...options, ...rules, forceWrapper: true }}>
       {children}
     </Markdown>
   );
