@@ -37,8 +37,8 @@ export type ContinuedBy = "auto" | "user";
 
 const TRIGGER_RETRY_DELAYS_MS = [2000, 4000, 8000, 15_000, 30_000, 60_000];
 const LONGEST_BUSY_MS = 600_000;
-/** Without a single event. */
-const LONGEST_STANDSTILL_MS = 600_000;
+/** So long it tries to follow a run without hearing of it. */
+const LONGEST_LOSS_MS = 600_000;
 const CANCEL_TIME_LIMIT_MS = 15_000;
 
 const startedRun = z.object({ runId: z.string().min(1) });
@@ -209,7 +209,7 @@ export class PromptPipelineRunConnection {
 
   /** Asks for the run's stream until it has ended. A lost line is no failure: the next stream begins with all there is. */
   private async follow(): Promise<void> {
-    let lastEventAt = performance.now();
+    let lostSince: number | undefined;
     for (let failures = 0; !this.detached.signal.aborted; failures++) {
       this.controller = new AbortController();
       const signal = AbortSignal.any([this.detached.signal, this.controller.signal]);
@@ -219,7 +219,7 @@ export class PromptPipelineRunConnection {
         let hasSnapshot = false;
         await this.readStream("stream", {}, signal, (event) => {
           failures = 0;
-          lastEventAt = performance.now();
+          lostSince = undefined;
           // What comes before it belongs to an output that is not here.
           hasSnapshot ||= event.t === "snapshot";
           if (hasSnapshot) this.take(event);
@@ -228,7 +228,8 @@ export class PromptPipelineRunConnection {
       } catch (error) {
         // Nobody follows any more, or somebody lets the run go on.
         if (signal.aborted) continue;
-        const failure = finalFailure(error, performance.now() - lastEventAt);
+        lostSince ??= performance.now();
+        const failure = finalFailure(error, performance.now() - lostSince);
         if (failure) return this.endFollowing({ status: "failed", error: failure });
         await sleep(getLongPollingRetryDelayMs(failures), signal).catch(() => {});
       }
@@ -331,12 +332,12 @@ export class PromptPipelineRunConnection {
 const clientCodes = [BROKEN_STREAM, "ERR_NETWORK", "ECONNABORTED", NO_BACKEND];
 
 /** Nothing for a failure after which the run can still be followed. */
-function finalFailure(error: unknown, standstillMs: number): PipelineError | undefined {
+function finalFailure(error: unknown, lostMs: number): PipelineError | undefined {
   if (error instanceof PipelineError && (!error.retryable || error.code === RUN_INTERRUPTED)) return error;
   const message = error instanceof Error ? error.message : String(error);
   if (error instanceof DomainError && error.code === NO_BACKEND)
     return new PipelineError(message, { code: NO_BACKEND });
   if (error instanceof z.ZodError) return new PipelineError(message);
   // Later it may go on.
-  return standstillMs < LONGEST_STANDSTILL_MS ? undefined : new PipelineError(message, { status: 503 });
+  return lostMs < LONGEST_LOSS_MS ? undefined : new PipelineError(message, { status: 503 });
 }
