@@ -1,20 +1,17 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ExamConfig, getDailyGoalRangeMaxForMin } from "#client/records/exam_config.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { isUpcomingExamDeck } from "../decks/exam_decks.ts";
-import { getDateBucket, getDaysFromToday } from "../learning_days.ts";
+import { getDaysFromToday } from "../learning_days.ts";
 import { replanLearning } from "../learning_plan/plan_building.ts";
 import {
   acceptExamDailyGoalChangeWarning,
   dismissExamDailyGoalChangeWarning,
 } from "../todays_goal/exam_goal_warnings.ts";
 import { computeExamBehindWarning } from "./behind_warning.ts";
+import { checkIfBehindOnExams } from "./exam_check_call.ts";
 import { setExamDateForDeck } from "./exam_dates.ts";
 import { getCatchUpOptions, planCardsPerDay } from "./exam_planner.ts";
 import {
@@ -54,18 +51,6 @@ export interface ExamFixOptions {
   raiseActions: RaiseAction[];
   dailyGoalRange: DailyGoalRangePlan;
   recommendedAction?: ExamFixAction;
-}
-
-const refreshInWorker = registerHeavyFunction<[owner: string], void>("refreshExams", { mayRepeat: true });
-const THROTTLE_MS = 5 * ONE_MINUTE_MS;
-let lastCheck = { time: 0, dateBucket: "" };
-
-/** Brings warnings and progress of all exams up to date. With `throttled`, once in five minutes is enough. */
-export async function checkIfBehindOnExams({ throttled = false }: { throttled?: boolean } = {}): Promise<void> {
-  const isEarly = currentTimeMs() - lastCheck.time < THROTTLE_MS && lastCheck.dateBucket === getDateBucket();
-  if (throttled && isEarly) return;
-  lastCheck = { time: currentTimeMs(), dateBucket: getDateBucket() };
-  await refreshInWorker(resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE));
 }
 
 export async function computeExamSchedulerWarningFixOptions(

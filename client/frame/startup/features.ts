@@ -4,9 +4,11 @@ import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
 import { provideAccount } from "#client/frame/account/provide_account.ts";
 import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
+import { provideExams } from "#client/exams/provide_exams.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
+import { provideExamScreens } from "./exam_screens.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -23,4 +25,6 @@ export function provideFeatures(): void {
   provideDrawing();
   provideGraphView();
   provideQueryBuilder();
+  provideExams();
+  provideExamScreens();
 }

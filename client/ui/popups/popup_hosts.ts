@@ -6,7 +6,7 @@ import { Env } from "#libs/shared/env.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import type { BottomSheetProps } from "../sheets/bottom_sheet.tsx";
 import { showBeforeNextKey } from "./before_next_key.ts";
-import { confirmUser } from "./confirm_user.tsx";
+import { type ConfirmOptions, confirmUser } from "./confirm_user.tsx";
 import type { DialogLook } from "./dialog.tsx";
 
 /** Several hosts can be open at once; each shows one content. */
@@ -53,7 +53,7 @@ export interface OpenPopup {
   preOpenWindowProps?: FocusProps;
   isInBottomSheet: boolean;
   /** Asked before the popup closes: there is something to lose. */
-  closeQuestion?: string;
+  closeQuestion?: { message: string; options: ConfirmOptions };
 }
 
 export const openPopups = new ReactiveMap<PopupHostId, OpenPopup>();
@@ -98,7 +98,7 @@ export async function closePopup(
   const open = openPopups.getNonReactive(hostId);
   if (!open) return;
   if (open.closeQuestion) {
-    const isAccepted = await confirmUser(open.closeQuestion);
+    const isAccepted = await confirmUser(open.closeQuestion.message, open.closeQuestion.options);
     // Another content may stand there by now.
     if (!isAccepted || openPopups.getNonReactive(hostId) !== open) return;
   }
@@ -123,9 +123,13 @@ export async function dismissPopup(): Promise<void> {
 }
 
 /** Sets or clears what the user is asked before the popup closes. */
-export function setCloseQuestion(question: string | undefined, hostId: PopupHostId = PopupHostId.GLOBAL): void {
+export function setCloseQuestion(
+  message: string | undefined,
+  hostId: PopupHostId = PopupHostId.GLOBAL,
+  options: ConfirmOptions = {},
+): void {
   const open = openPopups.getNonReactive(hostId);
-  if (open) open.closeQuestion = question;
+  if (open) open.closeQuestion = message === undefined ? undefined : { message, options };
 }
 
 export function isPopupOpen(): boolean {

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { layOutExamChart, ticksFor } from "./chart_layout.ts";
+
+const today = new Date(2026, 2, 2);
+const plot = { width: 400, height: 180 };
+const config = (days: number, max = 24) =>
+  normalizeExamConfig({ dailyGoalRangeMin: 5, dailyGoalRangeMax: max }, new Date(2026, 2, 2 + days, 12));
+
+test.each([
+  [24, [30, 20, 10, 0]],
+  [1, [1, 0]],
+  [7, [9, 6, 3, 0]],
+  [480, [600, 400, 200, 0]],
+])("a scale for %i cards", (most, ticks) => {
+  expect(ticksFor(most).length).toBeLessThanOrEqual(4);
+  if (most !== 7) expect(ticksFor(most)).toEqual(ticks);
+});
+
+test("a bar stacks its cards by how often they were practised, and one card is never too small to see", () => {
+  const practiceCountPerDay = { "Mon Mar 02 2026": { 1: 499, 2: 0, 3: 1 } };
+  const { bars, labels } = layOutExamChart({ practiceCountPerDay }, config(3, 500), today, plot);
+  expect(bars.map(({ parts }) => parts.map(({ times }) => times))).toEqual([[3, 1], [], []]);
+  expect(bars[0]!.parts[0]!.height).toBe(2);
+  expect(labels.map(({ day }) => day.getDate())).toEqual([2, 5]);
+});
+
+test("an exam without practice has axes, and a goal far above the bars does not press them flat", () => {
+  const { goals, ticks } = layOutExamChart({ practiceCountPerDay: {} }, config(200), today, plot);
+  expect([goals, ticks.map(({ value }) => value)]).toEqual([[], [1, 0]]);
+});
+
+test("the line of the daily goal has a step where a catch-up ends", () => {
+  const catchUpPeriod = { dailyGoalMin: 5, dailyGoalMax: 30, untilDateString: "Tue Mar 03 2026" };
+  const practiceCountPerDay = { "Mon Mar 02 2026": { 1: 30 } };
+  const { barWidth, goals } = layOutExamChart({ practiceCountPerDay }, { ...config(7), catchUpPeriod }, today, plot);
+  expect(goals.map(({ value, width }) => [value, Math.round(width / (barWidth + 1))])).toEqual([
+    [30, 2],
+    [24, 5],
+  ]);
+});

@@ -1,0 +1,114 @@
+import type { ExamScheduleInfo } from "#client/cards/exams/schedule_info.ts";
+import { addDays, daysBetween } from "#client/model/todos/calendar_days.ts";
+import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
+
+/** Where everything stands in the chart of an exam's plan, in pixels. */
+export interface ChartLayout {
+  bars: ChartBar[];
+  barWidth: number;
+  /** From the top of the scale to 0. */
+  ticks: ChartTick[];
+  goals: GoalLine[];
+  labels: { day: Date; x: number }[];
+}
+
+export interface ChartBar {
+  day: Date;
+  /** By how often the card will have been practised then, the most often first. */
+  parts: { times: number; cards: number; height: number }[];
+}
+
+export interface ChartTick {
+  value: number;
+  /** From the top. */
+  y: number;
+}
+
+/** The most cards that may be asked for on some days in a row. */
+export interface GoalLine {
+  value: number;
+  x: number;
+  width: number;
+  y: number;
+}
+
+export interface PlotSize {
+  width: number;
+  height: number;
+}
+
+const LOWEST_PART = 2;
+const GAP = 1;
+const SHORTEST_LABEL_DISTANCE = 90;
+
+export function layOutExamChart(
+  schedule: Pick<ExamScheduleInfo, "practiceCountPerDay">,
+  config: ExamConfig,
+  today: Date,
+  { height, width }: PlotSize,
+): ChartLayout {
+  const dayCount = Math.max(1, daysBetween(today, config.examDate));
+  const days = Array.from({ length: dayCount }, (_, index) => addDays(today, index));
+  // The exam has a place of its own behind them.
+  const barWidth = Math.max(1, width / (dayCount + 1) - GAP);
+  const countsOf = (day: Date) => Object.entries(schedule.practiceCountPerDay[day.toDateString()] ?? {});
+  const totals = days.map((day) => countsOf(day).reduce((sum, [, cards]) => sum + cards, 0));
+  const maxima = days.map((day) => dailyGoalRangeOn(config, day).max);
+  const most = Math.max(...totals, 1);
+  // A goal far above all bars would press them flat.
+  const ticks = ticksFor(Math.max(most, ...maxima.filter((max) => max <= 2 * most)));
+  const top = ticks[0]!;
+  const yOf = (value: number) => (1 - value / top) * height;
+  return {
+    barWidth,
+    bars: days.map((day) => ({
+      day,
+      parts: countsOf(day)
+        .filter(([, cards]) => cards > 0)
+        .map(([times, cards]) => ({
+          times: Number(times),
+          cards,
+          height: Math.max(LOWEST_PART, (cards / top) * height),
+        }))
+        .sort((one, other) => other.times - one.times),
+    })),
+    ticks: ticks.map((value) => ({ value, y: yOf(value) })),
+    goals: runsOf(maxima)
+      .filter(({ value }) => value <= top)
+      .map(({ count, start, value }) => ({
+        value,
+        x: start * (barWidth + GAP),
+        width: count * (barWidth + GAP),
+        y: yOf(value),
+      })),
+    labels: labelledDays(today, dayCount, barWidth + GAP),
+  };
+}
+
+/** Round numbers, three or four steps high. */
+export function ticksFor(most: number): number[] {
+  const rough = Math.max(1, most) / 3;
+  const power = 10 ** Math.floor(Math.log10(rough));
+  const step = Math.max(1, [1, 2, 5, 10].find((factor) => factor * power >= rough)! * power);
+  const steps = Math.ceil(most / step);
+  return Array.from({ length: steps + 1 }, (_, index) => (steps - index) * step);
+}
+
+function runsOf(values: readonly number[]): { start: number; count: number; value: number }[] {
+  const runs: { start: number; count: number; value: number }[] = [];
+  for (const [index, value] of values.entries()) {
+    const last = runs.at(-1);
+    if (last?.value === value) last.count++;
+    else runs.push({ start: index, count: 1, value });
+  }
+  return runs;
+}
+
+/** Today, the exam, and whole weeks before it as far as there is room. */
+function labelledDays(today: Date, examDay: number, distance: number): ChartLayout["labels"] {
+  const weeks = Math.ceil(SHORTEST_LABEL_DISTANCE / (7 * distance));
+  const labelled = [examDay];
+  for (let day = examDay - 7 * weeks; day * distance >= SHORTEST_LABEL_DISTANCE; day -= 7 * weeks) labelled.push(day);
+  if (examDay * distance >= SHORTEST_LABEL_DISTANCE) labelled.push(0);
+  return labelled.reverse().map((day) => ({ day: addDays(today, day), x: day * distance }));
+}

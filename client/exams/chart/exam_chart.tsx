@@ -1,0 +1,118 @@
+import { type ReactElement, useMemo } from "react";
+import type { ExamScheduleInfo } from "#client/cards/exams/schedule_info.ts";
+import { getToday } from "#client/cards/learning_plan/weeks.ts";
+import type { ExamConfig } from "#client/records/exam_config.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { type ChartBar, layOutExamChart } from "./chart_layout.ts";
+
+const PLOT = { width: 590, height: 180 };
+const AXIS_WIDTH = 38;
+/** From the first time on; the fifth and all later ones share the full colour. */
+const depths = [10, 24, 44, 80, 100];
+const LOWEST_NUMBERED_PART = 16;
+const NARROWEST_NUMBERED_BAR = 8;
+
+/** How many cards there are to practise on each day until the exam, by how often they will have been practised. */
+export function ExamChart({
+  schedule,
+  config,
+}: {
+  schedule: Pick<ExamScheduleInfo, "practiceCountPerDay">;
+  config: ExamConfig;
+}): ReactElement {
+  const today = useReactive(() => getToday().getTime(), [], "ExamChart");
+  const layout = useMemo(() => layOutExamChart(schedule, config, new Date(today), PLOT), [schedule, config, today]);
+  const { barWidth, bars, goals, labels, ticks } = layout;
+  const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
+  return (
+    <div
+      role="img"
+      aria-label={translate("Cards to practise each day until the exam")}
+      className="relative text-left text-xs zq-clr-content-tertiary"
+      style={{ paddingLeft: AXIS_WIDTH, width: PLOT.width + AXIS_WIDTH }}
+    >
+      {ticks.map(({ value, y }, index) => (
+        <span
+          key={value}
+          className={`-translate-y-2 absolute left-0 w-[30px] text-right tabular-nums transition-all duration-300 ${index === 0 ? "zq-clr-content-secondary" : ""}`}
+          style={{ top: y }}
+        >
+          {value}
+          {index === 0 && <span className="block">{translate("Cards")}</span>}
+        </span>
+      ))}
+      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height: PLOT.height }}>
+        {bars.map((bar) => (
+          <Bar key={bar.day.getTime()} bar={bar} width={barWidth} />
+        ))}
+        <ExamPadFilledIcon size={14} className="mb-1.5 zq-clr-content-primary" />
+      </div>
+      {goals.map(({ value, width, x, y }, index) => (
+        <Tooltip
+          key={x}
+          label={translate(
+            "The most cards the schedule will have due on any day. If you fall behind and your due cards exceed this, you'll see a message asking how you want to catch up.",
+          )}
+        >
+          <div
+            className="absolute border-(--content-primary) border-t-[1.5px] border-dashed transition-all duration-300"
+            style={{ left: AXIS_WIDTH + x, top: y, width }}
+          >
+            {index === 0 && (
+              <span className="absolute bottom-0.5 left-0 whitespace-nowrap font-medium zq-clr-content-primary">
+                {translate("Maximum Daily Goal")} ({value})
+              </span>
+            )}
+          </div>
+        </Tooltip>
+      ))}
+      <div className="relative h-5">
+        {labels.map(({ day, x }, index) => (
+          <span
+            key={day.getTime()}
+            className={`absolute top-1 whitespace-nowrap ${index === labels.length - 1 ? "right-0" : ""}`}
+            style={index === labels.length - 1 ? undefined : { left: x }}
+          >
+            {day.getTime() === today ? translate("Today") : format.format(day)}
+          </span>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function Bar({ bar: { day, parts }, width }: { bar: ChartBar; width: number }): ReactElement {
+  const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
+  const lines = parts.toReversed().map(({ cards, times }) =>
+    translate("{{cardCount, number}} cards for the {{practiceOrdinal}} time", {
+      cardCount: cards,
+      practiceOrdinal: ordinal(times),
+    }),
+  );
+  const column = (
+    <div className="flex flex-col gap-px" style={{ width }}>
+      {parts.map(({ height, times }, index) => (
+        <span
+          key={times}
+          className={`grid place-items-center overflow-hidden font-medium transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
+          style={{
+            height,
+            background: `color-mix(in srgb, var(--content-accent) ${depths[Math.min(times, depths.length) - 1]}%, var(--background-elevated))`,
+          }}
+        >
+          {height >= LOWEST_NUMBERED_PART && width >= NARROWEST_NUMBERED_BAR && times}
+        </span>
+      ))}
+    </div>
+  );
+  return parts.length > 0 ? <Tooltip label={`${date.format(day)}: ${lines.join(", ")}`}>{column}</Tooltip> : column;
+}
+
+/** English for now, like `translate` itself. */
+function ordinal(value: number): string {
+  const ending = { one: "st", two: "nd", few: "rd", other: "th", zero: "th", many: "th" };
+  return `${value}${ending[new Intl.PluralRules("en", { type: "ordinal" }).select(value)]}`;
+}

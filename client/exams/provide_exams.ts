@@ -1,0 +1,10 @@
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+
+/** For screens that lead to an exam. */
+export const openExamSetup = async (deck: ZibObject): Promise<void> =>
+  (await import("./setup/open_exam_setup.tsx")).openExamSchedulerForDeck(deck);
+
+export function provideExams(): void {
+  addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(zibs[0]) } } });
+}

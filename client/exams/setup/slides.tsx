@@ -1,0 +1,483 @@
+import { type ComponentType, type FormEvent, type ReactElement, type ReactNode, useEffect, useId, useRef } from "react";
+import { getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
+import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
+import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { getToday } from "#client/cards/learning_plan/weeks.ts";
+import { addDays } from "#client/model/todos/calendar_days.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { weekdayKeys } from "#client/records/weekdays.ts";
+import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { Checkbox, CheckMark } from "#client/ui/controls/checkbox.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { AlertTriangleIcon, RecorderEditIcon } from "#client/ui/icons/icons.ts";
+import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { ExamChart } from "../chart/exam_chart.tsx";
+import type { ExamAnswers, ExamSlide } from "./exam_answers.ts";
+import type { ExamPlans } from "./exam_wizard.tsx";
+import type { GoalOption } from "./goal_options.ts";
+
+/** One question each. They show the answers, and tell what was answered. */
+export interface SlideProps {
+  deck: ZibObject;
+  isExisting: boolean;
+  answers: ExamAnswers;
+  overdueCards: number;
+  plans: ExamPlans;
+  change(answers: Partial<ExamAnswers>): void;
+  next(): void;
+  edit(slide: ExamSlide): void;
+  save(): void;
+  isSaving: boolean;
+  /** Only for an exam that exists. */
+  remove?(): void;
+}
+
+export const slideViews: Record<ExamSlide, ComponentType<SlideProps>> = {
+  welcome: WelcomeSlide,
+  "exam-date": ExamDateSlide,
+  "how-it-works": HowItWorksSlide,
+  "catch-up": CatchUpSlide,
+  retrievability: FinalReviewSlide,
+  "daily-goal": DailyGoalSlide,
+  "daily-goal-preview": GoalPreviewSlide,
+  "study-days": StudyDaysSlide,
+  mastery: MasterySlide,
+  confirm: ConfirmSlide,
+};
+
+interface SlideFrameProps {
+  title: ReactNode;
+  subtitle?: ReactNode;
+  children?: ReactNode;
+  label?: string;
+  isLoading?: boolean;
+  disabled?: boolean;
+  /** Beside the main button. */
+  extraButton?: ReactNode;
+  onContinue(): void;
+}
+
+/** Enter goes on, wherever the focus is. */
+function SlideFrame({ title, subtitle, children, extraButton, ...button }: SlideFrameProps): ReactElement {
+  const { disabled, isLoading, label = translate("Continue"), onContinue } = button;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isLoading && !disabled) onContinue();
+  };
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.querySelector<HTMLElement>("[data-autofocus]")?.focus({ preventScroll: true }), []);
+  return (
+    <form ref={form} onSubmit={submit} className="mx-auto flex w-[632px] max-w-full flex-col items-center text-center">
+      <h1 className="mt-3 font-semibold text-[21px] leading-[31px] tracking-[-.012em]">{title}</h1>
+      {subtitle && (
+        <p className="mt-1 max-w-[460px] whitespace-pre-line text-balance text-base zq-clr-content-secondary">
+          {subtitle}
+        </p>
+      )}
+      {children && <div className="mt-6 flex w-full flex-col items-center">{children}</div>}
+      <Button
+        type="submit"
+        kind="primary"
+        size="large"
+        data-autofocus
+        data-test="Exam Wizard Continue"
+        className="mt-6 h-11! w-80 rounded-md!"
+        disabled={disabled}
+        isLoading={isLoading}
+        shortcut={isLoading || disabled ? undefined : "Enter"}
+      >
+        {label}
+      </Button>
+      {extraButton}
+    </form>
+  );
+}
+
+function WelcomeSlide({ next }: SlideProps): ReactElement {
+  return (
+    <SlideFrame
+      title={translate("Ace your exam.")}
+      subtitle={translate("We'll build an automatic study plan that guides you to mastery by exam day.")}
+      label={translate("Get Started")}
+      onContinue={next}
+    />
+  );
+}
+
+function ExamDateSlide({ answers: { examDate }, change, next }: SlideProps): ReactElement {
+  const days = examDate && getDaysFromToday(examDate);
+  const distance =
+    days === undefined
+      ? undefined
+      : days === 0
+        ? translate("Today")
+        : days === 1
+          ? translate("Tomorrow")
+          : translate("{{daysFromNow, number}} days from now", { daysFromNow: days });
+  return (
+    <SlideFrame
+      title={translate("When is your exam?")}
+      subtitle={distance ?? "\u00a0"}
+      disabled={!examDate}
+      onContinue={next}
+    >
+      <div className="rounded-lg border p-3">
+        <DatePicker value={examDate} minDate={getToday()} onChange={(day) => change({ examDate: day })} />
+      </div>
+    </SlideFrame>
+  );
+}
+
+function HowItWorksSlide({ next }: SlideProps): ReactElement {
+  return (
+    <SlideFrame
+      title={translate("Spaced repetition, tuned for exam day")}
+      subtitle={`${translate("Normal spaced repetition helps you remember for the long term.")}\n${translate("Exam Scheduling adjusts your review timing so your recall is strongest when the exam arrives.")}`}
+      label={translate("Start building my plan")}
+      onContinue={next}
+    />
+  );
+}
+
+function CatchUpSlide({ next, overdueCards }: SlideProps): ReactElement {
+  return (
+    <SlideFrame title={translate("Your plan starts with a short catch-up period")} onContinue={next}>
+      <p className="flex max-w-[520px] gap-3 rounded-md p-4 text-left text-ui zq-clr-background-warning">
+        <AlertTriangleIcon size={18} className="mt-0.5 shrink-0 zq-clr-content-warning" />
+        {translate(
+          "{{overdueCardCount, number}} of your cards are overdue right now. No worries! We'll start with a brief catch-up period with an increased daily goal, then get back to a lighter daily load.",
+          { overdueCardCount: overdueCards },
+        )}
+      </p>
+    </SlideFrame>
+  );
+}
+
+function FinalReviewSlide({ answers: { hasFinalReview }, change, next }: SlideProps): ReactElement {
+  const toggle = async (isOn: boolean) => {
+    const isKept =
+      !isOn &&
+      (await confirmUser(
+        translate(
+          "This extra pass right before your exam is one of the most effective things you can do. It makes sure every card is top of mind on exam day. We strongly recommend keeping it on.",
+        ),
+        {
+          title: translate("Skip the final review?"),
+          acceptButtonLabel: translate("Keep It On"),
+          cancelButtonLabel: translate("Turn It Off Anyway"),
+        },
+      ));
+    change({ hasFinalReview: isOn || isKept });
+  };
+  return (
+    <SlideFrame
+      title={translate("Review everything once more before the exam?")}
+      subtitle={translate("In the last days, every card comes up one more time, spread evenly.")}
+      onContinue={next}
+    >
+      <ToggleCard
+        label={translate("Final review")}
+        hint={translate("Strongly recommended.")}
+        isOn={hasFinalReview}
+        onChange={(isOn) => void toggle(isOn)}
+      />
+    </SlideFrame>
+  );
+}
+
+function MasterySlide({ answers: { hasMastery }, change, next }: SlideProps): ReactElement {
+  return (
+    <SlideFrame
+      title={translate("Ensure mastery?")}
+      subtitle={translate(
+        "Before your exam, we'll make sure you've gotten each card right on its last two repetitions. If not, we'll add some extra practice.",
+      )}
+      onContinue={next}
+    >
+      <ToggleCard
+        label={translate("Add extra practice for shaky cards")}
+        hint={translate("Recommended for the best exam-day recall.")}
+        isOn={hasMastery}
+        onChange={(isOn) => change({ hasMastery: isOn })}
+      />
+    </SlideFrame>
+  );
+}
+
+function ToggleCard({
+  hint,
+  isOn,
+  label,
+  onChange,
+}: {
+  label: string;
+  hint: string;
+  isOn: boolean;
+  onChange(isOn: boolean): void;
+}): ReactElement {
+  const id = useId();
+  return (
+    <label
+      htmlFor={id}
+      className={`flex w-[440px] max-w-full cursor-pointer items-center justify-between gap-4 rounded-md border p-4 text-left ${isOn ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
+    >
+      <span>
+        <span className="block font-medium text-md">{label}</span>
+        <span className="text-sm zq-clr-content-secondary">{hint}</span>
+      </span>
+      <Switch id={id} checked={isOn} onChange={onChange} />
+    </label>
+  );
+}
+
+function DailyGoalSlide({ answers, change, next, plans }: SlideProps): ReactElement {
+  const { chosen, config, options, range, schedule } = plans;
+  const hasFailed = range.hasFailed || schedule.hasFailed;
+  const isReady = !!options && !!config && !!schedule.plan;
+  return (
+    <SlideFrame
+      title={translate("Configure your daily goal")}
+      subtitle={translate("Your exam adds a new section to your daily goal. Practice it each day to stay on track.")}
+      disabled={!isReady}
+      isLoading={isReady && schedule.isComputing}
+      onContinue={next}
+    >
+      {hasFailed ? (
+        <WaitingBox>
+          {translate("The schedule could not be worked out.")}
+          <Button onClick={range.hasFailed ? range.retry : schedule.retry}>{translate("Try again")}</Button>
+        </WaitingBox>
+      ) : isReady ? (
+        <>
+          <ExamChart schedule={schedule.plan!} config={config} />
+          <GoalTable options={options} chosen={chosen} onChoose={(goalKey) => change({ ...answers, goalKey })} />
+        </>
+      ) : (
+        <WaitingBox>
+          <Spinner size={20} />
+          {translate("Computing recommended schedule...")}
+        </WaitingBox>
+      )}
+    </SlideFrame>
+  );
+}
+
+/** As high as chart and options, so that the slide keeps its size. */
+function WaitingBox({ children }: { children: ReactNode }): ReactElement {
+  return (
+    <div className="flex h-[390px] flex-col items-center justify-center gap-3 text-ui zq-clr-content-secondary">
+      {children}
+    </div>
+  );
+}
+
+interface GoalTableProps {
+  options: readonly GoalOption[];
+  chosen?: GoalOption;
+  onChoose(key: string): void;
+}
+
+function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactElement {
+  const secondsPerCard = useReactive(userAverageTimePerCardSeconds, [], "GoalTable");
+  const minutes = (cards: number) =>
+    translate("{{count, number}} minutes", { count: Math.max(1, Math.round((cards * secondsPerCard) / 60)) });
+  const step = (by: number) => {
+    const place = chosen ? options.indexOf(chosen) : 0;
+    const other = options[(place + by + options.length) % options.length];
+    if (other) onChoose(other.key);
+  };
+  return (
+    <div className="mt-6 w-full" role="radiogroup" aria-label={translate("Option")}>
+      <div className="flex h-6 justify-between px-3 font-semibold text-xs zq-clr-content-tertiary">
+        <span>{translate("Option")}</span>
+        <span>{translate("Max cards/day")}</span>
+      </div>
+      {options.map((option) => {
+        const isChosen = option === chosen;
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a row of a table with several columns
+          <button
+            key={option.key}
+            type="button"
+            role="radio"
+            aria-checked={isChosen}
+            tabIndex={isChosen ? 0 : -1}
+            onClick={() => onChoose(option.key)}
+            onKeyDown={(event) => {
+              const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+              if (by) step(by);
+              if (by) event.preventDefault();
+            }}
+            className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
+          >
+            <span
+              className={`grid size-[22px] shrink-0 place-items-center rounded-full ${isChosen ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-(--border-control) border-[1.5px]"}`}
+            >
+              {isChosen && <CheckMark size={14} />}
+            </span>
+            <span className="font-medium">{option.title}</span>
+            {option.isRecommended && (
+              <span className="rounded-[4px] px-1.5 font-semibold text-xs zq-clr-background-accent zq-clr-content-accent">
+                {translate("Recommended")}
+              </span>
+            )}
+            <span className="ml-auto text-right font-medium tabular-nums">
+              {translate("{{maxCards, number}}", { maxCards: option.maxCards })}
+              <span className="block text-xs font-normal zq-clr-content-tertiary">
+                {option.laterMaxCards === undefined
+                  ? minutes(option.maxCards)
+                  : translate("then {{maxCards, number}}", { maxCards: option.laterMaxCards })}
+              </span>
+            </span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+function GoalPreviewSlide({ deck, next, plans: { config, schedule } }: SlideProps): ReactElement {
+  const others = useReactive(
+    () => {
+      const goal = getTodaysDailyGoalInfo(deck.owner);
+      return goal ? goal.totalGoal - (goal.examGoalsByExamId?.[deck._id] ?? 0) : 0;
+    },
+    [deck],
+    "GoalPreviewSlide",
+  );
+  const today = getToday().toDateString();
+  const middle = config ? Math.ceil((config.dailyGoalRangeMin + config.dailyGoalRangeMax) / 2) : 0;
+  const ofExam = schedule.plan ? (schedule.plan.totalCardsPerDay[today] ?? 0) : middle;
+  const name = deck.getKeyAsString().trim() || translate("This Exam");
+  return (
+    <SlideFrame
+      title={translate("Stay on track with Today's Goal")}
+      subtitle={
+        others > 0
+          ? translate("Complete the highlighted exam section each day to keep your plan on schedule.")
+          : translate("Complete your daily goal to keep your plan on schedule.")
+      }
+      label={translate("Got It")}
+      isLoading={schedule.isComputing}
+      onContinue={next}
+    >
+      <div className="flex w-full gap-1 rounded-md border p-4 zq-clr-border-accent">
+        <GoalSection cards={Math.max(1, ofExam)} label={`${name}: ${ofExam}`} isOfExam />
+        {others > 0 && (
+          <GoalSection
+            cards={others}
+            label={translate("Other cards: {{count, number}}", { count: Math.ceil(others) })}
+          />
+        )}
+      </div>
+    </SlideFrame>
+  );
+}
+
+function GoalSection({ cards, isOfExam, label }: { cards: number; label: string; isOfExam?: boolean }): ReactElement {
+  return (
+    <div className="min-w-24 text-left text-sm" style={{ flexGrow: cards }}>
+      <div className={`h-2 rounded-full ${isOfExam ? "bg-(--content-accent)" : "bg-(--border-strong)"}`} />
+      <div className={`mt-1.5 truncate ${isOfExam ? "font-medium" : "zq-clr-content-tertiary"}`}>{label}</div>
+    </div>
+  );
+}
+
+function StudyDaysSlide({ answers: { studyDays }, change, next }: SlideProps): ReactElement {
+  const first = firstDayOfWeek();
+  const order = Array.from({ length: 7 }, (_, index) => weekdayKeys[(first + index) % 7]!);
+  const isChosen = (day: (typeof order)[number]) => studyDays.length === 0 || studyDays.includes(day);
+  const toggle = (day: (typeof order)[number]) => {
+    const chosen = order.filter((each) => (each === day ? !isChosen(each) : isChosen(each)));
+    // All days and none are stored alike.
+    change({ studyDays: chosen.length === 7 ? [] : chosen });
+  };
+  const chosenCount = order.filter(isChosen).length;
+  return (
+    <SlideFrame
+      title={translate("On which days do you study?")}
+      subtitle={translate("The other days stay free of this exam.")}
+      onContinue={next}
+    >
+      <div className="flex flex-col items-start gap-3 rounded-md border p-4">
+        {order.map((day) => (
+          <Checkbox
+            key={day}
+            checked={isChosen(day)}
+            disabled={isChosen(day) && chosenCount === 1}
+            onChange={() => toggle(day)}
+            label={nameOfWeekday(day)}
+          />
+        ))}
+      </div>
+    </SlideFrame>
+  );
+}
+
+function nameOfWeekday(day: (typeof weekdayKeys)[number], weekday: "long" | "short" = "long"): string {
+  /** A Sunday. */
+  const date = addDays(new Date(2026, 0, 4), weekdayKeys.indexOf(day));
+  return new Intl.DateTimeFormat(getInterfaceLocale(), { weekday }).format(date);
+}
+
+function ConfirmSlide({ answers, deck, edit, isExisting, isSaving, plans, remove, save }: SlideProps): ReactElement {
+  const { config, range, schedule } = plans;
+  const { examDate, hasFinalReview, hasMastery, studyDays } = answers;
+  const date = examDate && new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "full" }).format(examDate);
+  const onOrOff = (isOn: boolean) => (isOn ? translate("On") : translate("Off"));
+  const goal = config && `${config.dailyGoalRangeMin}–${config.dailyGoalRangeMax}`;
+  const days =
+    studyDays.length === 0 ? translate("Every day") : studyDays.map((day) => nameOfWeekday(day, "short")).join(", ");
+  const hasFailed = range.hasFailed || schedule.hasFailed;
+  return (
+    <SlideFrame
+      title={isExisting ? translate("Your exam plan") : translate("Ready to start?")}
+      label={isExisting ? translate("Update Schedule") : translate("Confirm Schedule")}
+      disabled={!config || hasFailed}
+      isLoading={isSaving || (!!config && schedule.isComputing)}
+      onContinue={save}
+      extraButton={
+        remove && (
+          <Button kind="quiet" className="mt-2" disabled={isSaving} onClick={remove}>
+            {translate("Remove Exam Date")}
+          </Button>
+        )
+      }
+    >
+      {config && schedule.plan && <ExamChart schedule={schedule.plan} config={config} />}
+      <div className="mt-4 w-full">
+        <SummaryRow label={translate("Exam")} value={deck.getKeyAsString() || translate("Untitled")} />
+        <SummaryRow label={translate("Exam date")} value={date} onEdit={() => edit("exam-date")} />
+        <SummaryRow
+          label={translate("Cards a day")}
+          value={goal ?? (hasFailed ? translate("The schedule could not be worked out.") : translate("Computing..."))}
+          onEdit={() => edit("daily-goal")}
+        />
+        <SummaryRow label={translate("Study days")} value={days} onEdit={() => edit("study-days")} />
+        <SummaryRow
+          label={translate("Final review")}
+          value={onOrOff(hasFinalReview)}
+          onEdit={() => edit("retrievability")}
+        />
+        {hasFinalReview && (
+          <SummaryRow label={translate("Extra practice")} value={onOrOff(hasMastery)} onEdit={() => edit("mastery")} />
+        )}
+      </div>
+      {hasFailed && <Button onClick={range.hasFailed ? range.retry : schedule.retry}>{translate("Try again")}</Button>}
+    </SlideFrame>
+  );
+}
+
+function SummaryRow({ label, onEdit, value }: { label: string; value?: string; onEdit?(): void }): ReactElement {
+  return (
+    <div className="flex h-9 items-center gap-3 border-b text-left text-ui last:border-b-0">
+      <span className="w-[130px] shrink-0 zq-clr-content-secondary">{label}</span>
+      <span className="min-w-0 flex-1 truncate font-medium">{value}</span>
+      {onEdit && <IconButton icon={RecorderEditIcon} size="small" label={translate("Edit")} onClick={onEdit} />}
+    </div>
+  );
+}

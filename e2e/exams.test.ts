@@ -1,0 +1,50 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { writeDocument } from "./written_notes.ts";
+
+let application: Application;
+beforeAll(async () => {
+  application = await Application.start();
+});
+afterAll(() => application?.stop());
+
+test("an exam is set up question by question, has its part of the day, and is removed again", async () => {
+  const page = await application.window();
+  const wizard = page.getByRole("dialog", { name: "Exam setup" });
+  const goOn = wizard.locator('[data-test="Exam Wizard Continue"]');
+  const open = async () => {
+    await page.locator(".outline-title").click();
+    await press(page, "Control+/", "Set Exam Date", "Enter");
+  };
+  await writeDocument(page, "Biology", ...Array.from({ length: 12 }, (_, index) => `Question ${index}>>Answer`), "");
+  await page.getByRole("button", { name: "Practise 12" }).waitFor();
+  await open();
+  await wizard.getByText("Ace your exam.").waitFor();
+  await press(page, "Enter");
+  await wizard.getByText("When is your exam?").waitFor();
+  await press(page, "PageDown", "Enter");
+  await wizard.getByText("days from now").waitFor();
+  await press(page, "Escape");
+  await page.getByText("Leave exam setup?").waitFor();
+  await page.getByRole("button", { name: "Keep Editing" }).click();
+  await goOn.click();
+  for (const title of ["tuned for exam day", "once more before the exam?", "Recommended", "Stay on track"]) {
+    await wizard.getByText(title).waitFor();
+    await goOn.click();
+  }
+  await wizard.getByText("On which days").waitFor();
+  await goOn.click();
+  await wizard.getByText("Ensure mastery?").waitFor();
+  await goOn.click();
+  await wizard.getByRole("button", { name: "Confirm Schedule" }).click();
+  await wizard.waitFor({ state: "detached" });
+
+  await open();
+  await wizard.getByRole("button", { name: "Update Schedule" }).waitFor();
+  await wizard.getByRole("button", { name: "Remove Exam Date" }).click();
+  await wizard.waitFor({ state: "detached" });
+  await open();
+  await wizard.getByText("Ace your exam.").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
