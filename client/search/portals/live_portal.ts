@@ -3,9 +3,12 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { prepSearchCache } from "../search_cache.ts";
 import { type Interests, interestsOf } from "./affected_notes.ts";
 import { shownFor } from "./listed_notes.ts";
 import { OF_A_RUN, removeMade } from "./made_notes.ts";
@@ -36,6 +39,7 @@ export class LivePortal {
   private hasNewOrder = false;
   private working?: Promise<void>;
   private readonly startedAt: number[] = [];
+  private hasAskedForIndex = false;
 
   constructor(readonly portal: ZibObject) {}
 
@@ -94,9 +98,20 @@ export class LivePortal {
       };
       this.matches = new Set(await search.find(isBlank ? showFirst : undefined));
     });
+    if (this.interests?.readsNames) this.runAgainWithWholeIndex();
     if (performance.now() - startedAt < SLOW_MS) return;
     const warning = "A search portal took a long time to run. Reach out to support if this keeps happening.";
     console.warn(translate(warning, undefined, "1337f9b7"), this.portal._id, JSON.stringify(this.search?.query));
+  }
+
+  /** After a large import, texts can't be found at once. */
+  private runAgainWithWholeIndex(): void {
+    const { owner } = this.portal;
+    if (this.hasAskedForIndex || TabSyncedSession.loadedSearchCache(owner).getNonReactive()) return;
+    this.hasAskedForIndex = true;
+    prepSearchCache(owner)
+      .then(() => this.run())
+      .catch((error) => failures().report(error, "search portal"));
   }
 
   private isInLoop(): boolean {

@@ -89,6 +89,14 @@ export function dayMatches(condition: DateCondition, day: string | undefined): b
   return !range || (day !== undefined && day >= range.first && day <= range.last);
 }
 
+/** A day for which the condition holds. Nothing when it asks for none. */
+export function dayThatMatches(condition: DateCondition): Date | undefined {
+  if (condition.matcherType === DateMatcherType.IsEmpty) return undefined;
+  const range = wantedDays(condition, condition.matcherType ?? DateMatcherType.Is);
+  const isPast = condition.relativeDateModifier === "past" || range?.first === EARLIEST;
+  return range ? parseDayText(isPast ? range.last : range.first) : today();
+}
+
 interface DayRange {
   first: string;
   last: string;
