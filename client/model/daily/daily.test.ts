@@ -84,3 +84,15 @@ test("days are counted over changes of the clocks and ends of months", () => {
   expect(toDayText(addDays(day, 2))).toBe("2024-03-01");
   expect(daysBetween(parseDayText("2026-03-01")!, parseDayText("2026-11-01")!)).toBe(245);
 });
+
+test("another format for dates renames the days, but not those that the user has named", async () => {
+  const days = await openDays();
+  const { renameDailyDocuments } = await import("./renamed_days.ts");
+  const open = async (day: string) => (await days.getOrCreateDailyDocument(parseDayText(day)!, "userC"))!;
+  const [plain, named] = [await open("2026-03-09"), await open("2026-03-10")];
+  await named.update({ key: ["Exam"] });
+  await days.flush();
+  await renameDailyDocuments("userC", "MMMM Do, YYYY", "DD.MM.YYYY");
+  expect([plain.key, named.key]).toEqual([["09.03.2026"], ["Exam"]]);
+  expect(await open("2026-03-09")).toBe(plain);
+});
