@@ -1,3 +1,4 @@
+import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
@@ -24,6 +25,37 @@ export const learning = service<{
   isGuidedReadingMode: () => false,
   notesOfSummary: () => undefined,
 });
+
+interface SourceSection {
+  knowledgeBaseId: string;
+  zibId: string;
+  sectionId: string;
+}
+
+interface OralExam {
+  knowledgeBaseId: string;
+  sources: readonly string[];
+  sectionId?: string;
+  setupParams: Readonly<Record<string, string>>;
+}
+
+/** Pages for learning. The address of one that is missing leads nowhere. Fill what you bring before the first screen. */
+export const learningScreens = service<{
+  NextHomePage?: ComponentType;
+  NextCoursePage?: ComponentType<{ zibId: string }>;
+  AiTutorPage?: ComponentType;
+  StartLearningSessionPage?: ComponentType;
+  LearningSessionPage?: ComponentType;
+  FeynmanPdfSectionPage?: ComponentType<SourceSection>;
+  OralExamPage?: ComponentType<OralExam>;
+  /** The question of a quiz that a letter has asked. */
+  openStudyEmailQuestionFromEmail?(
+    learnPdfZibId: string,
+    quizId: string,
+    questionIndex: number,
+    answerIndex: number,
+  ): Promise<void>;
+}>("learningScreens", {});
 
 export interface InstalledPlugin {
   /** Reactive. */

@@ -14,6 +14,7 @@ import type { Tab } from "../tabs/tab_store.ts";
 import { applyAddress, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { flashcardRoutes } from "./flashcard_routes.tsx";
+import { learningRoutes } from "./learning_routes.tsx";
 import { mount } from "./mount.tsx";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
@@ -60,6 +61,7 @@ export function registerRoutes(): void {
   for (const definition of workspaceRoutes
     .merge(featureRoutes)
     .merge(flashcardRoutes())
+    .merge(learningRoutes)
     .merge(accountRoutes)
     .merge(landingRoutes)
     .defsByPath.values()) {

@@ -30,13 +30,13 @@ export function DailyGoalScope(): ReactElement {
   const counts = useAsync(countCards, []);
   const choose = (isAll: boolean) => void coreUserSettings.includeAllCardsInDailyGoal.set(isAll, NOT_FOR_UNDO);
   return (
-    <div className="grid grid-cols-[1fr_2fr] gap-x-4 px-4 py-3 text-ui max-sm:grid-cols-1">
+    <div className="grid grid-cols-[1fr_2fr] gap-x-4 gap-y-2 px-4 py-3 text-ui max-sm:grid-cols-1">
       <RadioGroup.Group value={includeAllCards} onChange={choose} aria-label={translate("Include cards from:")}>
         <div className="font-medium">{translate("Include cards from:")}</div>
         <RadioGroup.Button value={true} label={translate("All my notes")} />
         <RadioGroup.Button value={false} label={translate("What I study now")} />
       </RadioGroup.Group>
-      <div className="min-h-24 zq-clr-content-secondary">
+      <div className="zq-clr-content-secondary sm:min-h-24">
         {counts && <Summary {...{ includeAllCards, ...counts }} />}
       </div>
     </div>

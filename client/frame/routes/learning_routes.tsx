@@ -1,0 +1,110 @@
+import type { ComponentType, ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import {
+  enableOct2026PDFAITutorRightSidebar,
+  isInteractiveLearnOn,
+} from "#client/settings/experiments/feature_switches.ts";
+import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { learningScreens } from "../needs.ts";
+import { readIndex, readOralExam, readSourceSection } from "./learning_parameters.ts";
+import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
+import { router } from "./page_router.ts";
+import { checkRedirects } from "./required/check_redirects.ts";
+import { makeRouteDefinitionTable, type RouteDefinition, type RouteParams } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
+
+type Screens = ReturnType<typeof learningScreens>;
+
+interface LearningRoute {
+  name: string;
+  path: string;
+  screen: keyof Screens;
+  isOn(): boolean;
+  /** Nothing for parameters that lead nowhere. */
+  draw(Screen: ComponentType<any>, params: RouteParams, query: RouteParams): ReactElement | undefined;
+}
+
+const plain = (Screen: ComponentType) => <Screen />;
+const usesTutor = { isOn: enableOct2026PDFAITutorRightSidebar };
+
+const routes: readonly LearningRoute[] = [
+  { name: "Next.home", path: "/next", screen: "NextHomePage", isOn: isInteractiveLearnOn, draw: plain },
+  {
+    name: "Next.course",
+    path: "/next/course/:zibId",
+    screen: "NextCoursePage",
+    isOn: isInteractiveLearnOn,
+    draw: (Screen, { zibId }) => <Screen key={zibId} zibId={zibId} />,
+  },
+  { name: "Next.aiTutor", path: "/next/ai_tutor", screen: "AiTutorPage", ...usesTutor, draw: plain },
+  {
+    name: "Next.startLearningSession",
+    path: "/next/start_session",
+    screen: "StartLearningSessionPage",
+    ...usesTutor,
+    draw: plain,
+  },
+  { name: "Next.learningSession", path: "/next/session", screen: "LearningSessionPage", ...usesTutor, draw: plain },
+  {
+    name: "Next.feynmanSection",
+    path: "/next/feynman",
+    screen: "FeynmanPdfSectionPage",
+    ...usesTutor,
+    draw(Screen, _, query) {
+      const section = readSourceSection(query);
+      if (!section) return undefined;
+      const key = `${section.zibId}:${section.sectionId}`;
+      return <Screen key={key} knowledgeBaseId={currentKnowledgeBaseId()} {...section} />;
+    },
+  },
+  {
+    name: "Next.oralExam",
+    path: "/next/oral_exam",
+    screen: "OralExamPage",
+    ...usesTutor,
+    draw(Screen, _, query) {
+      const exam = readOralExam(query);
+      if (!exam) return undefined;
+      const key = `${query.sources}:${exam.sectionId ?? ""}`;
+      return <Screen key={key} knowledgeBaseId={currentKnowledgeBaseId()} {...exam} setupParams={query} />;
+    },
+  },
+];
+
+export const learningRoutes = makeRouteDefinitionTable().route({
+  name: "StudyEmailQuestion",
+  path: "/study_question/:learnPdfZibId/:quizId/:questionIndex?/:answerIndex?",
+  disabled: () => !learningScreens().openStudyEmailQuestionFromEmail,
+  action: openStudyEmailQuestion,
+});
+for (const route of routes) learningRoutes.route(toDefinition(route));
+
+function toDefinition({ draw, isOn, name, path, screen }: LearningRoute): RouteDefinition {
+  return {
+    name,
+    path,
+    title: "Learn",
+    disabled: () => !learningScreens()[screen],
+    action(params, query) {
+      if (checkRedirects()) return;
+      const main = isOn() && draw(learningScreens()[screen] as ComponentType<any>, params, query);
+      if (main) showScreen(main, { hideRightSidebar: true });
+      else router.redirect(router.pathFor("Notes"));
+    },
+  };
+}
+
+async function openStudyEmailQuestion(params: RouteParams, { knowledgeBaseId }: RouteParams): Promise<void> {
+  const { answerIndex, learnPdfZibId, questionIndex, quizId } = params;
+  if (!learnPdfZibId || !quizId || questionIndex === undefined) {
+    router.redirect(router.pathFor("Notes"));
+    toast.error(translate("Study email question not found."));
+    return;
+  }
+  // The window begins anew at the same address.
+  if (knowledgeBaseId && knowledgeBaseId !== getKnowledgeBaseOrGuestForURL())
+    return switchKBOrShowMissingKBErrorWithLoader(knowledgeBaseId);
+  const open = learningScreens().openStudyEmailQuestionFromEmail!;
+  await open(learnPdfZibId, quizId, readIndex(questionIndex), readIndex(answerIndex));
+}
