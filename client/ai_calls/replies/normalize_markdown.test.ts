@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { collapseLineBreaks, mergeGluedInlineLatex, protectLineStartInlineLatex } from "./inline_latex.ts";
 import { normalizeAiMarkdown } from "./normalize_markdown.ts";
+import { withoutBegunEnd } from "./split_latex.ts";
 import { normalizeStepTags } from "./step_tags.ts";
 
 test.each([
@@ -73,4 +74,15 @@ test.each([
 test("texts are made fit for one line, and formulas for its start", () => {
   expect(collapseLineBreaks("a  \n\n  b")).toBe("a b");
   expect(protectLineStartInlineLatex("a\n  <inline-latex>")).toBe("a\n  \u200B<inline-latex>");
+});
+
+test("while a text grows, formulas and tags come whole, and nothing else waits", () => {
+  const text = "It is $x^{2}$ for $5, $$y$$ or \\(z\\) in <b>bold</b> if 3 < 4.";
+  for (let length = 1; length <= text.length; length++) {
+    const shown = withoutBegunEnd(text.slice(0, length));
+    const left = shown.replace(/\$x\^\{2\}\$|\$\$y\$\$|\\\(z\\\)|<\/?b>|\$5| < /g, "");
+    expect(left).not.toMatch(/[$<\\]/);
+    expect(length - shown.length).toBeLessThan(8);
+  }
+  expect(withoutBegunEnd("```html\n<div cla")).toBe("```html\n<div cla");
 });

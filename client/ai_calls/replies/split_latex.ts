@@ -5,3 +5,15 @@ const FORMULA =
 export function splitTextAndLatex(text: string): string[] {
   return text.split(FORMULA);
 }
+
+const BEGUN = /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?!\d)[^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
+
+/** Of a text that grows: without a formula or tag that has only begun at its end. It would show as signs for a moment. */
+export function withoutBegunEnd(text: string): string {
+  // Code shows as it comes.
+  if (text.split("```").length % 2 === 0) return text;
+  // A sign at the very end may begin a formula as well as end one.
+  const settled = text.replace(/[$\\]+$/, "");
+  const end = splitTextAndLatex(settled).at(-1)!;
+  return settled.slice(0, settled.length - end.length) + end.replace(BEGUN, "");
+}

@@ -1,6 +1,7 @@
 import { RuleType } from "markdown-to-jsx/react";
 import { type ReactElement, type ReactNode, useEffect, useMemo, useState } from "react";
 import { normalizeAiMarkdown } from "#client/ai_calls/replies/normalize_markdown.ts";
+import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
 import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { loadTypesetter, typesetterFor } from "../formulas/typesetting.ts";
@@ -29,7 +30,8 @@ export function ReplyView({
   className,
 }: ReplyViewProps): ReactElement {
   return useMemo(() => {
-    const text = normalizeAiMarkdown(children, { inlineMath: inline }).replace(storedFile, (url) => addressOfFile(url));
+    const settled = isGrowing ? withoutBegunEnd(children) : children;
+    const text = normalizeAiMarkdown(settled, { inlineMath: inline }).replace(storedFile, (url) => addressOfFile(url));
     return (
       <SanitizedMarkdownView
         className={className}
