@@ -41,8 +41,9 @@ test("whoever closes the formula stops the answer, and with AI switched off noth
   const before = asked();
   backend.disturb("latex_completion", { kind: "slow", ms: 2000 });
   await press(page, " and $$", "x", "Tab");
+  await popup().getByRole("status", { name: "AI is writing" }).waitFor();
   await expect.poll(asked).toBe(before + 1);
-  await press(page, "Enter");
+  await press(page, "Tab", "Enter");
   await expect.poll(() => backend.calls("latex_completion").at(-1)?.wasLeft).toBe(true);
 
   await page.getByText("My notes").first().click();

@@ -9,6 +9,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { loadTypesetter } from "#client/ui/formulas/typesetting.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
@@ -62,15 +63,14 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   /** Keys that were held back come before the next render. */
   const latestText = useRef(text);
   const [block, setBlock] = useState(formula.block ?? false);
-  const [proposal, setProposal] = useState<{ forText: string; source: string | null }>();
-  const suggestion = proposal?.forText === text && proposal.source !== text ? proposal.source : undefined;
+  /** What AI makes of a text; without `source` while it still writes. */
+  const [proposal, setProposal] = useState<{ forText: string; source?: string | null }>();
+  const latestProposal = proposal?.forText === text ? proposal : undefined;
+  const isAsking = latestProposal !== undefined && latestProposal.source === undefined;
+  const suggestion = latestProposal?.source !== text ? latestProposal?.source : undefined;
   const problem = useProblem(text, block);
-  const closing = useRef(new AbortController());
-  useEffect(() => {
-    const controller = new AbortController();
-    closing.current = controller;
-    return () => controller.abort();
-  }, []);
+  const asked = useRef<AbortController>(undefined);
+  useEffect(() => () => asked.current?.abort(), []);
 
   const write = (source: string) => {
     latestText.current = source;
@@ -96,10 +96,14 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   const askAi = async (ask: typeof completeLatex__MAKES_AI_CALL__) => {
     // A line that has just begun is still to be written, and not yet known to be open to AI.
     if (!mayAskAi(lineAi(), zibId)) await waitUntilFinishedAllWriteGuarantees("formula");
-    if (!zibId || !mayAskAi(lineAi(), zibId)) return;
-    const call = { zibId, tellsOfOutage: true, signal: closing.current.signal };
     const forText = latestText.current;
-    setProposal({ forText, source: await ask({ ...surroundings(), currentExpressionText: forText }, call) });
+    if (!zibId || !mayAskAi(lineAi(), zibId) || (isAsking && proposal?.forText === forText)) return;
+    asked.current?.abort();
+    const { signal } = (asked.current = new AbortController());
+    setProposal({ forText });
+    const args = { ...surroundings(), currentExpressionText: forText };
+    const source = await ask(args, { zibId, tellsOfOutage: true, signal });
+    if (!signal.aborted) setProposal({ forText, source });
   };
   const pressTab = () => {
     if (!suggestion) return askAi(completeLatex__MAKES_AI_CALL__);
@@ -147,7 +151,15 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
         className="flex w-[420px] max-w-full items-center gap-1.5 pt-2"
         onMouseDown={(event) => event.preventDefault()}
       >
-        <span className="line-clamp-3 min-w-0 flex-1 pl-2 text-xs zq-clr-content-danger">{problem}</span>
+        <span className="line-clamp-3 min-w-0 flex-1 pl-2 text-xs zq-clr-content-danger">
+          {isAsking ? (
+            <span role="status" aria-label={translate("AI is writing")} className="flex zq-clr-content-tertiary">
+              <Spinner size="small" />
+            </span>
+          ) : (
+            problem
+          )}
+        </span>
         {problem && mayAskAi(lineAi(), zibId) && (
           <Button kind="quiet" size="small" onClick={() => void askAi(fixInvalidLatex__MAKES_AI_CALL__)}>
             {translate("Repair")}
