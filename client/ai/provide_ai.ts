@@ -1,10 +1,24 @@
+import { imageReading } from "#client/editor/line/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { provide } from "#libs/shared/service.ts";
 
 /** For windows, once at start-up. */
 export function provideAi(): void {
+  provide(imageReading, {
+    // The pictures of a knowledge base that stays on this computer stay there too.
+    enableAIFeatures: () => enableAIFeatures(AiFeature.ImageToText) && !isLocalKnowledgeBase(CURRENT_KNOWLEDGE_BASE),
+    async readImage(url, zibId) {
+      const { convertImageToText } = await import("./images/read_image.ts");
+      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+      return zib && convertImageToText(url, { about: [zib] });
+    },
+  });
   addSettings({
     pane: "AI",
     paneLook: { name: translate("AI"), icon: SparklesOneIcon, order: 50 },

@@ -36,6 +36,31 @@ test("Tab completes the formula that is being written, and tells what it stands 
   });
 });
 
+test("a picture gives way to its text, which is text and nothing more", async () => {
+  backend.reply(
+    "convert_image_to_text",
+    "<CLEAN_TRANSCRIPTION>**Cells** #fast<br/>[[Diary]] ![x](http://evil.example/)",
+  );
+  await press(page, "Enter", "See ");
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext("2d")!.fillRect(0, 0, 40, 30);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }));
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  });
+  const line = page.locator("main .outline-line", { hasText: "See" });
+  await line.locator(".line-image img").hover();
+  await line.getByRole("button", { name: "Image", exact: true }).click();
+  await page.getByText("AI Convert to Text").click();
+  await expect.poll(() => line.textContent()).toContain("See Cells #fast\nDiary x");
+  expect(await line.locator("img").count()).toBe(0);
+  const { url } = backend.calls("convert_image_to_text")[0].body.args;
+  expect(url).toContain(`${backend.url}/user_files/userA/`);
+});
+
 test("whoever closes the formula stops the answer, and with AI switched off nothing is asked", async () => {
   const asked = () => backend.calls("latex_completion").length;
   const before = asked();

@@ -2,7 +2,13 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 import { AiPromptBucket, type AiPromptRequest, type AiUsage, isCutOff, stubQuery } from "./ai_call.ts";
-import { type AiCallErrorType, dispatchAiCallError, toAiCallError } from "./ai_call_error.ts";
+import {
+  type AiCallError,
+  type AiCallErrorType,
+  dispatchAiCallError,
+  silentAiErrors,
+  toAiCallError,
+} from "./ai_call_error.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
@@ -60,6 +66,20 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
       if (call.waitForConnectionBeforeRetry) await waitForServerConnection(signal);
       await sleep(RETRY_DELAYS_MS[aiCallAttempt - 1] ?? RETRY_DELAYS_MS.at(-1)!, signal);
     }
+  }
+}
+
+/** Asks once more, with another model, where that may help. */
+export async function runAIPromptCallWithFallback(call: PromptCall): Promise<PromptReply> {
+  try {
+    return await runAIPromptCallAsync({ ...call, errorHandlers: silentAiErrors, onErrorHandled: undefined });
+  } catch (error) {
+    call.signal?.throwIfAborted();
+    const { type, blockKind } = error as AiCallError;
+    const mayHelp = ["timed-out", "provider-unavailable"].includes(type) || blockKind === "recitation";
+    if (mayHelp) return runAIPromptCallAsync({ ...call, modelType: "fallback" });
+    dispatchAiCallError(error as AiCallError, call);
+    throw error;
   }
 }
 

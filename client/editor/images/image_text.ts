@@ -1,6 +1,6 @@
-import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { richTextParser } from "#client/model/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
-import { asyncParseFromHTML } from "#client/model/rich_text/parsing.ts";
 import { join } from "#client/model/rich_text/splitting.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -10,9 +10,9 @@ import { imageReading } from "../line/needs.ts";
 import { replaceZibText } from "../line/zib_text_cache.ts";
 
 /** What AI reads in the images, as one text. */
-export async function imageUrlsToRichText(urls: readonly string[]): Promise<RichText> {
+export async function imageUrlsToRichText(zibId: string, urls: readonly string[]): Promise<RichText> {
   const texts: RichText[] = [];
-  await readImages(urls, (_, text) => void texts.push(text));
+  await readImages(zibId, urls, (_, text) => void texts.push(text));
   return join(["\n"], texts);
 }
 
@@ -21,7 +21,7 @@ export async function imageUrlsToRichText(urls: readonly string[]): Promise<Rich
  * meanwhile, so an image is looked for by its address when its text is there.
  */
 export function convertImagesToText(zibId: string, urls: readonly string[]): Promise<void> {
-  return readImages(urls, (url, text) =>
+  return readImages(zibId, urls, (url, text) =>
     replaceZibText(zibId, (current) => {
       const now = richTextOfLine(current);
       const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
@@ -30,7 +30,11 @@ export function convertImagesToText(zibId: string, urls: readonly string[]): Pro
   );
 }
 
-async function readImages(urls: readonly string[], take: (url: string, text: RichText) => unknown): Promise<void> {
+async function readImages(
+  zibId: string,
+  urls: readonly string[],
+  take: (url: string, text: RichText) => unknown,
+): Promise<void> {
   const count = urls.length;
   for (const [index, url] of urls.entries()) {
     const [id, n] = [`convert-image-to-text-${index}`, index + 1];
@@ -40,8 +44,8 @@ async function readImages(urls: readonly string[], take: (url: string, text: Ric
         : translate("Converting image to text...");
     toast.info(progress, { id, autoClose: false });
     try {
-      const html = await imageReading().readImage(hostAddressOfFile(url));
-      const text = html ? await asyncParseFromHTML(html) : [];
+      const html = await imageReading().readImage(url, zibId);
+      const text = html ? richTextOfReply(await textOfHtml(html)) : [];
       toast.dismiss(id);
       if (text.length > 0) await take(url, text);
       else toast.info(translate("No text found in image"), { id });
@@ -54,4 +58,8 @@ async function readImages(urls: readonly string[], take: (url: string, text: Ric
       toast.error(failure, { id });
     }
   }
+}
+
+async function textOfHtml(html: string): Promise<string> {
+  return (await richTextParser().load()).textsOfHTML(html).join("\n");
 }

@@ -61,8 +61,8 @@ export const lineAi = service<
 
 export const imageReading = service<
   LineAi & {
-    /** What stands in the image, as HTML. Nothing when it has no text. */
-    readImage(address: string): Promise<string | undefined>;
+    /** What stands in an image of the note, by its stored address, as HTML. Nothing when it has no text. */
+    readImage(url: string, zibId: string): Promise<string | undefined>;
   }
 >("imageReading", { enableAIFeatures: () => false, readImage: async () => undefined });
 

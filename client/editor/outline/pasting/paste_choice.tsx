@@ -29,7 +29,7 @@ export function showPasteChoice({ anchor, zibId, line, turnIntoPortal, close }: 
     const run = async () => {
       close();
       const place = new KeptPlace(line, line.inputs.contextZibId!);
-      await place.insert(await imageUrlsToRichText([image.url]));
+      await place.insert(await imageUrlsToRichText(zibId, [image.url]));
     };
     choices.push({ id: "text", label: translate("Text From Image"), artwork: SparklesOneIcon, shortcut: "", run });
   }

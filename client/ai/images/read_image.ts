@@ -1,0 +1,24 @@
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { type PromptCall, runAIPromptCallWithFallback } from "#client/ai_calls/calls/prompt_runner.ts";
+import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
+import { extractTaggedSections } from "#client/ai_calls/replies/tagged_sections.ts";
+
+type ReadCall = Pick<PromptCall, "about" | "signal" | "errorHandlers">;
+
+/** What stands in a picture of a note, as HTML. Nothing when it has no text. */
+export async function convertImageToText(url: string, call: ReadCall): Promise<string | undefined> {
+  const [zib] = call.about;
+  const address = await addressOfImageForAi(url, zib?.owner, call.signal);
+  if (!address) throw new Error("The server cannot see this picture.");
+  const { output } = await runAIPromptCallWithFallback({
+    ...{ errorHandlers: silentAiErrors, ...call },
+    ...{ promptName: "convert_image_to_text", promptVersion: 3, args: { url: address }, aiArea: "Image" },
+  });
+  if (["", "NONE"].includes(output.trim())) return undefined;
+  // Models leave a blank line after each line.
+  return parseCleanTranscription(output)?.replace(/<br\/>\n?<br\/>/g, "<br/>");
+}
+
+export function parseCleanTranscription(output: string): string | undefined {
+  return extractTaggedSections(output, ["CLEAN_TRANSCRIPTION"]).CLEAN_TRANSCRIPTION?.trim() || undefined;
+}
