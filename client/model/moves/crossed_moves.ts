@@ -3,6 +3,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { settleCrossedMerges } from "../merging/crossed_merges.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
@@ -26,7 +27,7 @@ interface Edit {
 export async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
   const moved = changed.flatMap(({ _id, set }) => (PARENT in set ? _id : []));
-  if (moved.length + whole.length + removed.length === 0) return [];
+  if (changed.length + whole.length + removed.length === 0) return [];
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
   const inRing = moved.filter((id) => isBelowItself(graph, id));
   if (inRing.length > 0) {
@@ -60,9 +61,11 @@ export async function settleCrossedMoves(collection: ZibStore, taken: TakenChang
   for (const { zibId, childIds } of joins) {
     const removed = await findRemoved(collection, zibId);
     // Now all other writes are held up, and it takes one to insert something.
-    if (removed) void import("./undone_joins.ts").then((module) => module.undoJoin(collection, removed, childIds));
+    const placeOf = (zib: ZibObject) => placeOfReturning(collection, zib);
+    if (removed)
+      void import("./undone_joins.ts").then(({ undoJoin }) => undoJoin(collection, removed, childIds, placeOf));
   }
-  return edits;
+  return edits.length > 0 ? edits : settleCrossedMerges(collection, graph, taken);
 }
 
 interface LostJoin {
@@ -103,6 +106,15 @@ function joinsWithRemoved(collection: ZibStore, { clientId, changed, removed, be
 function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, id: string): boolean {
   const number = zibIdToNumberIdMapper.getNumberIdFromCache(id);
   return number !== undefined && forest.parent[forest.path(number)[0]!] === number;
+}
+
+/** Where a removed line belongs that comes back: its own place, or that of what it stood in. */
+async function placeOfReturning(collection: ZibStore, zib: ZibObject): Promise<ChangeSet> {
+  const parentId = zib[PARENT];
+  if (!parentId || !collection.isStagedForDeletion(parentId)) return {};
+  const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
+  const [edit] = await inPlaceOf(collection, graph, parentId, [zib]);
+  return edit?.set ?? {};
 }
 
 /** Where the removed Zib stood, or what it stood in if that is gone too. */

@@ -3,26 +3,30 @@ import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { checkOrphansInBackground } from "../repairs/orphans.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 const NOT_FOR_UNDO = { dontAddToUndoRedo: true };
 
-/** The line stands again where it stood, with its words and what was below it. The text that it was joined with is removed. */
+/**
+ * The line stands again where it stood, or in the place of what it stood in, with its words and what was below it. The text that
+ * it was joined with is removed.
+ */
 export async function undoJoin(
   collection: ClientCollection<ZibObject>,
   removed: StoredDocument,
   childIds: readonly string[],
+  placeOf: (line: ZibObject) => Promise<ChangeSet>,
 ): Promise<void> {
   const { _id } = removed;
   await withLock(`undoJoin:${_id}`, async () => {
     if (await collection.findOneAsync(_id)) return;
     await writeGuarantee("undoJoin", async () => {
-      await collection.insert(withoutRemoval(removed), NOT_FOR_UNDO);
+      const line = await collection.insert(withoutRemoval(removed), NOT_FOR_UNDO);
+      const place = await placeOf(line);
+      if (Object.keys(place).length > 0) await collection.update(_id, { $set: place }, NOT_FOR_UNDO);
       for (const id of childIds) await collection.update(id, { $set: { [ZibFieldKeys.PARENT]: _id } }, NOT_FOR_UNDO);
     });
   });
-  // What it stood in may have been removed since.
-  await checkOrphansInBackground(collection.owner);
 }

@@ -3,9 +3,11 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { appClock } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -28,6 +30,11 @@ const {
   PARENT,
   TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
 } = ZibFieldKeys;
+/**
+ * Another window may just have removed what somebody writes into. The heavy worker finds a place for such lines, and tells all
+ * windows.
+ */
+const CROSSED_EDITS_MS = 5000;
 const HOME = ["Orphan"];
 const silently = { pauseUndoRedo: true };
 
@@ -46,8 +53,11 @@ export async function checkOrphansInBackground(knowledgeBaseId = CURRENT_KNOWLED
     const suspectIds = await (await getTinyGraphAsync(owner)).checkOrphansAsync();
     const parked: ParkedOrphans = { count: 0 };
     const placeholdersByLostId = new Map<string, ZibObject>();
-    for (const zib of await getZibCollection(owner).findManyAsync(suspectIds)) {
-      if (!(await isOrphan(zib))) continue;
+    const suspects = await getZibCollection(owner).findManyAsync(suspectIds);
+    if (suspects.length > 0 && useHeavyWorker) await sleep(CROSSED_EDITS_MS);
+    for (const { _id } of suspects) {
+      const zib = await getZibCollection(owner).findOneAsync(_id);
+      if (!zib || !(await isOrphan(zib))) continue;
       await writeGuarantee("moveParentToMissingZib", silently, async () => {
         if (zib[TRANSIENT]) await zib.remove(RemoveReason.TRANSIENT_ORPHAN);
         else parked.placeholder = await moveParentToMissingZib(zib, placeholdersByLostId);

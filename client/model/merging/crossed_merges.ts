@@ -1,0 +1,84 @@
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { mergedIdsIn } from "./merge_history.ts";
+
+const { KEY, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
+const { KEY_REFERENCE, TAG, VALUE_REFERENCE, VALUE_TEXT_LINK } = LinkType;
+
+/**
+ * One window merges a Zib while another one refers to it or tags with it. The first has moved all references and tags that it
+ * knew of. Those that it has not seen follow here, where the edits of all windows meet.
+ */
+export async function settleCrossedMerges(
+  collection: ClientCollection<ZibObject>,
+  graph: TinyGraph,
+  { changed, whole }: TakenChanges,
+): Promise<{ _id: string; set: ChangeSet }[]> {
+  const lostIdsByNaming = new Map<string, Set<string>>();
+  const note = (namingId: string, lostId: string) => {
+    if (!collection.isStagedForDeletion(lostId) || collection.isStagedForDeletion(namingId)) return;
+    const lostIds = lostIdsByNaming.get(namingId);
+    if (lostIds) lostIds.add(lostId);
+    else lostIdsByNaming.set(namingId, new Set([lostId]));
+  };
+  for (const { _id } of [...changed, ...whole]) {
+    const document = collection.findOneRaw(_id);
+    for (const id of document ? getZibOutgoingLinkedIds(document) : []) note(_id, id);
+  }
+  for (const mergedId of changed.flatMap(({ set }) => mergedIdsIn(set))) {
+    for (const namingId of await namesOf(graph, mergedId)) note(namingId, mergedId);
+  }
+  const edits = [...lostIdsByNaming].map(async ([_id, lostIds]) => {
+    const document = await collection.findOneRawAsync(_id);
+    const set: ChangeSet = {};
+    for (const lostId of document ? lostIds : []) {
+      const survivorId = await findSurvivor(collection, graph, lostId);
+      if (!survivorId) continue;
+      for (const field of [KEY, VALUE]) {
+        const text = set[field] ?? document![field];
+        if (!RichTextStore.getZibIdsFromRichText(text).includes(lostId)) continue;
+        set[field] = RichTextStore.replaceZibWithOtherZib(text, lostId, undefined, survivorId);
+      }
+      if (!document![TYPE_PARENT_DICT]?.[lostId]?.t) continue;
+      set[fieldPath(TYPE_PARENT_DICT, lostId, "t")] = false;
+      if (survivorId !== _id) set[fieldPath(TYPE_PARENT_DICT, survivorId, "t")] = true;
+    }
+    return { _id, set };
+  });
+  return (await Promise.all(edits)).filter(({ set }) => Object.keys(set).length > 0);
+}
+
+async function namesOf({ graph, zibIdToNumberIdMapper }: TinyGraph, mergedId: string): Promise<string[]> {
+  const merged = await zibIdToNumberIdMapper.getPossiblyMissingNumberIdAsync__DANGEROUS__(mergedId);
+  if (merged === undefined) return [];
+  const naming = new Set<number>();
+  graph.links.forEachIn(merged, (from, type) => {
+    if (type === TAG || type === KEY_REFERENCE || type === VALUE_REFERENCE || type === VALUE_TEXT_LINK)
+      naming.add(from);
+  });
+  const ids = await Promise.all(
+    [...naming].map((number) => zibIdToNumberIdMapper.getPresentStringIdAsync(number, "settleCrossedMerges")),
+  );
+  return ids.filter((id) => id !== undefined);
+}
+
+/** It may have been merged itself since. */
+async function findSurvivor(
+  collection: ClientCollection<ZibObject>,
+  graph: TinyGraph,
+  lostId: string,
+): Promise<string | undefined> {
+  let id = await graph.findZibThisWasMergedInto(lostId);
+  for (const met = new Set([lostId]); id && !met.has(id) && collection.isStagedForDeletion(id); ) {
+    met.add(id);
+    id = await graph.findZibThisWasMergedInto(id);
+  }
+  return id && !collection.isStagedForDeletion(id) ? id : undefined;
+}

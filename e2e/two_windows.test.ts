@@ -1,0 +1,152 @@
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { Application } from "./application.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
+
+// What the application gives its console.
+declare const Zib: (knowledgeBaseId: string) => ZibCollection;
+declare const qa: (id: string) => Promise<ZibObject | undefined>;
+declare const waitUntilChangesAreStored: (reason: string) => Promise<void>;
+declare const checkTinyGraph: () => Promise<number>;
+
+/** Others: KESSARO_TEST_SEEDS=7,8,9. Longer runs: KESSARO_TEST_STEPS=500 */
+const seeds = (process.env.KESSARO_TEST_SEEDS ?? "12,15").split(",").map(Number);
+const STEPS = Number(process.env.KESSARO_TEST_STEPS ?? 150);
+
+let application: Application;
+let windows: Page[];
+beforeAll(async () => {
+  application = await Application.start();
+  await application.startAgain();
+  windows = await application.windows(2);
+  for (const window of windows) await window.waitForFunction(() => "Zib" in globalThis);
+});
+afterAll(() => application?.stop());
+
+/** Writes, moves, tags, refers to, joins and removes notes as fast as it goes, as an import or a plugin would. */
+async function runWild(run: { name: string; seed: number; steps: number; reason: string }): Promise<string[]> {
+  let state = run.seed;
+  const random = (below: number) => {
+    state = (state * 1103515245 + 12345) % 2147483648;
+    return Math.floor((state / 2147483648) * below);
+  };
+  const doc = run.name;
+  const log: string[] = [];
+  const known = () => [doc, ...Array.from({ length: 8 }, (_, i) => `${doc}-n${i}`), ...made];
+  const made: string[] = [];
+  const any = async () => qa(known()[random(known().length)]!);
+  for (let step = 0; step < run.steps; step++) {
+    const [one, other] = [await any(), await any()];
+    const kind = random(12);
+    if (!one || !other) continue;
+    log.push(`${step}: ${kind} ${one._id} ${other._id}`);
+    if (kind < 4) {
+      const _id = `${doc}-${run.seed}-${step}`;
+      await Zib("CURRENT_KNOWLEDGE_BASE").insert({
+        _id,
+        v: 5,
+        key: [_id],
+        createdAt: Date.now(),
+        parent: one._id,
+        f: "a5",
+      });
+      made.push(_id);
+    } else if (one._id === doc || one === other) {
+      // Stays as it is.
+    } else if (kind < 7) await one.setParent(other, random(3));
+    else if (kind === 7) await one.addTypeParent(other);
+    else if (kind === 8) await one.update({ key: [`${one._id} `, { i: "q", _id: other._id }] });
+    else if (kind === 9 && other._id !== doc) await one.merge(other);
+    else if (kind > 9) await one.remove(run.reason as never);
+  }
+  return log;
+}
+
+const stored = (sql: string) =>
+  storedColumn<string>(path.join(notesFolderIn(application.homeFolder), "kessaro.db"), sql);
+
+test.each(seeds)(
+  "whatever two windows do to the same notes at once, nothing hangs in the air afterwards (%i)",
+  async (seed) => {
+    const name = `doc${seed}`;
+    await windows[0]!.evaluate(async (name) => {
+      const notes = Zib("CURRENT_KNOWLEDGE_BASE");
+      await notes.insert({ _id: name, v: 5, key: [name], createdAt: Date.now() });
+      for (let i = 0; i < 8; i++) {
+        await notes.insert({
+          _id: `${name}-n${i}`,
+          v: 5,
+          key: [`n${i}`],
+          createdAt: Date.now(),
+          parent: name,
+          f: `a${i}`,
+        });
+      }
+      await waitUntilChangesAreStored("test");
+    }, name);
+    const logs = await Promise.all(
+      windows.map((window, i) =>
+        window.evaluate(runWild, { name, seed: seed * 10 + i, steps: STEPS, reason: RemoveReason.DeleteDocument }),
+      ),
+    );
+    for (const window of windows) await window.evaluate(() => waitUntilChangesAreStored("test"));
+    await windows[0]!.waitForTimeout(3000);
+
+    const rows = stored(`SELECT doc FROM quanta WHERE _id LIKE '${name}%'`).map((doc) => JSON.parse(doc));
+    const ids = new Set(stored("SELECT _id FROM quanta"));
+    const merged = new Set(
+      stored("SELECT _id FROM deleted_quanta WHERE doc ->> 'removeReason' LIKE 'merge%' OR doc LIKE '%merge.merged%'"),
+    );
+    const lost = (id: string | undefined | null) => !!id && !ids.has(id);
+    const texts = stored("SELECT doc ->> '$.key[0]' FROM quanta");
+    const seen = await Promise.all(
+      windows.map((window) =>
+        window.evaluate(async (name) => {
+          const lines: Record<string, string[]> = {};
+          const look = async (zib: ZibObject) => {
+            const children = await zib.childrenZibAsync();
+            const counted = zib.getChildrenWithFractionalIndices().length;
+            lines[zib._id] = children.map(({ _id }) => _id);
+            if (counted !== children.length) lines[zib._id]!.push(`counted ${counted}`);
+            for (const child of children) await look(child);
+          };
+          await look((await qa(name))!);
+          return { lines, errors: await checkTinyGraph() };
+        }, name),
+      ),
+    );
+    expect(
+      {
+        withoutParent: rows.filter(({ parent }) => lost(parent)).map(({ _id, parent }) => [_id, parent]),
+        orphans: ids.has(name) ? texts.filter((text) => text?.includes("Orphan")) : [],
+        deadReferences: rows.flatMap(({ _id, key }) =>
+          key.filter((item: any) => item._id && merged.has(item._id)).map((item: any) => [_id, item._id]),
+        ),
+        deadTags: rows.flatMap(({ _id, type_parents }) =>
+          Object.entries<any>(type_parents ?? {})
+            .filter(([id, { t }]) => t && merged.has(id))
+            .map(([id]) => [_id, id]),
+        ),
+        graphErrors: seen.map(({ errors }) => errors),
+        differences: Object.keys(seen[0]!.lines).filter((id) => `${seen[0]!.lines[id]}` !== `${seen[1]!.lines[id]}`),
+        miscounted: seen.flatMap(({ lines }) =>
+          Object.entries(lines).filter(([, ids]) => ids.some((id) => id.startsWith("counted"))),
+        ),
+      },
+      logs.map((log) => log.slice(-5).join("\n")).join("\n\n"),
+    ).toEqual({
+      withoutParent: [],
+      orphans: [],
+      deadReferences: [],
+      deadTags: [],
+      graphErrors: [0, 0],
+      differences: [],
+      miscounted: [],
+    });
+  },
+  120_000,
+);
