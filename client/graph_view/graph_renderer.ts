@@ -80,6 +80,9 @@ export class GraphRenderer {
   private pointer?: Point;
   private hoveredVertex?: number;
   private highlight?: Highlight;
+  private drawnHighlight?: Highlight;
+  /** The view, places or names have changed since it was drawn. */
+  private isAboveStale = false;
   /** Stays in view while its menu is open, or after it was found by name. */
   private markedVertex?: number;
 
@@ -89,6 +92,7 @@ export class GraphRenderer {
     this.worker.onmessage = ({ data: message }: MessageEvent<WorkerMessage>) => this.receive(message);
     this.titles = new GraphTitles(knowledgeBaseId, (titles) => {
       this.tell({ type: "titles", titles });
+      this.isAboveStale = true;
       this.requestFrame();
     });
     this.tell({ type: "open", data, look, fontAddress: new URL(fontAddress, location.href).href });
@@ -181,6 +185,7 @@ export class GraphRenderer {
         if (this.graph) this.graph.positionsXY = message.picture.positionsXY;
         if (this.isUntouched) this.fitInitialView();
         this.tellView(true);
+        this.isAboveStale = true;
         this.requestFrame();
         return;
       case "titlesWanted":
@@ -311,6 +316,7 @@ export class GraphRenderer {
       camera.tickPanMomentum(now);
       this.viewHasChanged = true;
     }
+    this.isAboveStale ||= this.viewHasChanged;
     if (this.viewHasChanged) this.tellView();
     this.showPicture();
     const highlight = this.updateHoveredTick();
@@ -349,12 +355,14 @@ export class GraphRenderer {
   }
 
   private drawAbove(highlight: Highlight | undefined): void {
-    const { width, height } = this.size;
-    const isEmpty = this.above.width === 0;
+    if (highlight === this.drawnHighlight && !this.isAboveStale) return;
+    this.isAboveStale = false;
+    this.drawnHighlight = highlight;
     if (!highlight) {
-      if (!isEmpty) this.above.width = 0;
+      this.above.width = 0;
       return;
     }
+    const { width, height } = this.size;
     this.above.width = Math.round(width * devicePixelRatio);
     this.above.height = Math.round(height * devicePixelRatio);
     this.above.style.width = `${width}px`;
@@ -439,6 +447,7 @@ export class GraphRenderer {
     this.graph!.positionsXY[2 * press.vertex + 1] = place.y;
     press.throwVelocity = capAt(MOST_THROW, { x: movement.x / 15, y: movement.y / 15 });
     this.tell({ type: "hold", vertex: press.vertex, place });
+    this.isAboveStale = true;
     this.requestFrame();
   }
 

@@ -15,6 +15,6 @@ export function provideQueryBuilder(): void {
     },
   });
   outlineAdditions.add(
-    async (outline) => new (await import("./search_portal_header.tsx")).SearchPortalHeaders(outline),
+    async (outline) => new (await import("./search_portal_headers.ts")).SearchPortalHeaders(outline),
   );
 }

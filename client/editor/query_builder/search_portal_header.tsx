@@ -1,16 +1,9 @@
-import "./search_portal.css";
 import { dequal } from "dequal";
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { createRoot, type Root } from "react-dom/client";
-import type { OutlineAddition } from "#client/editor/outline/needs.ts";
-import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
-import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { createRoot } from "react-dom/client";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { PortalType } from "#client/records/stored_codes.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -29,78 +22,18 @@ import { STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
 /** A search portal that was made just now: its builder opens as soon as it is on screen. */
 export const portalToBuild = new ReactiveVar<string | undefined>(undefined, Object.is, "portalToBuild");
 
-/** Gives each search portal of an outline a line for its name and its two buttons, and draws its groups without frames. */
-export class SearchPortalHeaders implements OutlineAddition {
-  private readonly headers = new Map<HTMLElement, { root: Root; zibId: string }>();
-
-  constructor(private readonly outline: OutlineOnScreen) {}
-
-  /** At once, although this is called while scrolling: a line that comes later would move those below it. */
-  update(): void {
-    const present = new Set<HTMLElement>();
-    for (const node of this.outline.view.mountedNodes) {
-      const row = this.outline.view.lineOf(node)?.row;
-      if (row) this.markGroup(row, node);
-      if (node.nodeType !== EditorNodeType.PORTAL) continue;
-      const portal = row && this.findSearchPortal(node);
-      if (!portal) continue;
-      present.add(row);
-      if (this.headers.get(row)?.zibId !== portal._id) this.show(row, portal);
-    }
-    for (const row of this.headers.keys()) if (!present.has(row)) this.remove(row);
-  }
-
-  dispose(): void {
-    for (const row of [...this.headers.keys()]) this.remove(row);
-  }
-
-  /** Each row has a frame of its own for every portal that it stands in. */
-  private markGroup(row: HTMLElement, node: EditorTreeNode): void {
-    let frame = row.parentElement;
-    for (let around: EditorTreeNode | undefined = node; around && frame; around = around.parentNode) {
-      if (around.nodeType !== EditorNodeType.PORTAL) continue;
-      const holder = around.parentNode;
-      const isGroup = holder?.nodeType === EditorNodeType.PORTAL && this.findSearchPortal(holder) !== undefined;
-      frame.classList.toggle("is-search-group", isGroup);
-      frame.classList.toggle("follows-group", isGroup && around.nodePositionAmongstSiblings > 0);
-      frame = frame.parentElement;
-    }
-  }
-
-  private findSearchPortal({ zibId }: EditorTreeNode): ZibObject | undefined {
-    const { knowledgeBaseId } = this.outline.controller.notes;
-    const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
-    // A table has a bar of its own.
-    return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL && !zib.isTableView() ? zib : undefined;
-  }
-
-  private show(row: HTMLElement, portal: ZibObject): void {
-    this.remove(row);
-    const element = document.createElement("div");
-    element.className = "search-portal-header";
-    row.prepend(element);
-    const root = createRoot(element);
-    this.headers.set(row, { root, zibId: portal._id });
-    const { focus } = this.outline.controller;
-    // What a note lists about itself follows from where that stands.
-    const readOnly = this.outline.controller.readOnly || portal[ZibFieldKeys.EMBEDDED_SEARCH_ID] !== undefined;
-    root.render(<SearchPortalHeader portal={portal} focusId={focus.focusId} readOnly={readOnly} />);
-  }
-
-  private remove(row: HTMLElement): void {
-    const header = this.headers.get(row);
-    if (!header) return;
-    this.headers.delete(row);
-    row.querySelector(":scope > .search-portal-header")?.remove();
-    // React may be drawing this very moment.
-    queueMicrotask(() => header.root.unmount());
-  }
-}
-
 interface SearchPortalHeaderProps {
   portal: ZibObject;
   focusId: FocusId;
   readOnly: boolean;
+}
+
+/** Answers what takes it away again. */
+export function mountSearchPortalHeader(element: HTMLElement, props: SearchPortalHeaderProps): () => void {
+  const root = createRoot(element);
+  root.render(<SearchPortalHeader {...props} />);
+  // React may be drawing this very moment.
+  return () => queueMicrotask(() => root.unmount());
 }
 
 function SearchPortalHeader({ portal, focusId, readOnly }: SearchPortalHeaderProps): ReactElement {

@@ -157,13 +157,15 @@ class Drawing {
     const { kinds } = scene.graph;
     const rim = 1.5 * this.dotScale;
     const { center } = scene;
-    if (center >= 0) painter.dot(this.x(center), this.y(center), HALO * this.radius(center), look.halo);
     for (let vertex = 0; vertex < kinds.length; vertex++) {
       const [x, y, radius] = [this.x(vertex), this.y(vertex), this.radius(vertex)];
       if (x < -radius || y < -radius || x > painter.width + radius || y > painter.height + radius) continue;
-      painter.dot(x, y, radius + rim, vertex === center ? look.halo : look.ground);
+      painter.dot(x, y, radius + rim, look.ground);
       painter.dot(x, y, radius, look.kinds[kinds[vertex]!]!);
     }
+    if (center < 0) return;
+    painter.dot(this.x(center), this.y(center), HALO * this.radius(center), look.halo);
+    painter.dot(this.x(center), this.y(center), this.radius(center), look.kinds[kinds[center]!]!);
   }
 
   private drawHead(x0: number, y0: number, x1: number, y1: number, gap: number, length: number, color: number): void {
