@@ -2,6 +2,7 @@ import path from "node:path";
 import { BenchRun } from "./bench_run.ts";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { measureMemory } from "./everyday_use/memory.ts";
+import { measureExams } from "./exams/exams.ts";
 import { measureFirstScript } from "./first_script/first_script.ts";
 import { KnowledgeBaseCache } from "./generate/cache.ts";
 import { measureGraphIndex } from "./graph_index/graph_index.ts";
@@ -28,6 +29,7 @@ const measurements: Record<string, Measurement> = {
   graph: measureGraphIndex,
   graph_view: measureGraphView,
   script: measureFirstScript,
+  exams: measureExams,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
-import { writeDocument } from "./written_notes.ts";
+import { reload } from "./reload.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 beforeAll(async () => {
@@ -23,7 +24,7 @@ test("an exam is set up question by question, has its part of the day, and is re
   await wizard.getByText("Ace your exam.").waitFor();
   await press(page, "Enter");
   await wizard.getByText("When is your exam?").waitFor();
-  await press(page, "PageDown", "Enter");
+  await press(page, "ArrowDown", "Enter");
   await wizard.getByText("days from now").waitFor();
   await press(page, "Escape");
   await page.getByText("Leave exam setup?").waitFor();
@@ -39,6 +40,20 @@ test("an exam is set up question by question, has its part of the day, and is re
   await goOn.click();
   await wizard.getByRole("button", { name: "Confirm Schedule" }).click();
   await wizard.waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: /Exam in \d+ days/ }).waitFor();
+
+  // Somebody who can do one card a day is behind.
+  await withNotes(page, ["Biology"], (deck) => {
+    const config = deck!.getExamConfigOrThrow();
+    return deck!.setExamConfig({ ...config, dailyGoalRangeMin: 1, dailyGoalRangeMax: 1 });
+  });
+  await reload(page);
+  await page.getByText("You're falling behind for Biology").waitFor();
+  await page.getByRole("button", { name: "Review options" }).click();
+  await page.getByRole("button", { name: /^Apply/ }).waitFor();
+  await page.getByRole("button", { name: /^Apply/ }).click();
+  await page.getByText("You're falling behind").waitFor({ state: "detached" });
 
   await open();
   await wizard.getByRole("button", { name: "Update Schedule" }).waitFor();

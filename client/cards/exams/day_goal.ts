@@ -31,6 +31,9 @@ export interface DayGoal {
 
 export type DayGoalSource = "due_cards" | "stale_cards" | "final_review";
 
+/** Of the answers in the last review. Measured with simulated students, see `bench/exams/`. */
+const SHARE_THAT_COMES_BACK = 0.35;
+
 export function dayGoal({ dueBy, staleBy, studyDaysBy, available, finalPeriod, min, max }: DayGoalFigures): DayGoal {
   const studyDays = (index: number) => Math.max(1, studyDaysBy?.[index] ?? index + 1);
   const paces: Pick<DayGoal, "need" | "source" | "days">[] = [];
@@ -38,7 +41,11 @@ export function dayGoal({ dueBy, staleBy, studyDaysBy, available, finalPeriod, m
     paces.push({ need: cards / days, source, days });
   if (dueBy.length > 0) addPace(dueBy.at(-1)!, studyDays(dueBy.length - 1), "due_cards");
   for (const [index, cards] of staleBy.entries()) addPace(cards, studyDays(index), "stale_cards");
-  if (finalPeriod) addPace(finalPeriod.cardsLeft, Math.max(1, finalPeriod.daysLeft), "final_review");
+  if (finalPeriod) {
+    const { cardsLeft, daysLeft } = finalPeriod;
+    // Room for what comes back before the exam: otherwise it would pile up on the last days.
+    addPace(cardsLeft, Math.max(1, daysLeft - SHARE_THAT_COMES_BACK * (daysLeft - 1)), "final_review");
+  }
   const none = { need: 0, source: "due_cards" as const, days: 1 };
   const pace = paces.reduce((most, each) => (each.need > most.need ? each : most), none);
   const inRange = Math.min(max, Math.max(min, Math.ceil(pace.need)));

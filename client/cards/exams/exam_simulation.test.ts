@@ -49,7 +49,7 @@ test("what is due is practised today, and what would come after the exam has a d
   expect(perDay(run, 14)).toEqual([10, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0]);
   expect(new Set(run.answers.map(({ cardIndex }) => cardIndex)).size).toBe(30);
   const stored = Object.values(run.nextDateToStorePerCard).map(({ dayNumber }) => dayNumber);
-  expect([stored.length, Math.min(...stored), Math.max(...stored)]).toEqual([12, 17, 19]);
+  expect([stored.length, Math.min(...stored), Math.max(...stored)]).toEqual([12, 18, 19]);
   const without = await simulateExam(examIn(20, cards, { enableRetrievabilityPeriod: false }));
   expect(without.nextDateToStorePerCard).toEqual({});
 });

@@ -87,10 +87,7 @@ test.each([
 test("the catch-up that is recommended asks for least afterwards, then now, then for the shortest time", () => {
   const config = normalizeExamConfig({ dailyGoalRangeMin: 20, dailyGoalRangeMax: 30 }, new Date(2026, 1, 1));
   const option = (afterMin: number, dailyGoalMax: number, days: number) =>
-    catchUpAction(
-      { afterMin, days, nominalDays: days, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString: "" } },
-      config,
-    );
+    catchUpAction({ afterMin, days, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString: "" } }, config);
   const options = [option(20, 60, 7), option(20, 60, 5), option(30, 50, 3)];
   expect(recommendCatchUp(options, 30)?.days).toBe(5);
   expect(recommendCatchUp([option(40, 50, 3), option(30, 90, 14)], 30)?.days).toBe(14);

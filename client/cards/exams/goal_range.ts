@@ -73,9 +73,8 @@ export async function getExamCatchUpOptions(
 ): Promise<CatchUpOption[]> {
   const daysLeft = getDaysFromToday(config.examDate);
   const found: CatchUpOption[] = [];
-  for (const nominalDays of CATCH_UP_DAYS) {
-    const days = Math.min(nominalDays, daysLeft);
-    if (days < 1 || found.some((option) => option.days === days)) continue;
+  // One that lasts until the exam is none.
+  for (const days of CATCH_UP_DAYS.filter((each) => each < daysLeft)) {
     const untilDateString = addDays(getStartOfDay(), days - 1).toDateString();
     const fits = (min: number, dailyGoalMax: number) => {
       const catchUpPeriod = { dailyGoalMin: Math.min(dailyGoalMax, min), dailyGoalMax, untilDateString };
@@ -85,7 +84,7 @@ export async function getExamCatchUpOptions(
     if (afterMin >= range.min) continue;
     const lowest = getDailyGoalRangeMaxForMin(afterMin);
     const dailyGoalMax = await findSmallest(lowest, Math.max(lowest, range.customMax), (max) => fits(afterMin, max));
-    found.push({ nominalDays, days, afterMin, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString } });
+    found.push({ days, afterMin, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString } });
   }
   return found;
 }

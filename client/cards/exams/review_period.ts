@@ -3,6 +3,8 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 
 const LONGEST_REVIEW_DAYS = 21;
+/** Of the time that is left. In a longer review, cards are asked too early to help on the day of the exam. */
+const SHARE_FOR_REVIEW = 1 / 4;
 
 /**
  * The day on which the last review before the exam begins, counted from today. It is fixed when the date is set: a plan that
@@ -28,7 +30,6 @@ export function getFirstAnswerDaysLeft(deck: ZibObject): number {
   return firstAnswerDaysLeft(getDaysFromToday(examDate, now), getReviewStartDay(deck, examDate, now));
 }
 
-/** The last third of the time that is left. */
 export function newReviewStartDay(examDay: number): number {
-  return examDay - Math.floor(Math.min(LONGEST_REVIEW_DAYS, Math.max(1, examDay / 3)));
+  return examDay - Math.floor(Math.min(LONGEST_REVIEW_DAYS, Math.max(1, examDay * SHARE_FOR_REVIEW)));
 }

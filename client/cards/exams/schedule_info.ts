@@ -88,8 +88,6 @@ export interface DailyGoalRangePlan {
 
 /** More cards a day for some days, then fewer than without them. */
 export interface CatchUpOption {
-  /** As it is named to the user, and as it is until the exam. */
-  nominalDays: number;
   days: number;
   catchUp: CatchUpPeriod;
   /** The smallest daily goal that is enough after it. */

@@ -22,7 +22,7 @@ import {
   setExamWarningsOfType,
 } from "./exam_warnings.ts";
 import { getDailyGoalChoices } from "./goal_choices.ts";
-import type { CatchUpOption, DailyGoalChoice, DailyGoalRangePlan } from "./schedule_info.ts";
+import type { CatchUpOption, DailyGoalChoice, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
 
 /** What the user can do about an exam that is behind: work more for some days, or more each day. */
 
@@ -56,16 +56,17 @@ export interface ExamFixOptions {
 export async function computeExamSchedulerWarningFixOptions(
   deck: ZibObject,
   config: ExamConfig,
+  planOptions?: Pick<ExamPlanOptions, "askedBy">,
 ): Promise<ExamFixOptions> {
   const { _id, owner } = deck;
-  const dailyGoalRange = await planCardsPerDay(_id, owner, config);
+  const dailyGoalRange = await planCardsPerDay(_id, owner, config, planOptions);
   const raiseTo = (max: number) =>
     getDailyGoalChoices({ min: dailyGoalRange.min, max })
       .map((choice) => raiseAction(choice, config))
       .filter((action) => action.permanentDailyGoalMax > config.dailyGoalRangeMax);
   const smallRaises = raiseTo(dailyGoalRange.max);
   const raiseActions = smallRaises.length > 0 ? smallRaises : raiseTo(dailyGoalRange.customMax);
-  const options = await getCatchUpOptions(_id, owner, config, dailyGoalRange);
+  const options = await getCatchUpOptions(_id, owner, config, dailyGoalRange, planOptions);
   const catchUpActions = options.map((option) => catchUpAction(option, config));
   const recommendedRaise = raiseActions.find(({ option }) => option.choice === "smoothed") ?? raiseActions.at(-1);
   const recommendedAction = recommendCatchUp(catchUpActions, config.dailyGoalRangeMax) ?? recommendedRaise;

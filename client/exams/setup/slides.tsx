@@ -1,6 +1,5 @@
 import { type ComponentType, type FormEvent, type ReactElement, type ReactNode, useEffect, useId, useRef } from "react";
 import { getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
-import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import { addDays } from "#client/model/todos/calendar_days.ts";
@@ -8,7 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { weekdayKeys } from "#client/records/weekdays.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { Checkbox, CheckMark } from "#client/ui/controls/checkbox.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -18,7 +17,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { ExamChart } from "../chart/exam_chart.tsx";
 import type { ExamAnswers, ExamSlide } from "./exam_answers.ts";
 import type { ExamPlans } from "./exam_wizard.tsx";
-import type { GoalOption } from "./goal_options.ts";
+import { GoalTable, WaitingBox } from "./goal_table.tsx";
 
 /** One question each. They show the answers, and tell what was answered. */
 export interface SlideProps {
@@ -263,80 +262,6 @@ function DailyGoalSlide({ answers, change, next, plans }: SlideProps): ReactElem
         </WaitingBox>
       )}
     </SlideFrame>
-  );
-}
-
-/** As high as chart and options, so that the slide keeps its size. */
-function WaitingBox({ children }: { children: ReactNode }): ReactElement {
-  return (
-    <div className="flex h-[390px] flex-col items-center justify-center gap-3 text-ui zq-clr-content-secondary">
-      {children}
-    </div>
-  );
-}
-
-interface GoalTableProps {
-  options: readonly GoalOption[];
-  chosen?: GoalOption;
-  onChoose(key: string): void;
-}
-
-function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactElement {
-  const secondsPerCard = useReactive(userAverageTimePerCardSeconds, [], "GoalTable");
-  const minutes = (cards: number) =>
-    translate("{{count, number}} minutes", { count: Math.max(1, Math.round((cards * secondsPerCard) / 60)) });
-  const step = (by: number) => {
-    const place = chosen ? options.indexOf(chosen) : 0;
-    const other = options[(place + by + options.length) % options.length];
-    if (other) onChoose(other.key);
-  };
-  return (
-    <div className="mt-6 w-full" role="radiogroup" aria-label={translate("Option")}>
-      <div className="flex h-6 justify-between px-3 font-semibold text-xs zq-clr-content-tertiary">
-        <span>{translate("Option")}</span>
-        <span>{translate("Max cards/day")}</span>
-      </div>
-      {options.map((option) => {
-        const isChosen = option === chosen;
-        return (
-          // biome-ignore lint/a11y/useSemanticElements: a row of a table with several columns
-          <button
-            key={option.key}
-            type="button"
-            role="radio"
-            aria-checked={isChosen}
-            tabIndex={isChosen ? 0 : -1}
-            onClick={() => onChoose(option.key)}
-            onKeyDown={(event) => {
-              const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-              if (by) step(by);
-              if (by) event.preventDefault();
-            }}
-            className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
-          >
-            <span
-              className={`grid size-[22px] shrink-0 place-items-center rounded-full ${isChosen ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-(--border-control) border-[1.5px]"}`}
-            >
-              {isChosen && <CheckMark size={14} />}
-            </span>
-            <span className="font-medium">{option.title}</span>
-            {option.isRecommended && (
-              <span className="rounded-[4px] px-1.5 font-semibold text-xs zq-clr-background-accent zq-clr-content-accent">
-                {translate("Recommended")}
-              </span>
-            )}
-            <span className="ml-auto text-right font-medium tabular-nums">
-              {translate("{{maxCards, number}}", { maxCards: option.maxCards })}
-              <span className="block text-xs font-normal zq-clr-content-tertiary">
-                {option.laterMaxCards === undefined
-                  ? minutes(option.maxCards)
-                  : translate("then {{maxCards, number}}", { maxCards: option.laterMaxCards })}
-              </span>
-            </span>
-          </button>
-        );
-      })}
-    </div>
   );
 }
 

@@ -16,6 +16,9 @@ const PinnedDocumentTodos = lazyComponent(
   async () => (await import("../../todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
 );
 const FolderStatusBars = lazyComponent(async () => (await import("./folder_status.tsx")).FolderStatusBars);
+const StudyWarnings = lazyComponent(
+  async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
+);
 
 interface DocumentHeaderProps {
   zibId: string;
@@ -26,14 +29,14 @@ interface DocumentHeaderProps {
 
 /** All that stands above the lines of a document. */
 export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProps): ReactElement {
-  const { zib, isTodo, showsTodos, isFolder, isExplicitFolder } = useReactive(
+  const { zib, isTodo, showsTodos, isStudied, isExplicitFolder } = useReactive(
     () => {
       const zib = findZib(zibId);
       return {
         zib,
         isTodo: zib?.getTodoStatus(),
         showsTodos: zib?.[ZibFieldKeys.PINNED_TODOS_PANEL] === true,
-        isFolder: zib?.isFolder(),
+        isStudied: zib?.isFolder() || !!zib?.getExamDate(),
         isExplicitFolder: zib?.isExplicitFolder(),
       };
     },
@@ -50,7 +53,8 @@ export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProp
         <Suspense>
           {zib && isTodo && <TodoDocumentFields zib={zib} readOnly={readOnly} />}
           {zib && showsTodos && !readOnly && <PinnedDocumentTodos document={zib} />}
-          {zib && isFolder && <FolderStatusBars folder={zib} />}
+          {zib && isStudied && <FolderStatusBars folder={zib} />}
+          {zib && isStudied && !readOnly && <StudyWarnings folder={zib} />}
         </Suspense>
         {zib && !readOnly && <EnableTypeInAnswerButton document={zib} />}
         {zib && !readOnly && isExplicitFolder && <CreateDocumentButton folder={zib} />}
