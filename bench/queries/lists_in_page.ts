@@ -33,11 +33,11 @@ export async function timeQueries(queries: number): Promise<number[]> {
     const startedAt = performance.now();
     while (!isSo()) {
       await new Promise((resolve) => requestAnimationFrame(resolve));
-      if (performance.now() - startedAt > 20_000) throw new Error("The list does not change");
+      if (performance.now() - startedAt > 20_000) throw new Error(`The list does not change: ${JSON.stringify(list.getSearchPortalQuery())}`);
     }
     await new Promise((resolve) => setTimeout(resolve));
   };
-  const instances = await tag.typeChildrenZibAsync();
+  const instances = (await tag.typeChildrenZibAsync()).filter((zib) => !zib.isPortal() && !zib.hasPowerup("o"));
   const times: number[] = [];
   for (const instance of instances.slice(0, queries)) {
     // Words that people would look for are long.

@@ -15,6 +15,8 @@ export async function measureQueries(run: BenchRun): Promise<Result[]> {
     run.say(`queries among ${run.notes.toLocaleString("en")} notes`);
     for (const key of ["Home", "Enter", "ArrowUp"]) await page.keyboard.press(key);
     await page.evaluate(beginList);
+    // With the caret in the list its rows would stay.
+    await page.locator(".outline-title").click();
     const queries = await page.evaluate(timeQueries, QUERIES);
     const changes = await page.evaluate(timeChanges, {
       documentId: longDocuments[0]!.id,

@@ -3,6 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
@@ -24,6 +25,9 @@ const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
 const MOST_RUNS = 10;
 const IN_MS = 10_000;
 const SLOW_MS = 5000;
+const SOON_MS = 50;
+
+export const reportFailure = (error: unknown) => failures().report(error, "search portal");
 
 /**
  * Keeps the rows of one search portal right. A whole run asks the indexes; after an edit only the notes are tested that it may
@@ -38,6 +42,7 @@ export class LivePortal {
   private needsRun = false;
   private hasNewOrder = false;
   private working?: Promise<void>;
+  private readonly soon = new NamedTimer("runSearchPortal", () => this.runUnasked(), SOON_MS);
   private readonly startedAt: number[] = [];
   private hasAskedForIndex = false;
 
@@ -45,8 +50,18 @@ export class LivePortal {
 
   /** Asks for everything anew. */
   run(): Promise<void> {
+    this.soon.cancel();
     this.needsRun = true;
     return this.work();
+  }
+
+  /** The same because something has changed. Whoever has changed it often calls `run` too. */
+  runSoon(): void {
+    this.soon.startIfNotRunning();
+  }
+
+  private runUnasked(): void {
+    if (!this.isInLoop()) this.run().catch(reportFailure);
   }
 
   /** These notes may have come to match, or no longer do. */
@@ -83,7 +98,6 @@ export class LivePortal {
   private async runWhole(): Promise<void> {
     this.needsRun = false;
     this.changed.clear();
-    if (this.isInLoop()) return;
     const startedAt = performance.now();
     await runJob(JobCategory.READING, "runSearchPortalQuery", { errorHandling: "propagate" }, async () => {
       // Fails on a query that can't be read: the portal keeps its rows.
@@ -111,7 +125,7 @@ export class LivePortal {
     this.hasAskedForIndex = true;
     prepSearchCache(owner)
       .then(() => this.run())
-      .catch((error) => failures().report(error, "search portal"));
+      .catch(reportFailure);
   }
 
   private isInLoop(): boolean {
@@ -138,9 +152,9 @@ export class LivePortal {
       else this.matches.delete(zib);
     }
     // Others may have waited for a place.
-    if (isOther && hadMost) this.needsRun = true;
+    if (isOther && hadMost) this.runSoon();
     // A row may have got another place.
-    return !this.needsRun && (isOther || (search.isOrdered && matching.size > 0));
+    return isOther || (search.isOrdered && matching.size > 0);
   }
 
   private async showMatches({ index, isOrdered }: PortalSearch): Promise<void> {

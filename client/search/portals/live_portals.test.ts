@@ -70,7 +70,7 @@ test("a list on screen follows edits, moves, removals and undo, and undo does no
   await expectRows(portal, "Mass is energy");
   await second.remove(RemoveReason.EDITOR_REMOVE_DEPRECATED);
   await expectRows(portal);
-  expect([portal.portal_included, portal.portal_hidden_state]).toEqual([{}, {}]);
+  await vi.waitFor(() => expect([portal.portal_included, portal.portal_hidden_state]).toEqual([{}, {}]));
 });
 
 test("one that nobody looks at changes only when it is told to", async () => {

@@ -5,12 +5,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { failures } from "#client/runtime/needs.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
 import { addAffected, isReadByQueries, joinInterests, MANY_NOTES, withRow } from "./affected_notes.ts";
-import { LivePortal } from "./live_portal.ts";
+import { LivePortal, reportFailure } from "./live_portal.ts";
 import { portalRowsReleased } from "./portal_rows.ts";
 
 /** What a search portal looks for and how it shows it stands in these fields of its own. */
@@ -34,6 +33,7 @@ const MINUTE_MS = 60_000;
 const ON_THE_WAY_MS = MINUTE_MS;
 /** The index of words is a moment behind. */
 const WORDS_DELAY_MS = 1000;
+const IMPORT_MS = 2000;
 
 /**
  * The search portals of one knowledge base that are on screen. Hears of every change of notes and cards, whoever made it, and
@@ -48,6 +48,8 @@ export class LivePortals {
   private readonly changedCards = new Set<string>();
   private isScheduled = false;
   private wordsTimer?: ReturnType<typeof setTimeout>;
+  private manyTimer?: ReturnType<typeof setTimeout>;
+  private manyAt = 0;
   /** Filled while it listens. */
   private endings: (() => void)[] = [];
   private hearsOfCards = false;
@@ -73,7 +75,7 @@ export class LivePortals {
     const timer = setInterval(() => this.onMinute(), MINUTE_MS);
     this.endings = [
       changes.addListener((change) => this.onChange(change)),
-      portalRowsReleased.addListener(({ portalId }) => this.inBackground(this.portals.get(portalId)?.rewrite())),
+      portalRowsReleased.addListener(({ portalId }) => this.portals.get(portalId)?.rewrite().catch(reportFailure)),
       () => clearInterval(timer),
     ];
   }
@@ -91,7 +93,7 @@ export class LivePortals {
     if (isSame) return;
     const fields = paths && new Set(paths.map(topLevelField));
     const portal = this.portals.get(_id);
-    if (portal && fields && [...fields].some((field) => ownFields.has(field))) this.inBackground(portal.run());
+    if (portal && fields && [...fields].some((field) => ownFields.has(field))) portal.runSoon();
     if (
       fields
         ? ![...fields].some((field) => isReadByQueries(field) || portalFields.has(field))
@@ -151,9 +153,24 @@ export class LivePortals {
     for (const portal of portals) {
       if (!portal.interests) continue;
       const isForAll = areMany || (hasNewPortals && portal.interests.readsPortals);
-      this.inBackground(isForAll ? portal.run() : portal.recheck(affected));
+      if (!isForAll) portal.recheck(affected).catch(reportFailure);
+      else if (!areMany) portal.runSoon();
     }
+    if (areMany) this.runAllAfterMany();
     if (hasTexts && portals.some((portal) => !portal.interests)) this.searchForWordsAgain();
+  }
+
+  /** An import goes on for a while. */
+  private runAllAfterMany(): void {
+    const isMore = currentTimeMs() - this.manyAt < IMPORT_MS;
+    this.manyTimer ??= setTimeout(
+      () => {
+        this.manyTimer = undefined;
+        this.manyAt = currentTimeMs();
+        for (const portal of this.watched()) portal.run().catch(reportFailure);
+      },
+      isMore ? IMPORT_MS : 0,
+    );
   }
 
   /** Whether one of them shows notes that live elsewhere, apart from the search portals. */
@@ -165,7 +182,7 @@ export class LivePortals {
   private searchForWordsAgain(): void {
     this.wordsTimer ??= setTimeout(() => {
       this.wordsTimer = undefined;
-      for (const portal of this.watched()) if (!portal.interests) this.inBackground(portal.run());
+      for (const portal of this.watched()) if (!portal.interests) portal.runSoon();
     }, WORDS_DELAY_MS);
   }
 
@@ -175,7 +192,7 @@ export class LivePortals {
     this.day = today;
     for (const portal of this.watched()) {
       const { readsCards, readsClock } = portal.interests ?? {};
-      if (readsCards || (isNewDay && readsClock)) this.inBackground(portal.run());
+      if (readsCards || (isNewDay && readsClock)) portal.runSoon();
     }
   }
 
@@ -200,9 +217,5 @@ export class LivePortals {
   private noteOfCard(cardId: string): number {
     const card = this.index.cardIdToNumberIdMapper.getNumberIdFromCache(cardId);
     return (card && this.index.graph.cards.zib[card]) || 0;
-  }
-
-  private inBackground(work: Promise<void> | undefined): void {
-    work?.catch((error) => failures().report(error, "search portal"));
   }
 }
