@@ -5,6 +5,8 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
 import { AlzIvado, NotesActions } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
@@ -22,6 +24,11 @@ import { clearPathToRedirectToAfterLogin, getPathToRedirectToAfterLogin } from "
 import { checkRedirects } from "./required/check_redirects.ts";
 import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
+
+const MobileHome = lazyComponent<object>(
+  async () => (await import("#client/frame/phone/mobile_home.tsx")).MobileHome,
+  null,
+);
 
 const workspaceRoutes = makeRouteDefinitionTable()
   .route({ name: "Root", path: "/", action: rootRouteAction })
@@ -50,7 +57,11 @@ const workspaceRoutes = makeRouteDefinitionTable()
     },
   })
   // A phone's own screens. Anywhere else their addresses lead to the pages that say the same.
-  .route({ name: "MobileHome", path: "/mobile_home", action: () => redirectTo("Notes") })
+  .route({
+    name: "MobileHome",
+    path: "/mobile_home",
+    action: () => (Env.mobile.mode.isPhone ? showScreen(<MobileHome />) : redirectTo("Notes")),
+  })
   .route({
     name: "NativeFlashcardsHome",
     path: "/native_flashcards_home",

@@ -4,6 +4,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { Env } from "#libs/shared/env.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
@@ -26,10 +27,21 @@ export interface AppContainerProps {
 const { leftSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
 const PageBanners = lazyComponent<object>(async () => (await import("../banners/page_banners.tsx")).PageBanners);
+const PhoneFrame = lazyComponent(async () => (await import("#client/frame/phone/phone_frame.tsx")).PhoneFrame);
 const RightSidebar = lazyComponent(async () => (await import("../sidebar/right_sidebar.tsx")).RightSidebar);
 
-/** The application's frame around a screen: the sidebars, the bar with the tabs, and the screen below it. */
-export function AppContainer({ main, actions, ...hidden }: AppContainerProps): ReactElement {
+/** The application's frame around a screen. */
+export function AppContainer(props: AppContainerProps): ReactElement {
+  if (!Env.mobile.mode.isPhone) return <ComputerFrame {...props} />;
+  return (
+    <Suspense>
+      <PhoneFrame main={props.main} actions={props.actions} />
+    </Suspense>
+  );
+}
+
+/** The sidebars, the bar with the tabs, and the screen below it. */
+function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactElement {
   const isCollapsed = leftSidebarCollapsed.useValue();
   const hideTopToolbar = FastSession.hideTopToolbar.useHook();
   const hasRoomForBoth = useMediaQuery(`(min-width: ${BreakpointWidths.lg})`);

@@ -15,12 +15,8 @@ export function openSettingsPopup(pane?: string, state?: SettingsPageProps["stat
     size: "lg",
     className: "h-full",
     contentClassName: "",
-    bottomSheetProps: {
-      height: undefined,
-      headerOnlyDrag: true,
-      sectionStyle: { overflow: "hidden" },
-      contentStyle: { height: "calc(100dvh - env(safe-area-inset-bottom))", padding: 0 },
-    },
+    // The panes scroll by themselves.
+    bottomSheetProps: { height: "100%", headerOnlyDrag: true, contentStyle: { padding: 0, overflow: "hidden" } },
   });
 }
 

@@ -32,7 +32,9 @@ interface KeyHintProps {
   isPlain?: boolean;
 }
 
-export function KeyHint({ keys, isOnButton, isPlain }: KeyHintProps): ReactElement {
+/** Phones have no such keys. */
+export function KeyHint({ keys, isOnButton, isPlain }: KeyHintProps): ReactElement | null {
+  if (Env.mobile.mode.isPhone) return null;
   const box = isOnButton
     ? "min-w-[15px] border border-current/25 px-1 opacity-80"
     : "min-w-[15px] border zq-clr-border zq-clr-background-primary px-1 zq-clr-content-tertiary";

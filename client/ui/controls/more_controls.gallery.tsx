@@ -6,8 +6,10 @@ import { AlertTriangleIcon, MoonIcon, OfflineIcon, SunIcon } from "../icons/icon
 import { Avatar } from "./avatar.tsx";
 import { Banner, CalloutBox } from "./banner.tsx";
 import { Button } from "./button.tsx";
+import { NumberField } from "./number_field.tsx";
 import { ProgressBar, TenSecondProgressBar } from "./progress_bar.tsx";
 import { OptionCard, RadioGroup, RoundCheckIndicator } from "./radio.tsx";
+import { SearchableSelect } from "./searchable_select.tsx";
 import { Select } from "./select.tsx";
 import { SettingGroup, SettingRow } from "./setting_row.tsx";
 import { SkeletonBar, SkeletonLoadingBar } from "./skeleton.tsx";
@@ -86,6 +88,8 @@ function Settings() {
   const [theme, setTheme] = useState("system");
   const [isOn, setOn] = useState(true);
   const [speed, setSpeed] = useState(1);
+  const [language, setLanguage] = useState("en");
+  const [cards, setCards] = useState(30);
   return (
     <SettingGroup title="Look">
       <SettingRow
@@ -102,6 +106,28 @@ function Settings() {
               { value: "dark", label: "Dark", artwork: MoonIcon },
             ]}
           />
+        )}
+      />
+      <SettingRow
+        title="Language"
+        control={(titleId) => (
+          <SearchableSelect
+            aria-labelledby={titleId}
+            searchPlaceholder="Search for a language..."
+            value={language}
+            onChange={setLanguage}
+            options={[
+              { value: "en", label: "English" },
+              { value: "de", label: "Deutsch" },
+              { value: "fr", label: "Français" },
+            ]}
+          />
+        )}
+      />
+      <SettingRow
+        title="New cards a day"
+        control={(titleId) => (
+          <NumberField aria-labelledby={titleId} min={0} max={999} value={cards} onChange={setCards} />
         )}
       />
       <SettingRow

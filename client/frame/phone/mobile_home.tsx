@@ -1,0 +1,17 @@
+import type { ReactElement } from "react";
+import { DocumentList } from "../sidebar/document_list.tsx";
+import { KnowledgeBaseButton } from "../sidebar/knowledge_base_button.tsx";
+import { SidebarLinks } from "../sidebar/sidebar_links.tsx";
+
+/** What the sidebar of a computer has. */
+export function MobileHome(): ReactElement {
+  return (
+    <div className="flex h-full flex-col gap-2 overflow-y-auto px-3 py-2">
+      <div className="flex h-10 items-center px-4 font-semibold">
+        <KnowledgeBaseButton />
+      </div>
+      <SidebarLinks />
+      <DocumentList />
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ReactElement, ReactNode } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ArrowLeftIcon } from "#client/ui/icons/icons.ts";
+import { findZib, titleOf } from "../documents/documents.ts";
+import { router } from "../routes/page_router.ts";
+import { screenOf } from "../routes/screens.ts";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { panes } from "../tabs/window_tabs.ts";
+import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
+import { MobileTabBar } from "./mobile_tab_bar.tsx";
+
+export interface PhoneFrameProps {
+  main: ReactNode;
+  actions?: ReactNode;
+}
+
+/** A header that says where one is, the screen, and the ways around. */
+export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
+  const { isHome, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  return (
+    <div className="flex h-full flex-col overflow-hidden pt-[env(safe-area-inset-top)]">
+      {!isHome && (
+        <header className="flex h-12 shrink-0 items-center gap-1 border-b px-1">
+          <button
+            type="button"
+            aria-label={translate("Back")}
+            className="grid size-11 place-items-center rounded-full zq-clr-content-secondary"
+            onClick={() => (router.canGoBack ? router.back() : router.go("MobileHome"))}
+          >
+            <ArrowLeftIcon size={20} />
+          </button>
+          <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
+          {actions}
+        </header>
+      )}
+      <RefusedWritesNotice />
+      <main data-window-region className="min-h-0 flex-1">
+        <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
+      </main>
+      <MobileTabBar />
+    </div>
+  );
+}
+
+function readPlace() {
+  const { context: visit, name, path } = router.current();
+  const document = name?.endsWith("DocumentTree.show") && panes.focusedPane && findZib(panes.focusedPane.zibId);
+  return { visit, isHome: name === "MobileHome", title: document ? titleOf(document) : screenOf(path).title };
+}
