@@ -1,11 +1,17 @@
 import { type ReactElement, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { mount } from "../routes/mount.tsx";
 import { FullWindow } from "../screen/full_window.tsx";
 import { runOauthCallbackEffects, runOauthSignInEffectsDesktop } from "./browser_sign_in.ts";
 
+export { oauthSetKeyRedirect } from "./browser_sign_in.ts";
+
+export const showBrowserCallback = (isForApplication: boolean): void =>
+  mount(BrowserCallbackPage, { isForApplication });
+
 /** Where a sign-in with Google or Apple ends. */
-export function BrowserCallbackPage({ isForApplication }: { isForApplication: boolean }): ReactElement {
+function BrowserCallbackPage({ isForApplication }: { isForApplication: boolean }): ReactElement {
   useEffect(() => {
     void (isForApplication ? runOauthSignInEffectsDesktop() : runOauthCallbackEffects());
   }, [isForApplication]);

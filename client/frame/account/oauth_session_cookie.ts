@@ -1,16 +1,10 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { oauthCallbackPaths } from "./oauth_callback_paths.ts";
 
 /* After a sign-in with Google or Apple, the backend sends the browser back with the session in this cookie. */
 const NAME = "x-auth-cookie";
 const KEPT_SECONDS = 3600;
-
-export const oauthCallbackPaths = [
-  "/google_callback",
-  "/apple_callback",
-  "/google_callback_electron",
-  "/apple_callback_electron",
-] as const;
 
 /** For all hosts of the product's web domain. */
 export function removeOauthSessionCookie(): void {
@@ -29,7 +23,7 @@ export function takeOauthSessionCookie(): string | undefined {
 
 /** One that nobody has taken within the hour. On the way back from a sign-in it is needed. */
 export function removeStaleOauthSessionCookie(path = location.pathname): void {
-  if ((oauthCallbackPaths as readonly string[]).includes(path)) return;
+  if (oauthCallbackPaths.includes(path)) return;
   const value = readCookie();
   if (value && !isFresh(value)) {
     removeCookie();

@@ -1,30 +1,6 @@
-import { signUp } from "#client/queue/needs.ts";
-import { onAppStarted } from "#client/runtime/app_start.ts";
-import { translate } from "#client/runtime/translate.ts";
-import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { UserIcon } from "#client/ui/icons/icons.ts";
-import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { provide } from "#libs/shared/service.ts";
-import { afterSignIn } from "./after_sign_in.ts";
-import { removeStaleOauthSessionCookie } from "./oauth_session_cookie.ts";
-import { openSignUpPopup } from "./ways_in.ts";
 
 /** For windows, once at start-up. Without a backend there are no accounts. */
 export function provideAccount(): void {
-  if (!backendBaseUrl) return;
-  provide(signUp, { isOffered: isSignedOut, open: (source) => openSignUpPopup({ source }) });
-  addSettings({
-    pane: "Account",
-    paneLook: { name: translate("Account"), icon: UserIcon, order: 60 },
-    isShown: () => SignInStore.get() !== undefined,
-    load: async () => (await import("./account_settings.tsx")).accountSettings(),
-  });
-  onAppStarted(async () => {
-    removeStaleOauthSessionCookie();
-    const { bringsSettingsTo, invitationToken } = afterSignIn;
-    if (bringsSettingsTo.get()) await (await import("./brought_settings.ts")).bringSettings();
-    if (invitationToken.get()) await (await import("./invitations.ts")).acceptStoredInvitation();
-  });
+  if (backendBaseUrl) void import("./start_account.ts").then((account) => account.startAccount());
 }

@@ -1,4 +1,4 @@
-import { accountRoutes } from "#client/frame/account/account_routes.tsx";
+import { accountRoutes } from "#client/frame/account/account_routes.ts";
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -8,6 +8,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
+import { learningScreens } from "../needs.ts";
 import { AlzIvado, NotesActions } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -16,7 +17,6 @@ import type { Tab } from "../tabs/tab_store.ts";
 import { applyAddress, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { flashcardRoutes } from "./flashcard_routes.tsx";
-import { learningRoutes } from "./learning_routes.tsx";
 import { mount } from "./mount.tsx";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
@@ -68,11 +68,13 @@ const workspaceRoutes = makeRouteDefinitionTable()
     action: () => redirectTo(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"),
   });
 
-export function registerRoutes(): void {
+export async function registerRoutes(): Promise<void> {
+  // Most of their pages are not there yet: nobody has to wait for their routes then.
+  const hasLearningScreens = Object.keys(learningScreens()).length > 0;
+  if (hasLearningScreens) workspaceRoutes.merge((await import("./learning_routes.tsx")).learningRoutes);
   for (const definition of workspaceRoutes
     .merge(featureRoutes)
     .merge(flashcardRoutes())
-    .merge(learningRoutes)
     .merge(accountRoutes)
     .merge(landingRoutes)
     .defsByPath.values()) {

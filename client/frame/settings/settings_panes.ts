@@ -7,12 +7,16 @@ import {
   type SettingsSource,
   settingsSources,
 } from "#client/ui/registries/settings_rows.ts";
+import { framePanes } from "./frame_panes.ts";
 
 export interface SettingsPane extends SettingsPaneLook {
   key: string;
   /** Those that are shown now, with the rows that are. */
   groups: readonly SettingsGroup[];
 }
+
+/** Reactive. What the frame and all features bring. */
+export const allSettingsSources = (): SettingsSource[] => [...framePanes, ...settingsSources()];
 
 export type LoadedGroups = ReadonlyMap<SettingsSource, readonly SettingsGroup[]>;
 
@@ -27,14 +31,14 @@ export async function loadGroups(source: SettingsSource): Promise<readonly Setti
 }
 
 export async function loadSettings(): Promise<LoadedGroups> {
-  const sources = settingsSources();
+  const sources = allSettingsSources();
   const groups = await Promise.all(sources.map(loadGroups));
   return new Map(sources.map((source, index) => [source, groups[index]]));
 }
 
 /** Those that have come so far: no pane waits for the rows of another. */
 export function useSettingsGroups(): LoadedGroups {
-  const sources = useReactive(settingsSources, [], "settingsSources");
+  const sources = useReactive(allSettingsSources, [], "settingsSources");
   const [loaded, setLoaded] = useState<LoadedGroups>(new Map());
   useEffect(() => {
     for (const source of sources) {
@@ -46,7 +50,7 @@ export function useSettingsGroups(): LoadedGroups {
 
 /** Reactive. A pane whose rows have not come yet has none. One that has none at all is left out. */
 export function settingsPanes(loaded: LoadedGroups = new Map()): SettingsPane[] {
-  const sources = settingsSources().filter(isShown);
+  const sources = allSettingsSources().filter(isShown);
   const panes = sources.flatMap(({ pane, paneLook }) => {
     if (!paneLook) return [];
     const ofPane = sources.filter((source) => source.pane === pane).sort((a, b) => (a.order ?? 0) - (b.order ?? 0));

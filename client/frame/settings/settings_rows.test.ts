@@ -22,8 +22,8 @@ async function openRows() {
   const { provideQueue } = await import("#client/queue/provide_queue.ts");
   provideFeatures();
   provideQueue();
-  const { settingsSources } = await import("#client/ui/registries/settings_rows.ts");
-  const groups = (await Promise.all(settingsSources().map((source) => source.load()))).flat();
+  const { allSettingsSources } = await import("./settings_panes.ts");
+  const groups = (await Promise.all(allSettingsSources().map((source) => source.load()))).flat();
   return { groups, ...(await import("./option_values.ts")), ...(await import("./settings_search.ts")) };
 }
 

@@ -70,7 +70,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   }
   followThemeSetting();
   await restoreTabs();
-  registerRoutes();
+  await registerRoutes();
   installRequiredPageRedirects();
   router.start();
   requestNativeNavigationHistoryClear("page started");

@@ -5,7 +5,6 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { type SettingsGroup, settingsSources } from "#client/ui/registries/settings_rows.ts";
 import { resetOptions } from "../option_values.ts";
-import { loadSettings } from "../settings_panes.ts";
 
 export function flashcardReset(): SettingsGroup[] {
   return [
@@ -32,8 +31,8 @@ async function resetFlashcardSettings(): Promise<void> {
     { acceptButtonLabel: translate("Reset") },
   );
   if (!isSure) return;
-  const loaded = await loadSettings();
-  const groups = settingsSources().flatMap((source) => (source.pane === "Queue" ? (loaded.get(source) ?? []) : []));
+  const sources = settingsSources().filter(({ pane }) => pane === "Queue");
+  const groups = (await Promise.all(sources.map((source) => source.load()))).flat();
   await resetOptions(groups);
   // These have no row.
   const { staleCardsPerDay } = coreUserSettings;

@@ -1,0 +1,58 @@
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+import { makeRouteDefinitionTable, type RouteDefinition } from "../routes/route_table.ts";
+import { oauthCallbackPaths } from "./oauth_callback_paths.ts";
+
+const pages = () => import("./account_pages.tsx");
+const browserPages = () => import("./browser_callback_page.tsx");
+
+const ofAccounts: RouteDefinition[] = [
+  {
+    name: "SignIn",
+    path: "/sign-in",
+    title: "Sign in",
+    action: async (params, query) => (await pages()).showSignIn(params, query),
+  },
+  {
+    name: "SignUp",
+    path: "/sign-up/:email?",
+    title: "Make an account",
+    action: async (params, query) => (await pages()).showSignUp(params, query),
+  },
+  {
+    name: "ForgotPassword",
+    path: "/forgot-password",
+    title: "Forgot your password?",
+    action: async () => (await pages()).showForgotPassword(),
+  },
+  { name: "LogOutManager", path: "/log-out", action: async () => (await pages()).askToLogOut() },
+  {
+    name: "AcceptInviteRoute",
+    path: "/invite/:token",
+    action: async ({ token }, { email, resourceType }) =>
+      (await import("./invitations.ts")).followInvitation(token, email, resourceType),
+  },
+  {
+    name: "GeneratedAccount",
+    path: "/try_it",
+    action: async () => (await import("./generated_account.tsx")).startWithGeneratedAccount(),
+  },
+];
+
+/** Links reach every route. One that sends the window away belongs to browsers, not to the application. */
+const ofBrowsers: RouteDefinition[] = [
+  {
+    name: "DesktopLoginStart",
+    path: "/desktop_login_start/:provider/:key",
+    action: async (params) => (await browserPages()).oauthSetKeyRedirect(params, params.provider),
+  },
+  ...oauthCallbackPaths.map((path) => ({
+    name: `OAuthSignInCallback${path}`,
+    path,
+    action: async () => (await browserPages()).showBrowserCallback(path.endsWith("_electron")),
+  })),
+];
+
+export const accountRoutes = makeRouteDefinitionTable();
+for (const definition of ofAccounts) accountRoutes.route({ ...definition, disabled: () => !backendBaseUrl });
+for (const definition of ofBrowsers)
+  accountRoutes.route({ ...definition, disabled: () => !backendBaseUrl || Env.app.isDesktop });
