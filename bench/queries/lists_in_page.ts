@@ -33,7 +33,8 @@ export async function timeQueries(queries: number): Promise<number[]> {
     const startedAt = performance.now();
     while (!isSo()) {
       await new Promise((resolve) => requestAnimationFrame(resolve));
-      if (performance.now() - startedAt > 20_000) throw new Error(`The list does not change: ${JSON.stringify(list.getSearchPortalQuery())}`);
+      if (performance.now() - startedAt > 20_000)
+        throw new Error(`The list does not change: ${JSON.stringify(list.getSearchPortalQuery())}`);
     }
     await new Promise((resolve) => setTimeout(resolve));
   };
