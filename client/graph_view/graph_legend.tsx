@@ -6,20 +6,14 @@ export interface GraphLegendSectionProps {
   title: string;
   children: ReactNode;
   defaultExpanded?: boolean;
-  onToggle?(isExpanded: boolean): void;
 }
 
 export function GraphLegendSection({
   title,
   children,
   defaultExpanded = false,
-  onToggle,
 }: GraphLegendSectionProps): ReactElement {
   const [isExpanded, setExpanded] = useState(defaultExpanded);
-  const toggle = () => {
-    setExpanded(!isExpanded);
-    onToggle?.(!isExpanded);
-  };
   const Indicator = isExpanded ? ChevronDownIcon : ChevronRightIcon;
   return (
     <section>
@@ -27,7 +21,7 @@ export function GraphLegendSection({
         type="button"
         aria-expanded={isExpanded}
         data-test={`Graph Viewer ${title} Section Toggle Button`}
-        onClick={toggle}
+        onClick={() => setExpanded(!isExpanded)}
         className="flex h-8 w-full items-center justify-between rounded-sm px-2 pt-1 font-semibold text-xs zq-clr-content-tertiary tracking-[0.02em] hover:zq-clr-content-primary"
       >
         {title}
@@ -46,7 +40,6 @@ export interface GraphLegendToggleProps {
   count?: number;
   isEdge?: boolean;
   dashed?: boolean;
-  indented?: boolean;
   onChange(): void;
 }
 
@@ -58,7 +51,6 @@ export function GraphLegendToggle({
   count,
   isEdge,
   dashed,
-  indented,
   onChange,
 }: GraphLegendToggleProps): ReactElement {
   return (
@@ -68,7 +60,7 @@ export function GraphLegendToggle({
       aria-checked={checked}
       data-test={`Graph Viewer ${label} Toggle Button`}
       onClick={onChange}
-      className={`flex h-[30px] w-full items-center gap-2.5 rounded-sm px-2 hover:zq-clr-background-secondary ${indented ? "pl-6" : ""} ${checked ? "font-medium" : "zq-clr-content-tertiary"}`}
+      className={`flex h-[30px] w-full items-center gap-2.5 rounded-sm px-2 hover:zq-clr-background-secondary ${checked ? "font-medium" : "zq-clr-content-tertiary"}`}
     >
       <span className="grid w-4 shrink-0 place-items-center">
         {color &&

@@ -44,7 +44,8 @@ export function GraphPanel({ settings, graph, onChange, onFind, isNarrow }: Grap
   const [isOpen, setOpen] = useState(false);
   const set = (changes: Partial<GraphSettings>) => onChange({ ...settings, ...changes });
   return (
-    <div className="absolute top-4 right-4 flex max-h-[calc(100%-32px)] w-60 max-w-[calc(100%-32px)] flex-col overflow-auto rounded-md p-1.5 zq-clr-background-elevated text-ui shadow-50">
+    // Below the handle and the cross that a pane has beside others.
+    <div className="absolute top-4 right-4 flex max-h-[calc(100%-60px)] group-has-[.cursor-grab]/pane:top-11 w-60 max-w-[calc(100%-32px)] flex-col overflow-auto rounded-md p-1.5 zq-clr-background-elevated text-ui shadow-50">
       <div className="flex items-center gap-1">
         <NoteSearch
           label={translate("Find a note")}

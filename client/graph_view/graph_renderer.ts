@@ -17,6 +17,8 @@ export interface GraphActions {
   /** Ctrl and a press on a note, as if to draw a link. */
   refuseNewLink(): void;
   toggleExpand(numberId: number): void;
+  /** Lines of an outline were dragged to this place on the plane. */
+  addDraggedLines(place: Point): void;
   /** After notes or links were chosen anew. */
   onGraph(graph: SceneGraph): void;
 }
@@ -149,6 +151,12 @@ export class GraphRenderer {
   mark(vertex: number | undefined): void {
     this.markedVertex = vertex;
     this.requestFrame(true);
+  }
+
+  /** Notes that were brought here stay where they were let go. */
+  addZibAtPosition(numberId: number, place: Point): void {
+    const vertex = this.vertexOf(numberId);
+    if (vertex !== undefined) this.tell({ type: "hold", vertex, place });
   }
 
   /** Lets a note that was pinned by hand move with the others again. */
@@ -393,6 +401,13 @@ export class GraphRenderer {
       this.hover(undefined);
     });
     on("contextmenu", (event) => this.onContextMenu(event));
+    // The outline that the lines come from has the pointer until then.
+    const onDrop = (event: PointerEvent) => {
+      const isHere = container.contains(document.elementFromPoint(event.clientX, event.clientY));
+      if (!isHere || !document.body.classList.contains("is-dragging-lines")) return;
+      this.options.actions.addDraggedLines(this.camera.toPlane(this.pointOf(event)));
+    };
+    window.addEventListener("pointerup", onDrop, { signal: this.listening.signal, capture: true });
     on("wheel", (event) => {
       event.preventDefault();
       this.isUntouched = false;

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
+import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
@@ -19,6 +20,7 @@ import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import type { Point } from "./graph_camera.ts";
 import { groundOf, readGraphLook } from "./graph_look.ts";
 import { GraphPanel } from "./graph_panel.tsx";
 import { GraphRenderer } from "./graph_renderer.ts";
@@ -45,6 +47,8 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
   const [graph, setGraph] = useState<SceneGraph>();
   const [menu, setMenu] = useState<{ vertex: number; at: { x: number; y: number } }>();
   const [expanded, setExpanded] = useState<ReadonlySet<number>>(noNodes);
+  /** Notes that were dragged here from an outline, and to where. */
+  const [added, setAdded] = useState<ReadonlyMap<number, Point>>(nothingAdded);
   const isDark = useIsDarkMode();
   const settings = useReactive(() => ({ ...defaultGraphSettings, ...storedSettings.get() }), [], "graphViewSettings");
 
@@ -73,6 +77,13 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
             ),
           refuseNewLink: () =>
             toast.warning(translate("Drawing / editing edges is disabled in the TinyGraph-backed graph view."), NOTICE),
+          addDraggedLines: async (place) => {
+            const ids =
+              getActiveOrFirstHierarchyEditorTree()?.controller.focus.selectedNodes.map(({ zibId }) => zibId) ?? [];
+            const numberIds = await tinyGraph.zibIdToNumberIdMapper.getPresentNumberIdsAsync(ids);
+            const brought = numberIds.filter((id) => id !== undefined);
+            setAdded((before) => new Map([...before, ...brought.map((id) => [id, place] as const)]));
+          },
           toggleExpand: (numberId) => setExpanded((before) => toggled(before, numberId)),
           onGraph: setGraph,
         },
@@ -86,16 +97,20 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
       setViewer(undefined);
       setGraph(undefined);
       setExpanded(noNodes);
+      setAdded(nothingAdded);
     };
   }, [zibId]);
 
   const settingsText = JSON.stringify(settings);
-  const expandedBefore = useRef(expanded);
+  const before = useRef({ expanded, added });
   useEffect(() => {
-    const isExpanding = expandedBefore.current !== expanded;
-    expandedBefore.current = expanded;
-    viewer?.renderer.choose(JSON.parse(settingsText), { expanded, added: noNodes }, isExpanding);
-  }, [viewer, settingsText, expanded]);
+    const isGrowing = before.current.expanded !== expanded || before.current.added !== added;
+    before.current = { expanded, added };
+    viewer?.renderer.choose(JSON.parse(settingsText), { expanded, added: new Set(added.keys()) }, isGrowing);
+  }, [viewer, settingsText, expanded, added]);
+  useEffect(() => {
+    if (graph) for (const [numberId, place] of added) viewer?.renderer.addZibAtPosition(numberId, place);
+  }, [viewer, graph, added]);
   useEffect(() => {
     viewer?.renderer.setLook(readGraphLook(ground.current!, isDark));
   }, [viewer, isDark]);
@@ -177,6 +192,7 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
 }
 
 const noNodes: ReadonlySet<number> = new Set();
+const nothingAdded: ReadonlyMap<number, Point> = new Map();
 
 function toggled(nodes: ReadonlySet<number>, node: number): ReadonlySet<number> {
   const next = new Set(nodes);

@@ -1,5 +1,6 @@
 import type { PlaneView } from "./graph_camera.ts";
 import { type GraphNodeKind, linkOfEdgeType } from "./graph_settings.ts";
+import { LabelPlaces } from "./scene/label_places.ts";
 import type { GraphLook, SceneGraph } from "./scene/messages.ts";
 import { scaleOfDots, shortenTitle, styleGraphLabel } from "./vertex_looks.ts";
 
@@ -55,16 +56,21 @@ export function drawHighlight(
   }
   context.textAlign = "center";
   context.lineJoin = "round";
-  for (const each of [...(neighbours.size > MOST_NAMES ? [] : neighbours), vertex]) {
-    const title = titles.get(ids[each]!);
+  const { width, height } = context.canvas;
+  const places = new LabelPlaces(width, height);
+  // What is pointed at has its name in any case.
+  for (const each of [vertex, ...(neighbours.size > MOST_NAMES ? [] : neighbours)]) {
+    const title = shortenTitle(titles.get(ids[each]!) ?? "");
     if (!title) continue;
     const style = styleGraphLabel(kinds[each] as GraphNodeKind, each === vertex);
-    const top = y(each) + radius(each) * 1.25 + 3 + style.size;
     context.font = style.font;
+    const top = y(each) + radius(each) * 1.25 + 3;
+    const half = context.measureText(title).width / 2 + 3;
+    if (!places.take(x(each) - half, top, 2 * half, style.size + 3) && each !== vertex) continue;
     context.lineWidth = style.outlineWidth;
     context.strokeStyle = look.labelOutline;
-    context.strokeText(shortenTitle(title), x(each), top);
+    context.strokeText(title, x(each), top + style.size);
     context.fillStyle = style.isStrong ? look.strongLabel : look.label;
-    context.fillText(shortenTitle(title), x(each), top);
+    context.fillText(title, x(each), top + style.size);
   }
 }
