@@ -1,5 +1,4 @@
 import fontAddress from "@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?url";
-import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { GraphViewData } from "#client/storage/tinygraph/queries/graph_view.ts";
 import { capAt, GraphCamera, LEAST_ZOOM, MOST_ZOOM, magnitude, type Point } from "./graph_camera.ts";
 import type { GraphSettings } from "./graph_settings.ts";
@@ -25,7 +24,7 @@ export interface GraphActions {
 
 export interface GraphRendererOptions {
   container: HTMLElement;
-  knowledgeBaseId: KnowledgeBaseId;
+  knowledgeBaseId: string;
   data: GraphViewData;
   /** The number id of the note that the graph was opened from. */
   centerNodeId: number;

@@ -1,6 +1,6 @@
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { getSearchEngine } from "#client/search/search_engine.ts";
 import { shownText } from "#client/search/stored_rows.ts";
-import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** The names of notes, each read once, many in one go. The search index has them readable, references included. */
 export class GraphTitles {
@@ -10,7 +10,7 @@ export class GraphTitles {
   private readonly inFlightTitleFetchIds = new Set<number>();
 
   constructor(
-    private readonly knowledgeBaseId: KnowledgeBaseId,
+    private readonly knowledgeBaseId: string,
     private readonly onRead: (titles: [id: number, title: string][]) => void,
   ) {}
 
@@ -30,12 +30,23 @@ export class GraphTitles {
     for (const id of ids) this.inFlightTitleFetchIds.add(id);
     try {
       const rows = await (await getSearchEngine(this.knowledgeBaseId)).rowsOf(ids);
-      const titles = new Map(ids.map((id) => [id, ""]));
-      for (const { x, key } of rows) titles.set(x, shownText(key));
+      const titles = new Map(rows.map(({ x, key }) => [x, shownText(key)]));
+      const missing = ids.filter((id) => !titles.has(id));
+      for (const [id, title] of await this.readNotes(missing)) titles.set(id, title);
       for (const [id, title] of titles) this.nodeTitleCache.set(id, title);
       this.onRead([...titles]);
     } finally {
       for (const id of ids) this.inFlightTitleFetchIds.delete(id);
     }
+  }
+
+  /** What the index does not hold yet, as after an import. */
+  private async readNotes(ids: number[]): Promise<[id: number, title: string][]> {
+    if (ids.length === 0) return [];
+    const { zibIdToNumberIdMapper } = await getTinyGraphAsync(this.knowledgeBaseId);
+    const zibIds = await zibIdToNumberIdMapper.getPresentStringIdsAsync(ids, "names in the graph");
+    const zibs = await getZibCollection(this.knowledgeBaseId).findManyAsync(zibIds.filter((id) => id !== undefined));
+    const namesById = new Map(zibs.map((zib) => [zib._id, zib.getKeyAsString()]));
+    return ids.map((id, index) => [id, namesById.get(zibIds[index] ?? "") ?? ""]);
   }
 }
