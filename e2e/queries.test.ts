@@ -38,6 +38,13 @@ test("who has never written a query builds one above a search portal, and the ro
   await expect.poll(listed).toEqual(["Thylakoid membrane"]);
   await press(page, "Escape");
   await builder().waitFor({ state: "detached" });
+
+  const name = page.getByRole("textbox", { name: "Name of the search" });
+  await name.click();
+  await press(page, "Membranes elsewhere", "Enter");
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await expect.poll(() => name.inputValue()).toBe("Membranes elsewhere");
+  expect(await listed()).toEqual(["Thylakoid membrane"]);
 });
 
 test("a query that nobody can read is still stored after its builder was open", async () => {
