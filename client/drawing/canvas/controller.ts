@@ -23,12 +23,13 @@ import { DrawingOcclusionMode } from "../tools/occlusion_tool.ts";
 import { DrawingPenMode } from "../tools/pen_tool.ts";
 import { DrawingSelectionMode } from "../tools/select_tool.ts";
 import { SelectionActions } from "../tools/selection_actions.ts";
+import { TextActions } from "../tools/text_actions.ts";
 import { ToolSettingsManager } from "../tools/tool_settings.ts";
 import { FrameScheduler, type FrameTask } from "./frame_scheduler.ts";
 import { InkOverlay } from "./ink_overlay.ts";
 import { PageManager } from "./page_manager.ts";
 import { PagesView } from "./pages_view.ts";
-import { PointerInput } from "./pointer_input.ts";
+import { ERASER_BUTTON, PointerInput } from "./pointer_input.ts";
 import { SelectionView } from "./selection_view.ts";
 import { TextEditing } from "./text_editing.ts";
 import { DrawingZoomModule } from "./zoom_module.ts";
@@ -40,7 +41,7 @@ export interface ControllerOptions extends PageCanvasOptions {
   write(record: DrawingSaveRecord): Promise<void>;
   initialMode?: ToolName;
   /** Parts of it can be covered and become cards. */
-  occlusion?: { onCovered(): void };
+  hasOcclusion?: boolean;
 }
 
 /**
@@ -59,6 +60,7 @@ export class DrawingCanvasController implements PageCanvas {
   readonly overlay = document.createElement("div");
   readonly selectionMode: DrawingSelectionMode;
   readonly selectionActions: SelectionActions;
+  readonly textActions: TextActions;
   readonly clipboard: CanvasClipboard;
   readonly mindMaps: MindMaps;
   readonly textEditing: TextEditing;
@@ -144,37 +146,40 @@ export class DrawingCanvasController implements PageCanvas {
       select,
     };
     this.selectionActions = new SelectionActions({ ...context, select });
+    this.textActions = new TextActions(this.selectionActions);
     const { selectionActions: actions } = this;
     this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, select });
-    this.modes = {
-      select: this.selectionMode,
-      text: new DrawingTextMode(insertOptions),
-      shape: new DrawingShapeMode(insertOptions),
-      arrow: new DrawingArrowMode(insertOptions),
-      pen: new DrawingPenMode(context, "pen"),
-      highlight: new DrawingPenMode(context, "highlight"),
-      erase: new DrawingEraseMode(context),
-      mindmap: new DrawingMindMapMode(
-        mindMaps,
-        (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
-        () => this.setMode("select"),
-      ),
-      ...(options.occlusion && {
-        occlusion_box: new DrawingOcclusionMode(
-          { ...insertOptions, select: (ids) => store.selectItems(ids) },
-          this.selectionMode,
-          options.occlusion.onCovered,
-        ),
-        occlusion_tape: new DrawingPenMode(context, "occlusion_tape"),
-      }),
-      move: new DrawingMoveMode(context),
-    };
+    const moveMode = new DrawingMoveMode(context);
+    this.modes = readOnly
+      ? { move: moveMode }
+      : {
+          select: this.selectionMode,
+          text: new DrawingTextMode(insertOptions),
+          shape: new DrawingShapeMode(insertOptions),
+          arrow: new DrawingArrowMode(insertOptions),
+          pen: new DrawingPenMode(context, "pen"),
+          highlight: new DrawingPenMode(context, "highlight"),
+          erase: new DrawingEraseMode(context),
+          mindmap: new DrawingMindMapMode(
+            mindMaps,
+            (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
+            () => this.setMode("select"),
+          ),
+          ...(options.hasOcclusion && {
+            occlusion_box: new DrawingOcclusionMode(
+              { ...insertOptions, select: (ids) => store.selectItems(ids) },
+              this.selectionMode,
+            ),
+            occlusion_tape: new DrawingPenMode(context, "occlusion_tape"),
+          }),
+          move: moveMode,
+        };
     this.mode = new ReactiveVar<ToolName>(readOnly ? "move" : initialMode, Object.is, "drawingMode");
     this.showCursor();
     this.pointerInput = new PointerInput({
       element,
       zoomModule,
-      getTarget: () => this.currentMode(),
+      getTarget: (event) => this.targetOf(event),
       onPress: () => element.focus({ preventScroll: true }),
       onAllReleased: () => this.saveCoordinator.flushDeferredSave(),
     });
@@ -232,6 +237,11 @@ export class DrawingCanvasController implements PageCanvas {
     return generateId();
   }
 
+  /** Nothing for a stroke. */
+  elementOf(itemId: string): HTMLElement | undefined {
+    return this.layers.viewOf(itemId)?.element;
+  }
+
   getDrawingItemsSortedByZIndex(): readonly DrawingItem[] {
     return this.store.getItemsSortedByZIndex();
   }
@@ -256,7 +266,15 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Answers whether the key was for the canvas. */
   onKeyDown(event: KeyboardEvent): boolean {
-    return this.currentMode().onKeyDown?.(event) || this.selectionActions.onKeyDown(event);
+    return (
+      this.currentMode().onKeyDown?.(event) || this.mindMaps.onKeyDown(event) || this.selectionActions.onKeyDown(event)
+    );
+  }
+
+  private targetOf(event: PointerEvent): DrawingCanvasMode {
+    if (event.button === ERASER_BUTTON && this.modes.erase) return this.modes.erase;
+    // What is selected can be sized with any tool in hand.
+    return this.selectionMode.isOnHandle(event) ? this.selectionMode : this.currentMode();
   }
 
   private currentMode(): DrawingCanvasMode {

@@ -35,12 +35,25 @@ export interface PointerTarget {
 export interface PointerInputOptions {
   element: HTMLElement;
   zoomModule: DrawingZoomModule;
-  getTarget(): PointerTarget;
+  /** Asked at each press, and while the pointer passes over the canvas. */
+  getTarget(event: PointerEvent): PointerTarget;
   /** Before a press reaches the tool. */
   onPress(): void;
   /** No pointer is down any more. */
   onAllReleased(): void;
 }
+
+interface Press {
+  pointerId: number;
+  target: PointerTarget;
+  since: number;
+  last: DrawingCanvasPointerEvent;
+}
+
+/** The other end of a pen. */
+export const ERASER_BUTTON = 5;
+/** Two fingers never touch at the same moment. What is drawn for longer was meant. */
+const PINCH_BEGINS_WITHIN_MS = 250;
 
 /** Buttons and texts on the canvas carry it: a press there is theirs. */
 export const CANVAS_CONTROL = "data-canvas-control";
@@ -50,7 +63,7 @@ export const CANVAS_CONTROL = "data-canvas-control";
  * been seen, since the hand rests on the glass while it writes.
  */
 export class PointerInput {
-  private pressedId?: number;
+  private press?: Press;
   private pan?: { pointerId: number; last: DCClientPoint };
   private readonly touches = new Map<number, DCClientPoint>();
   private hasSeenPen = false;
@@ -63,22 +76,21 @@ export class PointerInput {
       element.addEventListener(type, (event) => this[type](event), { signal });
     for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) listen(type);
     // A release outside of the window never arrives.
-    addEventListener("blur", () => this.cancelAll(), { signal });
+    addEventListener("blur", () => this.releaseAll(), { signal });
     element.addEventListener("wheel", (event) => this.wheel(event), { signal, passive: false });
   }
 
   dispose(): void {
-    this.cancelAll();
+    this.releaseAll();
     this.listeners.abort();
   }
 
   isAnyPointerDown(): boolean {
-    return this.pressedId !== undefined || this.pan !== undefined || this.touches.size > 0;
+    return this.press !== undefined || this.pan !== undefined || this.touches.size > 0;
   }
 
-  cancelAll(): void {
-    if (this.pressedId !== undefined) this.options.getTarget().onPointerCancel();
-    this.pressedId = undefined;
+  private releaseAll(): void {
+    this.release();
     this.pan = undefined;
     this.touches.clear();
   }
@@ -93,9 +105,7 @@ export class PointerInput {
       this.touches.set(event.pointerId, point);
       element.setPointerCapture(event.pointerId);
       if (this.touches.size > 1 || this.hasSeenPen) {
-        // The first finger of a pinch has begun to draw.
-        if (this.pressedId !== undefined) getTarget().onPointerCancel();
-        this.pressedId = undefined;
+        if (this.press?.last.pointerType === "touch") this.endTouchPress(event.timeStamp);
         return;
       }
     }
@@ -103,39 +113,57 @@ export class PointerInput {
       event.preventDefault();
       element.setPointerCapture(event.pointerId);
       this.pan = { pointerId: event.pointerId, last: point };
-    } else if (event.button === 0 && this.pressedId === undefined) {
+    } else if ((event.button === 0 || event.button === ERASER_BUTTON) && !this.press) {
       element.setPointerCapture(event.pointerId);
-      this.pressedId = event.pointerId;
-      getTarget().onPointerDown(normalizeCanvasPointerEvent(event));
+      const target = getTarget(event);
+      const last = normalizeCanvasPointerEvent(event);
+      this.press = { pointerId: event.pointerId, target, since: event.timeStamp, last };
+      target.onPointerDown(last);
     }
   }
 
   private pointermove(event: PointerEvent): void {
-    const { getTarget, zoomModule } = this.options;
-    if (event.pointerId === this.pressedId) {
-      getTarget().onPointerMove(normalizeCanvasPointerEvent(event));
+    const { zoomModule } = this.options;
+    if (event.pointerId === this.press?.pointerId) {
+      this.press.last = normalizeCanvasPointerEvent(event);
+      this.press.target.onPointerMove(this.press.last);
     } else if (event.pointerId === this.pan?.pointerId) {
       const { last } = this.pan;
       this.pan.last = DCClientPoint.fromEvent(event);
       zoomModule.panBy(last.clientX - event.clientX, last.clientY - event.clientY);
     } else if (this.touches.has(event.pointerId)) this.moveView(event);
-    else if (event.buttons === 0) getTarget().onHover?.(normalizeCanvasPointerEvent(event));
+    else if (event.buttons === 0) this.options.getTarget(event).onHover?.(normalizeCanvasPointerEvent(event));
   }
 
   private pointerup(event: PointerEvent): void {
-    if (event.pointerId === this.pressedId) {
-      this.pressedId = undefined;
-      this.options.getTarget().onPointerUp(normalizeCanvasPointerEvent(event));
+    if (event.pointerId === this.press?.pointerId) this.release(normalizeCanvasPointerEvent(event));
+    this.forget(event);
+  }
+
+  /** The system has taken the pointer. A finger was part of a gesture then; what a pen has written stays. */
+  private pointercancel(event: PointerEvent): void {
+    if (event.pointerId === this.press?.pointerId) {
+      if (event.pointerType === "touch") this.endTouchPress(event.timeStamp);
+      else this.release();
     }
     this.forget(event);
   }
 
-  private pointercancel(event: PointerEvent): void {
-    if (event.pointerId === this.pressedId) {
-      this.pressedId = undefined;
-      this.options.getTarget().onPointerCancel();
+  private release(event = this.press?.last): void {
+    const { press } = this;
+    this.press = undefined;
+    if (press && event) press.target.onPointerUp(event);
+  }
+
+  /** The first finger of a pinch has begun to draw. */
+  private endTouchPress(now: number): void {
+    const { press } = this;
+    if (!press) return;
+    if (now - press.since > PINCH_BEGINS_WITHIN_MS) this.release();
+    else {
+      this.press = undefined;
+      press.target.onPointerCancel();
     }
-    this.forget(event);
   }
 
   private forget({ pointerId }: PointerEvent): void {

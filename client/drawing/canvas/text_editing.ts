@@ -1,7 +1,8 @@
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import type { DCClientPoint } from "../items/points.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
@@ -33,6 +34,10 @@ export class TextEditing {
 
   constructor(private readonly options: TextEditingOptions) {}
 
+  get editor(): LineEditor | undefined {
+    return this.edited?.editor;
+  }
+
   /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
   edit(item: DrawingItem, at?: DCClientPoint): boolean {
     if (item.type !== "text" && item.type !== "mindmap" && item.type !== "shape") return false;
@@ -49,7 +54,12 @@ export class TextEditing {
     const listening = new AbortController();
     const { signal } = listening;
     element.addEventListener("blur", () => this.finish(), { signal });
-    element.addEventListener("keydown", (event) => event.key === "Escape" && this.leave(event), { signal });
+    // Before the line editor: Enter ends a node, as everywhere in mind maps.
+    const isEnd = ({ key, shiftKey, isComposing }: KeyboardEvent) =>
+      !isComposing &&
+      (key === "Escape" || (item.type === "mindmap" && !shiftKey && (key === "Enter" || key === "Tab")));
+    const onKeyDown = (event: KeyboardEvent) => (isEnd(event) ? this.leave(event) : this.format(event));
+    element.addEventListener("keydown", onKeyDown, { signal, capture: true });
     this.edited = { before: item, editor, element, listening };
     this.editedId.set(item._id);
     const length = RichTextStore.length(text);
@@ -77,10 +87,21 @@ export class TextEditing {
     undoRedo.closeStep();
   }
 
+  private format(event: KeyboardEvent): void {
+    const mark = { b: RichTextMark.BOLD, i: RichTextMark.ITALIC, u: RichTextMark.UNDERLINE }[letterOfKey(event) ?? ""];
+    if (!mark || event.altKey || event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.editor?.commands.toggleMark(mark);
+  }
+
   private leave(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopPropagation();
     this.options.canvas.focus({ preventScroll: true });
+    // The next node begins where this one ends.
+    if (event.key === "Tab")
+      this.options.canvas.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
   }
 
   /** All that is typed until the caret leaves is one step. */

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
@@ -23,10 +23,18 @@ interface CanvasFrameProps {
   focusId: FocusId;
   className?: string;
   takesFocus?: boolean;
+  /** What this canvas has beside what all have. */
+  renderControls?(controller: DrawingCanvasController): ReactNode;
 }
 
 /** A canvas with its tools. It is written before the window closes, and after it was closed itself. */
-export function CanvasFrame({ open, focusId, className = "", takesFocus }: CanvasFrameProps): ReactElement {
+export function CanvasFrame({
+  open,
+  focusId,
+  className = "",
+  takesFocus,
+  renderControls,
+}: CanvasFrameProps): ReactElement {
   const element = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<DrawingCanvasController>();
 
@@ -50,7 +58,11 @@ export function CanvasFrame({ open, focusId, className = "", takesFocus }: Canva
   }, []);
 
   return (
-    <div className={`flex zq-clr-background-secondary ${className}`}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the presses
+    <div
+      className={`flex zq-clr-background-secondary has-[.is-endless]:bg-(--background-primary) ${className}`}
+      onMouseDown={(event) => leaveKeysToCanvas(event, element.current!)}
+    >
       {controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />}
       <div className="relative min-w-0 flex-1">
         <div
@@ -73,7 +85,16 @@ export function CanvasFrame({ open, focusId, className = "", takesFocus }: Canva
         {controller && <SelectionMenu controller={controller} />}
         {controller && <MindMapHandles controller={controller} />}
         {controller && <PageNumber controller={controller} />}
+        {controller && renderControls?.(controller)}
       </div>
     </div>
   );
+}
+
+/** After a press on a button beside the canvas the next letter still chooses a tool. */
+function leaveKeysToCanvas(event: MouseEvent, canvas: HTMLElement): void {
+  const pressed = event.target as Element;
+  if (canvas.contains(pressed) || pressed.closest("input, textarea, select, [contenteditable]")) return;
+  event.preventDefault();
+  if (!canvas.contains(document.activeElement)) canvas.focus({ preventScroll: true });
 }

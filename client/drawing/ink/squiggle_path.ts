@@ -1,6 +1,6 @@
 import { type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import type { Box } from "../items/points.ts";
-import { buildNibInkStroke, type InkLine, type NibInk } from "./nib_ink_stroke.ts";
+import { buildNibInkStroke, type NibInk } from "./nib_ink_stroke.ts";
 import { getStrokeBaseSize, StrokeConfigTable } from "./stroke_config.ts";
 import { CanvasPathSink, outlineInk, type PathSink, SvgPathSink } from "./stroke_outline.ts";
 
@@ -59,14 +59,18 @@ function outline(item: InkFields, isActivelyBeingDrawn: boolean, sink: PathSink)
     (item.nibInk as NibInk | undefined) ?? StrokeConfigTable[type]?.nibInk ?? StrokeConfigTable.BALL_PEN.nibInk;
   const baseSize = baseSizeOf(item);
   const points = item.p.map(([x, y, pressure = 1]) => ({ x, y, pressure }));
-  const line: InkLine =
-    type === StrokeType.DEFAULT_LINE_SEGMENTS
-      ? { points, halfWidths: points.map(() => baseSize / 2) }
-      : buildNibInkStroke(points, {
-          ...nib,
-          baseSize,
-          hasRealPressure: item.hasRealPressure,
-          isComplete: !isActivelyBeingDrawn,
-        });
+  if (type === StrokeType.DEFAULT_LINE_SEGMENTS) {
+    // Each on its own: one outline would round the corners.
+    const halfWidths = [baseSize / 2, baseSize / 2];
+    const ends = points.length === 1 ? [...points, ...points] : points;
+    for (const [i, end] of ends.slice(1).entries()) outlineInk({ points: [ends[i]!, end], halfWidths }, nib, sink);
+    return;
+  }
+  const line = buildNibInkStroke(points, {
+    ...nib,
+    baseSize,
+    hasRealPressure: item.hasRealPressure,
+    isComplete: !isActivelyBeingDrawn,
+  });
   outlineInk(line, nib, sink);
 }

@@ -69,7 +69,7 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
     const { cId, label, frontLabel } = area.occlusionCard!;
     if (cId === clozeId) {
       const text = isRevealed ? label : frontLabel;
-      return [{ area, look: isRevealed ? "shown" : "asked", label: textOf(text) }];
+      return [{ area, look: isRevealed ? "shown" : "asked", label: textOfLabel(text) }];
     }
     // In order, what was asked before is open, and what comes is still to be asked.
     const isHidden = current >= 0 ? order!.indexOf(cId) > current : hidesOthers && !isRevealed;
@@ -77,7 +77,7 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
   });
 }
 
-const textOf = (label: unknown): string | undefined =>
+export const textOfLabel = (label: unknown): string | undefined =>
   typeof label === "string"
     ? label || undefined
     : Array.isArray(label)

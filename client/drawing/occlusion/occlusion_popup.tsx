@@ -20,6 +20,7 @@ import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import { areasOfImage, boundsOfImage } from "./areas.ts";
+import { CoverControls } from "./cover_controls.tsx";
 import "./occlusion.css";
 
 type Order = "random" | "sequence";
@@ -63,7 +64,7 @@ interface OcclusionEditorProps {
 
 function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactElement {
   const imgId = image.imgId!;
-  const [areaCount] = useState(() => new ReactiveVar(areasOfImage(image).length, Object.is, "areaCount"));
+  const [clozeIds] = useState(() => new ReactiveVar(clozeIdsOf(areasOfImage(image)), Object.is, "coverClozeIds"));
   const open = (element: HTMLElement): OpenedCanvas => {
     const controller = new DrawingCanvasController(element, {
       knowledgeBaseId: zib.owner,
@@ -71,7 +72,7 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
       bounds,
       pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
       initialMode: "occlusion_box",
-      occlusion: { onCovered: () => {} },
+      hasOcclusion: true,
       write: async (record) => {
         await saveLinkedDrawing(zib, imgId, record as never);
         if (orderOf(zib, imgId) === "sequence") await setOrder(zib, imgId, "sequence");
@@ -83,7 +84,7 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
     picture.style.maxWidth = "none";
     controller.underlay.append(picture);
     const { store } = controller;
-    store.subscribe(() => areaCount.set(countAreas(store.getItemsArray())));
+    store.subscribe(() => clozeIds.set(clozeIdsOf(store.getItemsArray())));
     void readLinkedDrawing(zib.owner, image).then((items) =>
       store.applyFromStorage(() => store.addItems(items.flatMap((item) => readItem(item) ?? []))),
     );
@@ -102,24 +103,35 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
         focusId={[{ type: FocusContext.Drawing, key: `${image.url}_popup_editor`, blockUndoRedo: true }]}
         className="min-h-0 flex-1"
         takesFocus
+        renderControls={(controller) => <CoverControls controller={controller} zib={zib} />}
       />
-      <OcclusionFooter zib={zib} imgId={imgId} areaCount={areaCount} />
+      <OcclusionFooter zib={zib} imgId={imgId} clozeIds={clozeIds} />
     </div>
   );
 }
 
 /** One card for each cloze: two covers may share one. */
-const countAreas = (items: readonly DrawingItem[]) =>
-  new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])).size;
+const clozeIdsOf = (items: readonly DrawingItem[]): readonly string[] => [
+  ...new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])),
+];
 
-function OcclusionFooter({ zib, imgId, areaCount }: { zib: ZibObject; imgId: string; areaCount: ReactiveVar<number> }) {
-  const count = areaCount.useHook();
-  const { hidesAll, order } = useReactive(
+interface OcclusionFooterProps {
+  zib: ZibObject;
+  imgId: string;
+  clozeIds: ReactiveVar<readonly string[]>;
+}
+
+function OcclusionFooter({ zib, imgId, clozeIds }: OcclusionFooterProps): ReactElement {
+  const { hidesAll, order, count } = useReactive(
     () => {
       const now = zib.reactOnUpdates() ?? zib;
-      return { hidesAll: !!now[ZibFieldKeys.HIDE_ALL_TEST_ONE], order: orderOf(now, imgId) };
+      const order = orderOf(now, imgId);
+      const all = clozeIds.get();
+      const count =
+        order === "sequence" ? Math.min(1, all.length) : all.filter((id) => now.isClozeIdEnabled(id)).length;
+      return { hidesAll: !!now[ZibFieldKeys.HIDE_ALL_TEST_ONE], order, count };
     },
-    [zib, imgId],
+    [zib, imgId, clozeIds],
     "OcclusionFooter",
   );
   return (

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -11,56 +12,52 @@ import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts"
 import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
+import { placeMenu } from "./place_menu.ts";
+import { TextFormat } from "./text_format.tsx";
 import { ColourChoice, penKinds, Segments } from "./tool_panels.tsx";
 import { useSelectionUpdates } from "./use_selection_updates.ts";
 
-const GAP = 12;
-/** The handle that turns the selection stands there. */
-const TURN_HANDLE = 30;
+const MENU_LOOK =
+  "absolute z-10 flex animate-appear items-center gap-1 rounded-md p-1 text-ui shadow-50 zq-clr-background-elevated";
 
 /** What can be changed about the selected items, above them or below. It is away while they move. */
 export function SelectionMenu({ controller }: { controller: DrawingCanvasController }): ReactElement | null {
   const menu = useRef<HTMLDivElement>(null);
   const [isColourOpen, setColourOpen] = useState(false);
-  const { store, zoomModule, selectionMode, textEditing, selectionActions: actions } = controller;
-  const isAway = useReactive(
-    () =>
-      selectionMode.isBusy.get() ||
-      textEditing.editedId.get() !== undefined ||
-      controller.getCurrentMode() !== "select",
+  const { store, selectionMode, textEditing, selectionActions: actions } = controller;
+  const { isAway, isWriting } = useReactive(
+    () => {
+      const isWriting = textEditing.editedId.get() !== undefined;
+      const isAway = selectionMode.isBusy.get() || (!isWriting && controller.getCurrentMode() !== "select");
+      return { isAway, isWriting };
+    },
     [controller],
-    "isSelectionMenuAway",
+    "selectionMenu",
   );
 
   useSelectionUpdates(controller, () => menu.current && (menu.current.style.visibility = "hidden"));
   useEffect(() => store.selectionChanges.addListener(() => setColourOpen(false)), [store]);
 
   const { items } = actions;
-  const frame = selectionMode.frameOfSelection()?.getUnrotatedBoundingBox();
-  // After each render: its own width decides where it begins.
   useLayoutEffect(() => {
-    const element = menu.current;
-    if (!element || !frame) return;
-    const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(frame);
-    const [width, height] = [element.offsetWidth, element.offsetHeight];
-    const above = canvasY - GAP - TURN_HANDLE - height;
-    const below = canvasY + frame.height * zoomModule.zoomLevel + GAP;
-    const left = canvasX + (frame.width * zoomModule.zoomLevel - width) / 2;
-    element.style.left = `${Math.max(8, Math.min(left, zoomModule.canvasWidth - width - 8))}px`;
-    element.style.top = `${above >= 8 ? above : Math.min(below, zoomModule.canvasHeight - height - 8)}px`;
-    element.style.visibility = "";
+    if (menu.current) placeMenu(menu.current, controller);
   });
-  if (isAway || items.length === 0 || !frame) return null;
+  if (isAway || items.length === 0) return null;
 
+  const hasOnlyTexts = items.every(({ type }) => type === "text" || type === "mindmap");
+  if (isWriting || hasOnlyTexts) {
+    return (
+      <div ref={menu} data-test="Text Menu" className={MENU_LOOK}>
+        <TextFormat controller={controller} />
+        {!isWriting && <MoreButton controller={controller} />}
+      </div>
+    );
+  }
   const strokes = items.filter(isSquiggleItem);
   const isOnlyInk = strokes.length === items.length && strokes.every(({ strokeType }) => isPen(strokeType));
   const colour = items.find((item) => "color" in item);
   return (
-    <div
-      ref={menu}
-      data-test="Selection Menu"
-      className="absolute z-10 flex animate-appear items-center gap-1 rounded-md p-1 text-ui shadow-50 zq-clr-background-elevated"
-    >
+    <div ref={menu} data-test="Selection Menu" className={MENU_LOOK}>
       {colour && "color" in colour && (
         <ColourButton color={colour.color} isOpen={isColourOpen} onClick={() => setColourOpen(!isColourOpen)} />
       )}
@@ -88,16 +85,7 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
           />
         </div>
       )}
-      <Tooltip label={translate("More")}>
-        <button
-          type="button"
-          aria-label={translate("More")}
-          className="grid size-[30px] place-items-center rounded-sm zq-clr-content-secondary hover:zq-clr-background-tertiary"
-          onClick={({ currentTarget }) => showMenu(currentTarget, selectionMenuEntries(controller))}
-        >
-          <SidebarMoreIcon size={16} />
-        </button>
-      </Tooltip>
+      <MoreButton controller={controller} />
       {isColourOpen && colour && "color" in colour && (
         <div className="absolute left-0 top-full mt-1 w-44 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
           <ColourChoice
@@ -110,6 +98,16 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
         </div>
       )}
     </div>
+  );
+}
+
+function MoreButton({ controller }: { controller: DrawingCanvasController }): ReactElement {
+  return (
+    <IconButton
+      icon={SidebarMoreIcon}
+      label={translate("More")}
+      onClick={({ currentTarget }) => showMenu(currentTarget, selectionMenuEntries(controller))}
+    />
   );
 }
 

@@ -115,6 +115,18 @@ function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight
           ]}
         />
       )}
+      {tool !== "occlusion_tape" && <hr className="border-0 border-t" />}
+      {tool !== "occlusion_tape" && (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it
+        <label className="flex items-center justify-between" title={translate("Hold the pen still after a shape")}>
+          {translate("Snap to shape")}
+          <Switch
+            checked={pen.snapToShapeEnabled}
+            onChange={(snapToShapeEnabled) => change({ snapToShapeEnabled })}
+            aria-label={translate("Snap to shape")}
+          />
+        </label>
+      )}
     </div>
   );
 }

@@ -90,7 +90,6 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
       setPanelOpen(false);
       controller.setMode(name);
     }
-    controller.element.focus({ preventScroll: true });
   };
 
   return (
@@ -171,8 +170,6 @@ function ToolButton({ label, icon: Icon, shortcut, isChosen, children, ...rest }
         type="button"
         aria-label={label}
         aria-pressed={isChosen}
-        // The canvas keeps the keys.
-        onPointerDown={(event) => event.preventDefault()}
         className={`relative grid size-[30px] place-items-center rounded-sm transition-colors disabled:opacity-40 ${
           isChosen
             ? "zq-clr-background-accent zq-clr-content-accent"

@@ -2,8 +2,9 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";
-import { DCClientPoint, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
-import { arrowBetween, type Edge, nearestEdge } from "../items/shape_paths.ts";
+import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
+import { arrowBetween } from "../items/shape_paths.ts";
+import { type ArrowEnd, arrowEndAt } from "./arrow_ends.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 
 export interface InsertOptions extends ToolContext {
@@ -114,15 +115,17 @@ export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
   }
 }
 
-const SNAP_PIXELS = 12;
 const ANGLE_STEP = Math.PI / 12;
 
 /** Its ends hold on to the items on which they begin and end. */
 export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
   protected drawn(point: Point, event: DrawingCanvasPointerEvent): ArrowItem {
     const { start } = this;
-    const tail = this.endAt(start, event.altKey);
-    const head = this.endAt(event.shiftKey ? onStep(start, point) : point, event.altKey || event.shiftKey);
+    const tail: ArrowEnd = event.altKey ? { point: start } : arrowEndAt(this.options, start);
+    const head: ArrowEnd =
+      event.altKey || event.shiftKey
+        ? { point: event.shiftKey ? onStep(start, point) : point }
+        : arrowEndAt(this.options, point);
     const isSame = tail.itemId !== undefined && tail.itemId === head.itemId;
     const { color, thickness, arrowType, shape } = this.options.toolSettingsManager.getToolSettings("arrow");
     return {
@@ -141,22 +144,7 @@ export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
   protected placed(): undefined {
     return undefined;
   }
-
-  private endAt(point: Point, isFree: boolean): { point: Point; itemId?: string; edge?: Edge } {
-    const { store, zoomModule } = this.options;
-    if (isFree) return { point };
-    const reach = SNAP_PIXELS / zoomModule.zoomLevel;
-    const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
-    const candidates = store
-      .queryRect(around)
-      .filter((item) => takesArrows(item) && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(point, reach))
-      .map((item) => ({ itemId: item._id, ...nearestEdge(item, point) }))
-      .sort((a, b) => a.distance - b.distance);
-    return candidates[0] ?? { point };
-  }
 }
-
-const takesArrows = ({ type }: DrawingItem) => ["shape", "text", "mindmap", "image", "document_embed"].includes(type);
 
 function onStep(from: Point, to: Point): Point {
   const length = Math.hypot(to.x - from.x, to.y - from.y);

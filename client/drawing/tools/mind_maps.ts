@@ -87,6 +87,21 @@ export class MindMaps {
     editText(store.getItem(created._id)!);
   }
 
+  /** With one node selected: Tab makes a child, Enter a sibling. */
+  onKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
+    const [id, ...others] = this.options.store.getSelectedItemIds();
+    const node = id && others.length === 0 ? this.nodeOf(id) : undefined;
+    if (!node || (key !== "Tab" && key !== "Enter")) return false;
+    const isForChild = key === "Tab" || !node.parent;
+    const siblings = [...(node.parent?.children ?? [])].sort((a, b) => a.item.y - b.item.y);
+    const following = isForChild ? node.children : shiftKey ? [] : siblings.slice(siblings.indexOf(node) + 1);
+    // A new map has nodes that wait for their words.
+    const empty = following.find(({ item }) => item.type === "mindmap" && item.text.length === 0);
+    if (empty) this.options.editText(empty.item);
+    else this.createMindmapNode(node.item._id, isForChild ? "child" : shiftKey ? "sibling_before" : "sibling_after");
+    return true;
+  }
+
   /** While a node is dragged: shows what it would hang on. */
   previewDrop(ids: ReadonlySet<string>): void {
     const { inkOverlay, isDark } = this.options;

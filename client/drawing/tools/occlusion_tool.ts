@@ -11,14 +11,13 @@ export class DrawingOcclusionMode extends DrawingShapeMode {
   constructor(
     options: InsertOptions,
     private readonly selectionMode: DrawingSelectionMode,
-    private readonly onCovered: () => void,
   ) {
     super(options);
   }
 
   override onPointerDown(event: DrawingCanvasPointerEvent): void {
     const item = this.options.getItemAtPoint(this.toWorkspace(event));
-    this.isSelecting = !!item?.occlusionCard || this.selectionMode.isOnHandle(event);
+    this.isSelecting = !!item?.occlusionCard;
     if (this.isSelecting) this.selectionMode.onPointerDown(event);
     else {
       this.options.store.selectItems([]);
@@ -33,11 +32,7 @@ export class DrawingOcclusionMode extends DrawingShapeMode {
 
   override onPointerUp(event: DrawingCanvasPointerEvent): void {
     if (this.isSelecting) this.selectionMode.onPointerUp(event);
-    else {
-      const isDrawn = this.item !== undefined;
-      super.onPointerUp();
-      if (isDrawn) this.onCovered();
-    }
+    else super.onPointerUp();
   }
 
   override onPointerCancel(): void {

@@ -1,24 +1,35 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent, PointerSample } from "../canvas/pointer_input.ts";
+import { recogniseShape } from "../ink/recognise_shape.ts";
 import { baseSizeOf, buildCanvasPath, inkBox } from "../ink/squiggle_path.ts";
 import { CURRENT_STROKE_CONFIG_VERSION } from "../ink/stroke_config.ts";
 import { getColorToUse } from "../items/colours.ts";
 import { type SquiggleItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
-import { DCClientPoint, roundCoordinate } from "../items/points.ts";
+import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { markerBlending } from "../render/draw_stroke.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import { SnappedShape, type StrokeLook } from "./snapped_shape.ts";
 import { chosenSizeOf } from "./tool_settings.ts";
 
 /** Fast pens report a thousand places a second. Curves look the same with these, and speed is measured by their distance. */
 const SAMPLE_GAP_MS = 8;
+/** A window that was busy gets what the pen did meanwhile all at once. */
+const SAMPLE_GAP_PIXELS = 4;
+
+/** A pen that rests this long at the end of a stroke asks for a clean shape. */
+const HOLD_MS = 600;
+const HOLD_PIXELS = 4;
+/** Of the screen: who writes letters rests on them too. */
+const SMALLEST_SHAPE_PIXELS = 50;
 
 interface StrokeInProgress {
-  look: Omit<SquiggleItem, "p" | "x" | "y" | "width" | "height" | "_id" | "createdAt">;
+  look: StrokeLook;
   /** In the workspace. */
   points: StrokePoint[];
-  /** The latest place stands at the end of `points` until a later one is far enough away in time. */
+  /** The latest place stands at the end of `points` until a later one is far enough away. */
   isLastSettled: boolean;
   lastTime: number;
   isPen: boolean;
@@ -30,6 +41,9 @@ interface StrokeInProgress {
  */
 export class DrawingPenMode implements DrawingCanvasMode {
   private stroke?: StrokeInProgress;
+  private snapped?: SnappedShape;
+  private heldAt: Point = { x: 0, y: 0 };
+  private readonly holdTimer = new NamedTimer("drawing-hold-to-snap", () => this.snap(), HOLD_MS);
   private frame?: FrameTask;
 
   constructor(
@@ -42,6 +56,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
   }
 
   onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.context.store.selectItems([]);
     const settings = this.context.toolSettingsManager.getToolSettings(this.tool);
     const { thickness, dashing } = chosenSizeOf(settings);
     this.stroke = {
@@ -66,7 +81,8 @@ export class DrawingPenMode implements DrawingCanvasMode {
   }
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
-    this.take(event.samples);
+    if (this.snapped) this.snapped.moveTo(this.toWorkspace(event));
+    else this.take(event.samples);
   }
 
   onPointerUp(): void {
@@ -75,6 +91,8 @@ export class DrawingPenMode implements DrawingCanvasMode {
 
   /** The system has taken the pointer away, as for a gesture of its own: what was drawn was not meant. */
   onPointerCancel(): void {
+    this.snapped?.cancel();
+    this.snapped = undefined;
     this.stroke = undefined;
     this.clear();
   }
@@ -94,16 +112,43 @@ export class DrawingPenMode implements DrawingCanvasMode {
       if (last && Math.hypot(x - last[0], y - last[1]) < 0.01) continue;
       if (!stroke.isLastSettled) stroke.points.pop();
       stroke.points.push(point);
-      stroke.isLastSettled = sample.timeStamp - stroke.lastTime >= SAMPLE_GAP_MS;
+      const before = stroke.points.at(-2);
+      const pixels = before ? Math.hypot(x - before[0], y - before[1]) * this.context.zoomModule.zoomLevel : 0;
+      stroke.isLastSettled = sample.timeStamp - stroke.lastTime >= SAMPLE_GAP_MS || pixels >= SAMPLE_GAP_PIXELS;
       if (stroke.isLastSettled) stroke.lastTime = sample.timeStamp;
       // A mouse reports one and the same pressure, and so do some pens.
       stroke.look.hasRealPressure ||=
         stroke.isPen && stroke.points.length < 8 && Math.abs(point[2] - stroke.points[0]![2]) > 0.001;
     }
+    this.watchForHold(stroke);
     this.frame ??= this.context.frameScheduler.write(() => {
       this.frame = undefined;
       this.draw();
     });
+  }
+
+  private watchForHold({ points }: StrokeInProgress): void {
+    const [x, y] = points.at(-1)!;
+    const moved = Math.hypot(x - this.heldAt.x, y - this.heldAt.y) * this.context.zoomModule.zoomLevel;
+    if (moved < HOLD_PIXELS && this.holdTimer.isRunning) return;
+    this.heldAt = { x, y };
+    this.holdTimer.startOrRestart();
+  }
+
+  private snap(): void {
+    const { stroke, context, tool } = this;
+    if (!stroke || tool === "occlusion_tape") return;
+    if (!context.toolSettingsManager.getToolSettings(tool).snapToShapeEnabled) return;
+    const points = stroke.points.map(([x, y]) => ({ x, y }));
+    const shape = recogniseShape(points, SMALLEST_SHAPE_PIXELS / context.zoomModule.zoomLevel);
+    if (!shape) return;
+    this.stroke = undefined;
+    this.snapped = new SnappedShape(context, stroke.look, shape, points.at(-1)!);
+    this.clear();
+  }
+
+  private toWorkspace(event: DrawingCanvasPointerEvent): Point {
+    return this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   }
 
   private draw(): void {
@@ -129,6 +174,8 @@ export class DrawingPenMode implements DrawingCanvasMode {
   private complete(): void {
     const { stroke } = this;
     this.stroke = undefined;
+    this.snapped?.finish();
+    this.snapped = undefined;
     if (stroke && stroke.points.length > 0) {
       const { store, undoRedo } = this.context;
       // Drawn for good in this same task, so that the ink never goes out in between.
@@ -139,6 +186,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
   }
 
   private clear(): void {
+    this.holdTimer.cancel();
     this.context.frameScheduler.cancel(this.frame);
     this.frame = undefined;
     this.context.inkOverlay.clear();

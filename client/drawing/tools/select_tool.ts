@@ -136,7 +136,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.options.store.selectItems([]);
   }
 
-  isOnHandle(event: DrawingCanvasPointerEvent): boolean {
+  isOnHandle(event: { clientX: number; clientY: number }): boolean {
     return this.options.view.handleAt(DCClientPoint.fromEvent(event)) !== undefined;
   }
 

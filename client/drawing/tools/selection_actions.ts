@@ -141,7 +141,8 @@ export class SelectionActions {
     return true;
   }
 
-  private change(fieldsFor: (item: DrawingItem) => ItemFields | undefined): void {
+  /** In one step for undo. Nothing for an item that stays as it is. */
+  change(fieldsFor: (item: DrawingItem) => ItemFields | undefined): void {
     const { store } = this.options;
     this.asStep(() =>
       store.updateItems(

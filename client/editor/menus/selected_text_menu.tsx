@@ -119,7 +119,7 @@ function SelectedTextMenu(props: {
 }
 
 /** The chosen colour, chosen again, is taken away. */
-function ColorRow(props: { isHighlight: boolean; chosen: number; onChoose(color: number): void }): ReactElement {
+export function ColorRow(props: { isHighlight: boolean; chosen: number; onChoose(color: number): void }): ReactElement {
   const { isHighlight, chosen, onChoose } = props;
   return (
     <div className="flex justify-between px-1 py-1">

@@ -1,0 +1,31 @@
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { DCCanvasFramePoint } from "../items/points.ts";
+
+const GAP = 12;
+/** The handle that turns the selection stands there. */
+const TURN_HANDLE = 30;
+/** And the plus below a node of a mind map there. */
+const HANDLE_BELOW = 18;
+const EDGE = 8;
+
+/** Centred above what is selected or below it, where it covers less. After each render: its own width decides. */
+export function placeMenu(menu: HTMLElement, { selectionMode, zoomModule, store }: DrawingCanvasController): void {
+  const frame = selectionMode.frameOfSelection()?.getUnrotatedBoundingBox();
+  if (!frame) return;
+  const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(frame);
+  const { zoomLevel, canvasWidth, canvasHeight } = zoomModule;
+  const [width, height] = [menu.offsetWidth, menu.offsetHeight];
+  const middle = canvasX + (frame.width * zoomLevel - width) / 2;
+  const left = Math.max(EDGE, Math.min(middle, canvasWidth - width - EDGE));
+  const above = canvasY - GAP - TURN_HANDLE - height;
+  const below = canvasY + frame.height * zoomLevel + GAP + HANDLE_BELOW;
+  const coveredAt = (top: number) => {
+    const { x, y } = zoomModule.canvasToWorkspacePoint(new DCCanvasFramePoint(left, top));
+    return store.queryRect({ x, y, width: width / zoomLevel, height: height / zoomLevel }).length;
+  };
+  const hasRoomBelow = below + height + EDGE <= canvasHeight;
+  const isAbove = above >= EDGE && !(hasRoomBelow && coveredAt(above) > coveredAt(below));
+  menu.style.left = `${left}px`;
+  menu.style.top = `${isAbove ? above : Math.min(below, canvasHeight - height - EDGE)}px`;
+  menu.style.visibility = "";
+}
