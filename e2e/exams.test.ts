@@ -20,7 +20,8 @@ test("an exam is set up question by question, has its part of the day, and is re
   };
   await writeDocument(page, "Biology", ...Array.from({ length: 12 }, (_, index) => `Question ${index}>>Answer`), "");
   await page.getByRole("button", { name: "Practise 12" }).waitFor();
-  await open();
+  // The caret is in an empty line: its document is meant.
+  await press(page, "/exam", "Enter");
   await wizard.getByText("Ace your exam.").waitFor();
   await press(page, "Enter");
   await wizard.getByText("When is your exam?").waitFor();

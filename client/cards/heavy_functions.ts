@@ -19,12 +19,15 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   saveExam: async () => (await import("./exams/exam_writes.ts")).saveExam,
   restoreDatesOfExam: async () => (await import("./exams/exam_writes.ts")).restoreDatesOfExam,
   refreshExams: async () => (await import("./exams/exam_check.ts")).refreshExams,
+  recomputeScheduleForAllCards: async () => (await scheduleRepairs()).recomputeScheduleForAllCards,
+  fixActiveNextTimeOnAllDecks: async () => (await scheduleRepairs()).fixActiveNextTimeOnAllDecks,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
   getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),
   getTodaysCardMasteryLevels: askGraph((graph) => graph.todaysCardsMasteryLevels()),
   globalNextPracticeTime: askGraph((graph) => graph.globalNextPracticeTime(0)),
 };
 
+const scheduleRepairs = () => import("./exams/schedule_repairs.ts");
 const examPlans = () => import("./exams/exam_plans.ts");
 
 function askGraph(question: (graph: TinyGraph, date?: number) => unknown): () => Promise<HeavyFunction> {

@@ -6,5 +6,11 @@ export const openExamSetup = async (deck: ZibObject): Promise<void> =>
   (await import("./setup/open_exam_setup.tsx")).openExamSchedulerForDeck(deck);
 
 export function provideExams(): void {
-  addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(zibs[0]) } } });
+  addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } } });
+}
+
+/** Nobody has an exam in a single line. */
+function documentAround(zib: ZibObject): ZibObject {
+  if (zib.isTaggedAsDocument()) return zib;
+  return zib.firstAncestorMatchingPredicate((ancestor) => ancestor.isTaggedAsDocument()) ?? zib;
 }

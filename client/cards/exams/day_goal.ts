@@ -32,7 +32,7 @@ export interface DayGoal {
 export type DayGoalSource = "due_cards" | "stale_cards" | "final_review";
 
 /** Of the answers in the last review. Measured with simulated students, see `bench/exams/`. */
-const SHARE_THAT_COMES_BACK = 0.35;
+const SHARE_THAT_COMES_BACK = 0.2;
 
 export function dayGoal({ dueBy, staleBy, studyDaysBy, available, finalPeriod, min, max }: DayGoalFigures): DayGoal {
   const studyDays = (index: number) => Math.max(1, studyDaysBy?.[index] ?? index + 1);

@@ -60,7 +60,7 @@ test("new cards are begun evenly before the last review, not all at once", async
   for (const { cardIndex, day } of run.answers) if (!first.has(cardIndex)) first.set(cardIndex, day);
   const begun = Array.from({ length: 20 }, (_, day) => [...first.values()].filter((each) => each === day).length);
   expect(Math.max(...begun)).toBeLessThanOrEqual(20);
-  expect(begun.reduce((sum, count) => sum + count)).toBeGreaterThan(170);
+  expect(begun.reduce((sum, count) => sum + count)).toBeGreaterThan(160);
   expect(first.size).toBe(200);
 });
 

@@ -95,3 +95,13 @@ test("a plan leaves cards alone that were switched off or came due sooner since 
   expect(cards.map(({ nextTime }, index) => nextTime === before[index])).toEqual([false, true, true]);
   expect(cards.map(({ activeNextTime }) => !!activeNextTime)).toEqual([true, false, true]);
 });
+
+test("schedules that are worked out anew leave an exam's cards where its plan wants them", async () => {
+  const deck = await makeDeck([40, 40]);
+  await exams.setExamDateForDeck(deck, inDays(20), normalizeExamConfig({}, inDays(20)));
+  const planned = await datesOf(deck);
+  const { fixActiveNextTimeOnAllDecks, recomputeScheduleForAllCards } = await import("./schedule_repairs.ts");
+  await recomputeScheduleForAllCards("userA");
+  await fixActiveNextTimeOnAllDecks("userA");
+  expect((await datesOf(deck)).every((time) => time <= Math.max(...planned))).toBe(true);
+});

@@ -4,7 +4,7 @@ import { getDaysFromToday } from "../learning_days.ts";
 
 const LONGEST_REVIEW_DAYS = 21;
 /** Of the time that is left. In a longer review, cards are asked too early to help on the day of the exam. */
-const SHARE_FOR_REVIEW = 1 / 4;
+const SHARE_FOR_REVIEW = 1 / 5;
 
 /**
  * The day on which the last review before the exam begins, counted from today. It is fixed when the date is set: a plan that

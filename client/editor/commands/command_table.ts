@@ -10,7 +10,6 @@ import {
   type Condition,
   cards,
   debugging,
-  documents,
   inEditableDocument,
   inEditLater,
   inOutline,
@@ -613,7 +612,7 @@ const commands = {
     keycode: "AddSource",
     keywords: "upload file pdf link web video",
   }),
-  examDate: command("Set Exam Date", DateTime, "exam", all(onOneNote, documents, cards), {
+  examDate: command("Set Exam Date", DateTime, "exam", all(onOneNote, cards), {
     keywords: "test schedule deck",
   }),
   zoomIn: command("Zoom Into Bullet", HierarchyAdvanced, "zi", onOneLine, {

@@ -13,6 +13,7 @@ import { withTracker } from "#client/ui/hooks/with_tracker.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 
+const repairs = async () => (await import("#client/storage/worker/heavy_worker_functions.ts")).heavyWorkerFunctions;
 const repairTools = () => import("#client/model/repairs/repair_tools.ts");
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
 const noteOrNone = (id?: string) => (id === undefined ? undefined : notes().findOne(id));
@@ -53,6 +54,12 @@ export function defineConsoleGlobals(): void {
     rewireAllZibsAndCards: async (skip?: boolean) => (await repairTools()).rewireAllZibsAndCards(skip),
     recreateTinyGraph: () => recreateTinyGraph("console", currentKnowledgeBaseId()),
     rebuildTinyGraph,
+    async recomputeScheduleForAllCards() {
+      return (await repairs()).recomputeScheduleForAllCards(currentKnowledgeBaseId());
+    },
+    async fixActiveNextTimeOnAllDecks() {
+      return (await repairs()).fixActiveNextTimeOnAllDecks(currentKnowledgeBaseId());
+    },
     async search(...query: Parameters<typeof import("#client/search/search.ts").search>) {
       return (await import("#client/search/search.ts")).search(...query);
     },

@@ -22,6 +22,7 @@ export const heavyWorkerFunctions = {
   importKessaroRawDB: registerHeavyFunction("importKessaroRawDB"),
   importKessaroJSON: registerHeavyFunction("importKessaroJSON"),
   recomputeScheduleForAllCards: registerHeavyFunction("recomputeScheduleForAllCards"),
+  fixActiveNextTimeOnAllDecks: registerHeavyFunction("fixActiveNextTimeOnAllDecks"),
   getQueueIndicatorDataAsync: registerHeavyFunction("getQueueIndicatorDataAsync", question),
   numActionItemsInQueueSlowAsync: registerHeavyFunction("numActionItemsInQueueSlowAsync", question),
   getWrappedStats: registerHeavyFunction("getWrappedStats", question),

@@ -1,0 +1,42 @@
+import { toasts } from "#client/model/needs.ts";
+import { forEachDocument } from "#client/model/upgrades/stored_documents.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { DeckStatus } from "#client/records/deck_status.ts";
+import { inSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Cards } from "../card/card_collection.ts";
+import { recomputeCardStatus } from "../card/card_history.ts";
+import type { Card } from "../card/card_object.ts";
+import { saveScheduleOfExam } from "./exam_writes.ts";
+
+/** For support: in the heavy worker, over everything. */
+
+/** Every card gets the time that its history asks for, and every exam a new plan. */
+export async function recomputeScheduleForAllCards(owner: string): Promise<void> {
+  const cards = Cards(owner);
+  await cards.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  await forEachDocument(cards, "recomputeScheduleForAllCards", (card) => recomputeCardStatus(card, { fuzz: false }));
+  const decks = await findDecks(owner);
+  for (const deck of decks) if (deck.getDeckExamData()?.examConfig) await saveScheduleOfExam(deck);
+  for (const deck of decks) await deck.countOfActiveAndDueCardsRecomputeAndCache();
+  toasts().success(translate("Card schedules recomputed"));
+}
+
+/** Cards of decks without an exam that rest although nothing tells them to. */
+export async function fixActiveNextTimeOnAllDecks(owner: string): Promise<void> {
+  for (const deck of await findDecks(owner)) {
+    if (deck.getDeckStatus() === DeckStatus.UpcomingExam) continue;
+    const cards: Card[] = await deck.allCardsInDeck({ includeDisabled: true, includeNeedToLearnCards: true });
+    await inSlices(
+      cards.filter((card) => !card.activeNextTime),
+      (card) => recomputeCardStatus(card),
+    );
+  }
+}
+
+async function findDecks(owner: string): Promise<ZibObject[]> {
+  const ids = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Deck);
+  return getZibCollection(owner).findManyAsync(ids);
+}
