@@ -17,7 +17,7 @@ import { areRowsHeld, portalRowsChanged } from "./portal_rows.ts";
 import { isGrouped, notesOf, PortalSearch } from "./portal_search.ts";
 import { changesForRows } from "./row_changes.ts";
 import { rowsOfSimpleTable } from "./simple_tables.ts";
-import { sortTableRowsBySlots } from "./table_sorting.ts";
+import { type KnownSortValues, sortTableRowsBySlots } from "./table_sorting.ts";
 
 const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
 
@@ -39,6 +39,7 @@ export class LivePortal {
   private search?: PortalSearch;
   private matches = new Set<number>();
   private readonly changed = new Set<number>();
+  private readonly sortValues: KnownSortValues = new Map();
   private needsRun = false;
   private hasNewOrder = false;
   private working?: Promise<void>;
@@ -102,7 +103,11 @@ export class LivePortal {
     await runJob(JobCategory.READING, "runSearchPortalQuery", { errorHandling: "propagate" }, async () => {
       // Fails on a query that can't be read: the portal keeps its rows.
       this.search = await PortalSearch.of(this.portal);
-      this.interests = this.search.query && interestsOf(this.search.query);
+      const { query, isOrdered } = this.search;
+      const interests = query && interestsOf(query);
+      // Rows are also sorted by what their cells refer to.
+      this.interests = interests && { ...interests, readsNames: interests.readsNames || isOrdered };
+      this.sortValues.clear();
       const { search, portal } = this;
       // Rows of last time stand there already.
       const isBlank = portal.directlyIncludedZibIds().length === 0 && !search.isOrdered;
@@ -143,6 +148,9 @@ export class LivePortal {
     this.changed.clear();
     if (changed.length === 0) return true;
     const matching = new Set(await search.findAmong(changed));
+    for (const row of search.isOrdered ? await notesOf(this.portal.owner, changed) : []) {
+      for (const valueByRow of this.sortValues.values()) valueByRow.delete(row);
+    }
     const hadMost = this.matches.size >= this.portal.getMaxSearchPortalResults() && !search.isOrdered;
     let isOther = false;
     for (const zib of changed) {
@@ -167,7 +175,7 @@ export class LivePortal {
       await showGroups(portal, await notesOf(portal.owner, shown));
     } else if (isOrdered) {
       const rows = await notesOf(portal.owner, shown);
-      await sortTableRowsBySlots(rows, sort, portal.owner);
+      await sortTableRowsBySlots(rows, sort, portal.owner, this.sortValues);
       await this.write(rows.slice(0, portal.getMaxSearchPortalResults()).map(({ _id }) => _id));
     } else {
       const ids = await index.zibIdToNumberIdMapper.getPresentStringIdsAsync(shown, "searchPortal");

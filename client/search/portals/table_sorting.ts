@@ -12,15 +12,22 @@ export type TableSort = readonly TableSortEntry[];
 
 /** Compared part by part. Rows without one come last in both directions. */
 type SortValue = readonly (number | string)[] | undefined;
+/** By column, what rows are sorted by. For who sorts again after single rows have changed. */
+export type KnownSortValues = Map<string, Map<ZibObject, SortValue>>;
 
 const DEEPEST_TAG = 5;
 
 /** Sorts in place. The last entry decides first, and an earlier one only what that leaves equal. */
-export async function sortTableRowsBySlots(rows: ZibObject[], sort: TableSort, owner: string): Promise<void> {
+export async function sortTableRowsBySlots(
+  rows: ZibObject[],
+  sort: TableSort,
+  owner: string,
+  known: KnownSortValues = new Map(),
+): Promise<void> {
   const columns = await Promise.all(
     sort.toReversed().map(async ({ zibId, order }) => ({
       sign: order === SortDirection.DESCENDING ? -1 : 1,
-      valueByRow: await valuesOfColumn(rows, zibId, owner),
+      valueByRow: await valuesOfColumn(rows, zibId, owner, known),
     })),
   );
   const collator = new Intl.Collator(getInterfaceLocale(), { numeric: true });
@@ -58,10 +65,19 @@ async function isTaggedWith(row: ZibObject, owner: string, tagId: string): Promi
   return false;
 }
 
-async function valuesOfColumn(rows: readonly ZibObject[], columnId: string, owner: string) {
+async function valuesOfColumn(
+  rows: readonly ZibObject[],
+  columnId: string,
+  owner: string,
+  known: KnownSortValues,
+): Promise<ReadonlyMap<ZibObject, SortValue>> {
   const column = await getZibCollection(owner).findOneAsync(columnId);
-  const values = await Promise.all(rows.map((row) => (column ? sortValueOf(row, column, owner) : undefined)));
-  return new Map(rows.map((row, i) => [row, values[i]]));
+  const valueByRow = known.get(columnId) ?? new Map<ZibObject, SortValue>();
+  known.set(columnId, valueByRow);
+  const unknown = rows.filter((row) => !valueByRow.has(row));
+  const values = await Promise.all(unknown.map((row) => (column ? sortValueOf(row, column, owner) : undefined)));
+  for (const [i, row] of unknown.entries()) valueByRow.set(row, values[i]);
+  return valueByRow;
 }
 
 async function sortValueOf(row: ZibObject, column: ZibObject, owner: string): Promise<SortValue> {
