@@ -50,6 +50,32 @@ const rowsOf = (portal: ZibObject) =>
     .map((row) => row.getKeyAsString());
 const expectRows = (portal: ZibObject, ...rows: string[]) => vi.waitFor(() => expect(rowsOf(portal)).toEqual(rows));
 
+test("what is due today changes at midnight", async () => {
+  // Before the first list: they share one clock.
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { getOrCreateDailyDocument } = await import("#client/model/daily/daily_documents.ts");
+  const tag = await make("Task");
+  const due = await make("Due", tag, { field_type: FieldType.DATE });
+  await due.setIsSlot(true);
+  const day = new Date(2026, 2, 9, 23, 50);
+  for (const [name, date] of [
+    ["today", day],
+    ["tomorrow", new Date(2026, 2, 10)],
+  ] as const) {
+    const task = await make(name);
+    await task.addTypeParent(tag);
+    await task.setSlotValue(due._id, [to((await getOrCreateDailyDocument(date, app.knowledgeBaseId))!)]);
+  }
+  const now = vi.spyOn(Date, "now").mockReturnValue(day.getTime());
+  const portal = await makeList([" #", to(tag), " and ", to(due), ' slot date is "today" ""']);
+  await expectRows(portal, "today");
+  now.mockReturnValue(new Date(2026, 2, 10, 0, 1).getTime());
+  vi.advanceTimersByTime(60_000);
+  await expectRows(portal, "tomorrow");
+  now.mockRestore();
+  vi.useRealTimers();
+});
+
 test("a list on screen follows edits, moves, removals and undo, and undo does not stop at its rows", async () => {
   const document = await make("Physics");
   const first = await make("Kinetic energy", document);
