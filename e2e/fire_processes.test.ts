@@ -117,6 +117,16 @@ test.each(rounds)("$name is killed while somebody types ($round)", async ({ comm
   }
 });
 
+test("a window comes whose network process ends while it loads", async () => {
+  const page = await application.window();
+  void page.evaluate("isBefore = true; location.reload()").catch(() => {});
+  await page.waitForTimeout(300);
+  for (const { id, command } of application.processes())
+    if (command.includes("NetworkService")) process.kill(id, "SIGKILL");
+  const hasCome = () => page.evaluate("!globalThis.isBefore && document.querySelector('aside [data-row]') !== null");
+  await expect.poll(() => hasCome().catch(() => false), { timeout: 40_000 }).toBe(true);
+});
+
 test("a transaction that a crashed worker has left open is undone at once, one of a living window is waited for", async () => {
   const page = await application.window();
   const dbName = path.basename(notesFolderIn(application.homeFolder));

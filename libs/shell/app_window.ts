@@ -22,6 +22,12 @@ export interface WindowSurroundings {
   spellChecker: SpellChecker;
 }
 
+/**
+ * The document comes from this computer. One that has not arrived by then never will: the browser's network process has ended
+ * under its request, which the browser doesn't notice.
+ */
+const LONGEST_WAY_MS = 5000;
+
 /** A page that crashes more often than this within a minute is left as it is. */
 const MAX_CRASHES = 3;
 
@@ -45,6 +51,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   /** When the page was last told to make room for another, or for itself anew. */
   private startedNavigatingAt = 0;
   private hasInterruptedReload = false;
+  /** Runs while a document is on its way. */
+  private arrival: NodeJS.Timeout | undefined;
 
   constructor(
     readonly id: number,
@@ -101,6 +109,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   /** The browser has ended. `open` shows the window again, with the page that it had. */
   lose() {
     this.page = undefined;
+    clearTimeout(this.arrival);
     this.browserId = undefined;
     this.scriptOrigin = undefined;
     this.wantedAddress = this.currentAddress || this.wantedAddress;
@@ -259,6 +268,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
       if (isMainFrame) this.startedNavigatingAt = Date.now();
       // A frame inside the page can send the whole window elsewhere without the page's script noticing.
       const isAllowed = !isMainFrame || this.isAtHome(url) || this.mayLeaveFor(address);
+      if (isMainFrame) this.awaitDocument(isAllowed ? url : undefined);
       if (isAllowed) this.emit("navigation-started", { address, isMainFrame });
       else void session.send("Page.stopLoading");
     });
@@ -300,12 +310,24 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     const isMainFrame = !frame.parentId;
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     const address = fromServedAddress(url);
-    if (isMainFrame) this.isErrorPage = frame.unreachableUrl !== undefined;
+    if (isMainFrame) {
+      this.isErrorPage = frame.unreachableUrl !== undefined;
+      this.awaitDocument(undefined);
+    }
     // It was quicker than our stopping it.
     if (isMainFrame && !this.isAtHome(url)) this.load(this.currentAddress);
     else if (frame.unreachableUrl) {
       this.emit("load-failed", { address, error: "The page could not be loaded", isMainFrame });
     } else if (isMainFrame) this.currentAddress = address;
+  }
+
+  private awaitDocument(url: string | undefined) {
+    clearTimeout(this.arrival);
+    if (!url) return;
+    this.arrival = setTimeout(() => {
+      console.warn("A document has not arrived, and is asked for again");
+      void this.page?.session.send("Page.navigate", { url });
+    }, LONGEST_WAY_MS);
   }
 
   private isAtHome(url: string) {
@@ -336,6 +358,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     if (this.destroyed) return;
     this.emit("close");
     this.destroyed = true;
+    clearTimeout(this.arrival);
     this.around.server.doorsByToken.delete(this.link.token);
     this.emit("closed");
   }

@@ -2,12 +2,22 @@ import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 
+interface PendingCommand {
+  method: string;
+  sessionId: string | undefined;
+  resolve(result: any): void;
+  reject(error: Error): void;
+}
+
+const UNANSWERED_MS = 1500;
+const MAX_TRIES = 20;
+
 /** The browser's debugging protocol over the two pipes that `--remote-debugging-pipe` reads and writes. */
 export class DevToolsPipe {
   /** Commands and events of the browser as a whole. */
   readonly browser = new DevToolsSession(this, undefined);
   private sessionsById = new Map<string, DevToolsSession>();
-  private pending = new Map<number, { method: string; resolve(result: any): void; reject(error: Error): void }>();
+  private pending = new Map<number, PendingCommand>();
   private lastId = 0;
   private isClosed = false;
   private unfinished: string[] = [];
@@ -34,7 +44,7 @@ export class DevToolsPipe {
     const answer = new Promise<any>((resolve, reject) => {
       if (this.isClosed) return reject(new Error(`${method}: the browser has ended`));
       const id = ++this.lastId;
-      this.pending.set(id, { method, resolve, reject });
+      this.pending.set(id, { method, sessionId, resolve, reject });
       this.input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
     // Many commands need no answer, and their page may be gone by then: that is no unhandled failure.
@@ -61,15 +71,25 @@ export class DevToolsPipe {
     const session = message.sessionId ? this.sessionsById.get(message.sessionId) : this.browser;
     session?.emit(message.method, message.params);
     if (message.method !== "Target.detachedFromTarget") return;
-    const ended = this.sessionsById.get(message.params.sessionId);
-    this.sessionsById.delete(message.params.sessionId);
+    const { sessionId } = message.params;
+    const ended = this.sessionsById.get(sessionId);
+    this.sessionsById.delete(sessionId);
+    // The browser may leave them without an answer.
+    this.giveUp("its target is gone", (command) => command.sessionId === sessionId);
     ended?.emit("detached");
   }
 
   private close() {
     this.isClosed = true;
-    for (const { method, reject } of this.pending.values()) reject(new Error(`${method}: the browser has ended`));
-    this.pending.clear();
+    this.giveUp("the browser has ended", () => true);
+  }
+
+  private giveUp(reason: string, isMeant: (command: PendingCommand) => boolean) {
+    for (const [id, command] of this.pending) {
+      if (!isMeant(command)) continue;
+      this.pending.delete(id);
+      command.reject(new Error(`${command.method}: ${reason}`));
+    }
   }
 }
 
@@ -84,6 +104,20 @@ export class DevToolsSession extends EventEmitter {
 
   send(method: string, params: object = {}): Promise<any> {
     return this.pipe.send(method, params, this.id);
+  }
+
+  /**
+   * For commands that can be given twice and need a process of the browser that may end at any moment: what it has not
+   * answered by then is never answered, and the process that takes its place knows nothing of it.
+   */
+  async sendUntilAnswered(method: string, params: object = {}): Promise<any> {
+    const answers: Promise<{ result: any }>[] = [];
+    for (let tries = 1; tries <= MAX_TRIES; tries++) {
+      answers.push(this.send(method, params).then((result) => ({ result })));
+      const answered = await Promise.race([...answers, sleep(UNANSWERED_MS)]);
+      if (answered) return answered.result;
+    }
+    throw new Error(`${method}: the browser does not answer`);
   }
 
   /** For pages that may have loaded before anybody listened to their events. */

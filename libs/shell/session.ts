@@ -66,12 +66,12 @@ export class Session implements ShellSession {
       httpOnly: true,
       sameSite: "Strict",
     };
-    await this.browser.pipe.browser.send("Storage.setCookies", { cookies: [cookie] });
+    await this.browser.pipe.browser.sendUntilAnswered("Storage.setCookies", { cookies: [cookie] });
   }
 
   /** The cookie lives in the browser's network process. When that ends, the browser starts a new one that knows nothing. */
   private async restoreLostCookie(): Promise<boolean> {
-    const { cookies } = await this.browser.pipe.browser.send("Storage.getCookies");
+    const { cookies } = await this.browser.pipe.browser.sendUntilAnswered("Storage.getCookies");
     if (!cookies.some(({ value }: { value: string }) => value === this.server.cookie.value)) {
       console.warn("The browser had lost the run's cookie");
       this.cookieRestoredAt = performance.now();

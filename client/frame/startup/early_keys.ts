@@ -4,6 +4,8 @@ declare global {
   interface Window {
     /** Of the page's document, which begins to hold keys before any script has loaded. */
     earlyKeys?: { pressed: (KeyboardEvent | DataTransfer)[]; stop(): void };
+    /** Also of that document. Answers false when it has been tried often enough. */
+    loadAnew?(): boolean;
   }
 }
 

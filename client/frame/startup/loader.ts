@@ -7,6 +7,7 @@ import { forgetEarlyKeys } from "./early_keys.ts";
 
 /** The page's document shows it until the first screen is there. */
 export function removeLoader(): void {
+  sessionStorage.removeItem("failedLoads");
   document.getElementById("kessaroLoaderContainer")?.remove();
 }
 
@@ -32,6 +33,7 @@ function wordsForRefusal(refusal: WriteRefusal): string {
 
 /** In place of a page that cannot start. */
 export function showLoadFailure(error: unknown): void {
+  if (window.loadAnew?.()) return;
   reportCriticalError("The page could not start", error);
   forgetEarlyKeys();
   say(
