@@ -1,11 +1,11 @@
 import { goalSettings } from "#client/cards/goals/goal_settings.ts";
 import { setShowFourGradingButtons, shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { coreUserSettings, getActiveDailyTargetMode } from "#client/settings/core_user_settings.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { choice, type SettingsGroup, type SwitchOption } from "#client/ui/registries/settings_rows.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
 import { DailyGoalScope, DailyTargetModes } from "./goal/daily_goal_choices.tsx";
 import { queueSettings } from "./queue_settings.ts";
 
@@ -71,6 +71,7 @@ export function practiceSettings(): SettingsGroup[] {
     {
       key: "newCards",
       title: translate("New and overdue cards"),
+      shortTitle: translate("New cards"),
       options: [
         {
           kind: "number",
@@ -146,7 +147,9 @@ export function practiceSettings(): SettingsGroup[] {
           values: [
             { value: "none", label: translate("Not at all") },
             { value: "fuzzy_match", label: translate("By small slips") },
-            ...(backendBaseUrl ? [{ value: "ai" as const, label: translate("In their words") }] : []),
+            ...(enableAIFeatures(AiFeature.FlashcardGrading)
+              ? [{ value: "ai" as const, label: translate("In their words") }]
+              : []),
           ],
         }),
       ],

@@ -1,25 +1,18 @@
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { PrivacyConsentKeys, PrivacySettingsStore } from "#client/settings/privacy_settings.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
+import { studyReminders } from "#client/settings/study_reminders.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { failureText } from "./failure_text.ts";
 
-const syncType = SettingSyncType.Sync;
-
-/** The server goes by these when it writes to the account's devices and address. */
-const reminders = {
-  isOn: createSetting<boolean>({ key: "enableDailyPracticeNotifications", syncType, defaultValue: false }),
-  hour: createSetting<number>({
-    key: "dailyPracticeNotificationHour",
-    syncType,
-    defaultValue: 18,
-    validateFn: (hour) => Number.isInteger(hour) && hour >= 0 && hour < 24,
-  }),
-  marketingEmails: createSetting<boolean>({ key: "enableMarketingEmails", syncType, defaultValue: false }),
-};
+const marketingEmails = createSetting<boolean>({
+  key: "enableMarketingEmails",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
 
 export function reminderSettings(): SettingsGroup[] {
   const timeFormat = new Intl.DateTimeFormat(getInterfaceLocale(), { hour: "numeric", minute: "2-digit" });
@@ -33,13 +26,13 @@ export function reminderSettings(): SettingsGroup[] {
           title: translate("Remind me to practise"),
           description: translate("On your phone, once a day."),
           keywords: translate("notification streak push"),
-          setting: reminders.isOn,
+          setting: studyReminders.isOn,
         },
         choice({
           title: translate("Time for daily streak notification"),
           keywords: translate("hour reminder"),
-          isShown: () => reminders.isOn.get(),
-          setting: reminders.hour,
+          isShown: () => studyReminders.isOn.get(),
+          setting: studyReminders.hour,
           values: Array.from({ length: 24 }, (_, hour) => ({
             value: hour,
             label: timeFormat.format(new Date(2024, 0, 1, hour)),
@@ -50,7 +43,7 @@ export function reminderSettings(): SettingsGroup[] {
           title: translate("Marketing Emails"),
           description: translate("The latest updates, announcements and helpful articles, right in your inbox."),
           keywords: translate("newsletter subscribe unsubscribe"),
-          setting: reminders.marketingEmails,
+          setting: marketingEmails,
           beforeChange: subscribe,
         },
         {

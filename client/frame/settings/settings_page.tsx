@@ -134,7 +134,9 @@ function Pane({ pane, firstGroup, onBack, children }: PaneProps): ReactElement {
     begin.current = undefined;
     scrollTo(index);
   });
-  const tabs = groups.flatMap(({ title }, index) => (title ? [{ title, index }] : []));
+  const tabs = groups.flatMap(({ title, shortTitle = title }, index) =>
+    shortTitle ? [{ title: shortTitle, index }] : [],
+  );
   const activeTab = tabs.find(({ index }) => index >= activeIndex) ?? tabs.at(-1);
   return (
     <section className="flex min-w-0 flex-1 flex-col">

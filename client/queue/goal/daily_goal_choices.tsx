@@ -23,6 +23,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { settingsPage } from "#client/ui/needs.ts";
+import { flashcardScreens } from "../needs.ts";
 
 /** Which cards make up the goal, and how many of each sort there are. */
 export function DailyGoalScope(): ReactElement {
@@ -60,11 +61,20 @@ function Summary({ includeAllCards, ...counts }: GoalCounts & { includeAllCards:
   return (
     <>
       {activeExamCount > 0 && (
-        <StatusLine icon={ExamPadFilledIcon} color="text-(--hue-purple)" editLabel={translate("Edit Active Exams")}>
+        <StatusLine
+          icon={ExamPadFilledIcon}
+          color="text-(--hue-purple)"
+          editLabel={translate("Edit Active Exams")}
+          editRoute="Flashcards.examsAndGoals"
+        >
           {translate("{{examCount, number}} Active Exams", { examCount: activeExamCount })}
         </StatusLine>
       )}
-      <StatusLine icon={CheckCircleActiveIcon} editLabel={translate("Edit Currently Studying Cards")}>
+      <StatusLine
+        icon={CheckCircleActiveIcon}
+        editLabel={translate("Edit Currently Studying Cards")}
+        editRoute="Flashcards.home"
+      >
         {translate("{{cardCount, number}} Currently Studying Cards", { cardCount: currentlyStudyingCardCount })}
       </StatusLine>
       {includeAllCards && maintainingCardCount > 0 && (
@@ -86,13 +96,14 @@ interface StatusLineProps {
   color?: string;
   /** Of what leads to where it can be changed. */
   editLabel?: string;
+  editRoute?: string;
   children: ReactNode;
 }
 
-function StatusLine({ icon: StatusIcon, color = "", editLabel, children }: StatusLineProps): ReactElement {
+function StatusLine({ icon: StatusIcon, color = "", editLabel, editRoute, children }: StatusLineProps): ReactElement {
   const edit = async () => {
     await settingsPage().close();
-    pages().open("Flashcards", {});
+    pages().open(flashcardScreens().FlashcardsHome && editRoute ? editRoute : "Flashcards", {});
   };
   return (
     <div className="flex h-6 items-center gap-2">

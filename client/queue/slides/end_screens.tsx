@@ -12,6 +12,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { shouldShowStudyReminder } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -60,6 +61,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
     "endOfQueue",
   );
   const [followUp] = useState(getFilteredQueueFollowUp);
+  const offersReminder = useReactive(shouldShowStudyReminder, [], "queueShowStudyReminder");
   useEffect(() => {
     void recordUsage(Trackables.FlashcardsClearedQueue);
   }, []);
@@ -84,12 +86,15 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
       others={[
         ...(followUp ? [{ label: followUp.label, run: runFollowUp }] : []),
         ...waysToGoOn(practice, outlook, numLeft),
+        ...(offersReminder ? [{ label: translate("Remind Me"), run: openReminder }] : []),
       ]}
     >
       {!props.noSRS && <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />}
     </QueueSlide>
   );
 }
+
+const openReminder = async () => (await import("./study_reminder.tsx")).openStudyReminder();
 
 function titleFor(numDone: number, numLeft: number, props: QueueProps): string {
   if (numDone === 0 && numLeft > 0) return translate("Done for now");

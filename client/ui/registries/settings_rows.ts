@@ -38,6 +38,8 @@ export interface SettingsGroup {
   /** Unique in its pane. `settingsPage().open(pane, { group: key })` begins with it. */
   key: string;
   title?: string;
+  /** On its tab, where the title is long. */
+  shortTitle?: string;
   options: readonly SettingsOption[];
   /** Reactive. */
   isShown?(): boolean;
