@@ -5,6 +5,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, SixDotIcon } from "#client/ui/icons/icons.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { DocumentView } from "../documents/document_view.tsx";
 import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
@@ -55,7 +56,8 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
           )
         )}
       </ErrorBoundary>
-      {!sourceView && (
+      {/* A phone has a toolbar of its own. */}
+      {!sourceView && !Env.mobile.mode.isPhone && (
         <Suspense>
           <FloatingToolbar paneId={paneId} />
         </Suspense>

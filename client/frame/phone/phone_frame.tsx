@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowLeftIcon } from "#client/ui/icons/icons.ts";
 import { findZib, titleOf } from "../documents/documents.ts";
@@ -9,6 +10,11 @@ import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
 import { MobileTabBar } from "./mobile_tab_bar.tsx";
+
+const MobileEditorToolbar = lazyComponent(
+  async () => (await import("./mobile_editor_toolbar.tsx")).MobileEditorToolbar,
+  <MobileTabBar />,
+);
 
 export interface PhoneFrameProps {
   main: ReactNode;
@@ -38,7 +44,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
       <main data-window-region className="min-h-0 flex-1">
         <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
       </main>
-      <MobileTabBar />
+      <MobileEditorToolbar fallback={<MobileTabBar />} />
     </div>
   );
 }

@@ -1,0 +1,90 @@
+import type { ReactElement } from "react";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  AddFlashcardsIcon,
+  IndentMobileIcon,
+  OutdentMobileIcon,
+  PlusIcon,
+  RedoIcon,
+  TrailingEnterIcon,
+  UndoIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { writtenOutlineOf } from "../panes/pane_focus.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { floatingToolbarInsertActions } from "../toolbar/insert_actions.ts";
+
+/** Above the keyboard of a phone, which has neither Tab nor Ctrl. Nothing while nobody writes. */
+export function MobileEditorToolbar({ fallback }: { fallback: ReactElement }): ReactElement {
+  const outline = useReactive(writtenOutline, [], "MobileEditorToolbar");
+  return outline ? <Toolbar outline={outline} /> : fallback;
+}
+
+function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
+  const canUndo = undoHistory.canUndo.useHook("canUndo");
+  const canRedo = undoHistory.canRedo.useHook("canRedo");
+  const card = useReactive(() => floatingToolbarInsertActions().find(({ id }) => id === "basicCard"), [], "basicCard");
+  const insertCard = () => {
+    void recordUsage("MobileToolbarInsertCard");
+    void card?.insert(outline);
+  };
+  // Also for who has chosen that Enter never splits: there is no Alt here.
+  const pressEnter = () => {
+    void recordUsage("MobileToolbarPressEnter");
+    outline.onPressedEnter({ split: true });
+  };
+  const openCommands = () => {
+    void recordUsage("MobileToolbarActivateInsertMenu");
+    openCommandPalette(new CommandLookup(outline));
+  };
+  return (
+    <div
+      role="toolbar"
+      aria-label={translate("Edit")}
+      className="flex h-12 shrink-0 items-center justify-between overflow-x-auto border-t zq-clr-background-primary px-1 pb-[env(safe-area-inset-bottom)]"
+      // The caret stays in its line, and the keyboard with it.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <Tool icon={PlusIcon} label={translate("All commands")} onPress={openCommands} />
+      {card && <Tool icon={AddFlashcardsIcon} label={translate("Flashcard")} onPress={insertCard} />}
+      <Tool icon={OutdentMobileIcon} label={translate("Outdent")} onPress={() => void outline.outdent()} />
+      <Tool icon={IndentMobileIcon} label={translate("Indent")} onPress={() => void outline.indent()} />
+      <Tool icon={UndoIcon} label={translate("Undo")} isDisabled={!canUndo} onPress={() => void outline.undo()} />
+      <Tool icon={RedoIcon} label={translate("Redo")} isDisabled={!canRedo} onPress={() => void outline.redo()} />
+      <Tool icon={TrailingEnterIcon} label={translate("New line")} onPress={pressEnter} />
+    </div>
+  );
+}
+
+interface ToolProps {
+  icon: Icon;
+  label: string;
+  isDisabled?: boolean;
+  onPress(): void;
+}
+
+function Tool({ icon: ToolIcon, label, isDisabled, onPress }: ToolProps): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      disabled={isDisabled}
+      onClick={onPress}
+      className="grid size-11 shrink-0 place-items-center rounded-sm zq-clr-content-secondary active:zq-clr-background-tertiary disabled:opacity-40"
+    >
+      <ToolIcon size={20} />
+    </button>
+  );
+}
+
+/** Reactive. */
+function writtenOutline(): HierarchyEditorTreeController | undefined {
+  const outline = panes.focusedPaneId ? writtenOutlineOf(panes.focusedPaneId) : undefined;
+  return outline?.readOnly ? undefined : outline;
+}
