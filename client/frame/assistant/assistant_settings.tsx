@@ -10,13 +10,8 @@ import { SettingGroup, SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { CopyReferenceIcon } from "#client/ui/icons/icons.ts";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { KessaroMcpSettings } from "#libs/shared/ipc_channels.ts";
-
-export function openAssistantSettings(): void {
-  setPopupContent(<AssistantSettings />, { title: translate("AI assistants"), size: "md" });
-}
 
 /** Whether assistants on this computer may use the notes, and what they need to reach them. */
 export function AssistantSettings(): ReactElement | null {

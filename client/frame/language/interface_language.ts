@@ -76,7 +76,7 @@ export async function setTranslationLanguageCode(code: string): Promise<void> {
   await Promise.all([fetchAndCacheTranslations(code), loadDateLocales(code)]);
 }
 
-/** For the language menu. */
+/** For the page of settings. */
 export async function changeLanguageAndRestart(code: string): Promise<void> {
   await setTranslationLanguageCode(code);
   await restartApp();

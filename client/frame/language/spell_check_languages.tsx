@@ -4,15 +4,10 @@ import { ipcGetSpellCheckerLanguages, ipcSetSpellCheckerLanguages } from "#clien
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
 interface Language {
   code: string;
   name: string;
-}
-
-export function openSpellCheckLanguages(): void {
-  setPopupContent(<SpellCheckLanguages />, { title: translate("Spell check"), size: "sm" });
 }
 
 /** The browser checks the spelling, and fetches a dictionary for each chosen language. */

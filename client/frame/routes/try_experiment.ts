@@ -1,5 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
-import { isSignedIn } from "#client/settings/account/accounts.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isExperimentKey } from "#client/settings/experiments/experiment_definitions.ts";
 import { setExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -9,7 +9,7 @@ export function tryExperiment(key: string): void {
   if (!isExperimentKey(key)) {
     console.warn("Invalid experiment", key);
     toast.error(translate("Invalid experiment"));
-  } else if (isSignedIn()) {
+  } else if (!isSignedOut()) {
     toast.warning(translate("Already logged in; avoiding enabling. Open in incognito for a fresh user."));
   } else setExperimentOverride(key, true);
 }
