@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
@@ -59,6 +60,8 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
     const open = async () => {
       const tinyGraph = await getTinyGraphAsync(owner);
       const centerNodeId = await tinyGraph.zibIdToNumberIdMapper.getPresentNumberIdAsync(zibId);
+      // Of a million notes the data takes a moment, in which nothing else is drawn.
+      await afterNextPaint();
       if (isGone) return;
       renderer = new GraphRenderer({
         container: ground.current!,
@@ -90,7 +93,12 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
       });
       setViewer({ renderer, tinyGraph });
     };
-    void open();
+    // The pane says that it has failed.
+    const fail = (error: unknown) =>
+      setGraph(() => {
+        throw error;
+      });
+    open().catch(fail);
     return () => {
       isGone = true;
       renderer?.dispose();
@@ -102,11 +110,14 @@ export function GraphViewer({ zibId }: SourceViewProps): ReactElement {
   }, [zibId]);
 
   const settingsText = JSON.stringify(settings);
-  const before = useRef({ expanded, added });
+  const chosenBefore = useRef("");
   useEffect(() => {
-    const isGrowing = before.current.expanded !== expanded || before.current.added !== added;
-    before.current = { expanded, added };
-    viewer?.renderer.choose(JSON.parse(settingsText), { expanded, added: new Set(added.keys()) }, isGrowing);
+    const next: GraphSettings = JSON.parse(settingsText);
+    // More neighbours or another distance: everything goes on from where it is.
+    const chosen = JSON.stringify({ ...next, distance: 0, pull: 0 });
+    const keepsPlaces = chosen === chosenBefore.current;
+    if (viewer) chosenBefore.current = chosen;
+    viewer?.renderer.choose(next, { expanded, added: new Set(added.keys()) }, keepsPlaces);
   }, [viewer, settingsText, expanded, added]);
   useEffect(() => {
     if (graph) for (const [numberId, place] of added) viewer?.renderer.addZibAtPosition(numberId, place);

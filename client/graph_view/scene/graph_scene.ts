@@ -27,6 +27,8 @@ export class GraphScene {
   /** So many of them have names however far away they are. */
   readonly namedFromAfar: number;
   private readonly sim: GraphViewerSim;
+  /** By number id: what somebody has put somewhere stays there. */
+  private readonly pinned = new Set<number>();
   private stepsLeft: number;
   private readonly stepsInAll: number;
 
@@ -55,6 +57,7 @@ export class GraphScene {
     this.sim = makeSimulation(graph, layout, settings);
     // What one came from stays where it is, and the others settle around it.
     if (this.center >= 0) this.sim.setLocked(this.center, true);
+    for (const id of before?.pinned ?? []) this.pin(graph.ids.indexOf(id));
     this.stepsInAll = Math.round(Math.min(MOST_STEPS, Math.max(LEAST_STEPS, STEPS_TIMES_VERTICES / (count + 1))));
     this.stepsLeft = this.stepsInAll;
   }
@@ -77,7 +80,7 @@ export class GraphScene {
   }
 
   hold(vertex: number, { x, y }: Point): void {
-    this.sim.setLocked(vertex, true);
+    this.pin(vertex);
     this.sim.setPosition(vertex, x, y);
     this.touch();
   }
@@ -88,6 +91,7 @@ export class GraphScene {
   }
 
   free(vertex: number): void {
+    this.pinned.delete(this.graph.ids[vertex]!);
     this.sim.setLocked(vertex, false);
     this.touch();
   }
@@ -95,6 +99,12 @@ export class GraphScene {
   forPage(): SceneGraph {
     const { parents: _, ...graph } = this.graph;
     return { ...graph, radii: this.radii, positionsXY: Float32Array.from(this.positionsXY), room: this.room };
+  }
+
+  private pin(vertex: number): void {
+    if (vertex < 0) return;
+    this.pinned.add(this.graph.ids[vertex]!);
+    this.sim.setLocked(vertex, true);
   }
 
   private touch(): void {

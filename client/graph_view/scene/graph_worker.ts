@@ -17,6 +17,8 @@ let data: GraphViewData;
 let scene: GraphScene | undefined;
 let maker: PictureMaker | undefined;
 let view: ViewRequest | undefined;
+/** What is to be shown from now on. Of several only the last one is laid out: a slider sends many. */
+let choice: Extract<PageMessage, { type: "choose" }> | undefined;
 /** Something has changed since the last picture. */
 let isStale = false;
 /** The page has shown the last picture. */
@@ -38,14 +40,9 @@ function receive(message: PageMessage): void {
       maker = new PictureMaker(message.look);
       void loadFont(message.fontAddress);
       return;
-    case "choose": {
-      scene = new GraphScene(data, message.settings, message.forced, message.keepsPlaces ? scene : undefined);
-      scene.moveOn(FIRST_MOVE_MS);
-      tell({ type: "graph", graph: scene.forPage() });
-      // The page now finds out where to look.
-      if (!message.keepsPlaces) view = undefined;
+    case "choose":
+      choice = { ...message, keepsPlaces: message.keepsPlaces && choice?.keepsPlaces !== false };
       return;
-    }
     case "look":
       maker!.look = message.look;
       return;
@@ -67,14 +64,27 @@ function receive(message: PageMessage): void {
   }
 }
 
+function layOut({ settings, forced, keepsPlaces }: NonNullable<typeof choice>): void {
+  scene = new GraphScene(data, settings, forced, keepsPlaces ? scene : undefined);
+  scene.moveOn(FIRST_MOVE_MS);
+  tell({ type: "graph", graph: scene.forPage() });
+  // The page now finds out where to look.
+  if (!keepsPlaces) view = undefined;
+}
+
 async function run(): Promise<void> {
   isRunning = true;
-  while (scene && (scene.isMoving || (isStale && isAwaited && view))) {
-    if (scene.isMoving) {
+  while (choice || (scene && (scene.isMoving || (isStale && isAwaited && view)))) {
+    if (choice) {
+      const next = choice;
+      choice = undefined;
+      layOut(next);
+    }
+    if (scene?.isMoving) {
       scene.moveOn(MOVE_MS);
       isStale = true;
     }
-    if (isStale && isAwaited && view) {
+    if (scene && isStale && isAwaited && view) {
       isStale = false;
       isAwaited = false;
       const picture = maker!.make(scene, view, (ids) => ids.length > 0 && tell({ type: "titlesWanted", ids }));
