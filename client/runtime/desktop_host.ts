@@ -1,4 +1,5 @@
 import {
+  type ArchiveMember,
   type FileStatus,
   type HostRequests,
   IPC_CHANNEL,
@@ -27,6 +28,7 @@ export const ipcPathJoin = (...parts: string[]) => askHost("PATH_JOIN", ...parts
 export const ipcMkdir = (folder: string, options?: { recursive?: boolean }) => askHost("MKDIR", folder, options);
 export const ipcWriteFilePart = (path: string, offset: number, data: Uint8Array) =>
   askHost("WRITE_FILE_PART", path, offset, data);
+export const ipcWriteArchive = (path: string, members: ArchiveMember[]) => askHost("WRITE_ARCHIVE", path, members);
 export const ipcRemoveFile = (path: string) => askHost("REMOVE_FILE", path);
 
 export async function ipcWriteFile(path: string, data: string | Uint8Array | Blob): Promise<void> {

@@ -37,6 +37,8 @@ export interface HostRequests {
    * may be written again.
    */
   WRITE_FILE_PART(path: string, offset: number, data: Uint8Array): number;
+  /** Packs a zip archive. The file that has the name stays whole until the new one is complete. */
+  WRITE_ARCHIVE(path: string, members: ArchiveMember[]): void;
   /** For good. A file that is not there counts as removed. */
   REMOVE_FILE(path: string): void;
   SHOW_FILE_IN_FOLDER(path: string): void;
@@ -85,6 +87,7 @@ export const IPC_CHANNEL = {
   SHOW_SAVE_DIALOG: "ipc_show_save_dialog",
   WRITE_FILE: "ipc_write_file",
   WRITE_FILE_PART: "ipc_write_file_part",
+  WRITE_ARCHIVE: "ipc_write_archive",
   REMOVE_FILE: "ipc_remove_file",
   SHOW_FILE_IN_FOLDER: "ipc_show_file_in_folder",
   GET_DATA_URL_FOR_FILE: "ipc_get_data_url_for_file",
@@ -267,6 +270,9 @@ export interface RemoteFile {
 
 /** `size` in bytes, only of what exists. */
 export type FileStatus = { exists: false } | { exists: true; size: number };
+
+/** A member of an archive: a text, or the file at a path that the page may read. */
+export type ArchiveMember = { name: string; changedAt?: number } & ({ text: string } | { path: string });
 
 export interface SaveDialogRequest {
   title?: string;

@@ -3,7 +3,9 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openPromise } from "yauzl";
 import { IPC_CHANNEL, UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import { FakeShell, type FakeWindow } from "#libs/shell/fake_shell.ts";
 import { PageIpc } from "../page_ipc.ts";
@@ -124,4 +126,27 @@ test("a file that was chosen in a dialog may be written", async () => {
   await ask("RENAME_FILE", target + UNFINISHED_SUFFIX, target);
   expect(shell.dialogs.shown.at(-1)?.options.defaultPath).toBe(inRoot("downloads/notes.zip"));
   expect(readFileSync(target, "utf8")).toBe("{}");
+});
+
+test("an archive holds texts and stored files, and one that fails leaves nothing", async () => {
+  const [target, picture] = [inRoot("kessaro/all.zip"), inRoot("kessaro/files/a.png")];
+  await ask("WRITE_FILE", picture, "picture");
+  const members = [
+    { name: "Notes/é.md", text: "![](a.png)" },
+    { name: "Notes/a.png", path: picture },
+  ];
+  await ask("WRITE_ARCHIVE", target, members);
+  const archive = await openPromise(target);
+  const read: unknown[] = [];
+  for await (const entry of archive.eachEntry()) {
+    read.push([entry.fileName, await text(await archive.openReadStreamPromise(entry))]);
+  }
+  expect(read).toEqual([
+    ["Notes/é.md", "![](a.png)"],
+    ["Notes/a.png", "picture"],
+  ]);
+
+  await expect(ask("WRITE_ARCHIVE", target, [{ name: "x", path: inRoot("settings.json") }])).rejects.toThrow("inside");
+  await expect(ask("WRITE_ARCHIVE", target, [{ name: "x", path: inRoot("kessaro/none") }])).rejects.toThrow("ENOENT");
+  expect(readdirSync(inRoot("kessaro"))).toEqual(["all.zip", "files"]);
 });

@@ -6,6 +6,7 @@ import { lookup } from "mime-types";
 import { type FileStatus, UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import type { Shell } from "#libs/shell/shell.ts";
 import type { PageIpc } from "../page_ipc.ts";
+import { writeArchive } from "./archive.ts";
 import { writeFileAtomically } from "./atomic_write.ts";
 import { download } from "./download.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
@@ -49,6 +50,11 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
     const target = await allowed(file);
     await makeFolderFor(target);
     return writePart(target, offset, data);
+  });
+  ipc.handle("WRITE_ARCHIVE", async (_sender, file, members) => {
+    const target = await allowed(file);
+    for (const member of members) if ("path" in member) await allowed(member.path);
+    await writeArchive(target, members);
   });
   ipc.handle("REMOVE_FILE", async (_sender, file) => rm(await allowed(file), { force: true }));
 
