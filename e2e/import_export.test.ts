@@ -1,4 +1,6 @@
-import { readdirSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { oldestPackage } from "#client/import_export/anki/test_packages.ts";
@@ -8,20 +10,42 @@ import { indentedLines } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
+let folder: string;
 beforeAll(async () => {
-  application = await Application.start();
+  folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-exports-"));
+  // In place of the desktop's dialog.
+  writeFileSync(
+    path.join(folder, "zenity"),
+    `#!/bin/sh
+echo ${path.join(folder, "saved.zib")}
+`,
+    { mode: 0o755 },
+  );
+  application = await Application.start({ env: { PATH: `${folder}:${process.env.PATH}` } });
   page = await application.window();
 });
-afterAll(() => application?.stop());
+afterAll(async () => {
+  await application?.stop();
+  rmSync(folder, { recursive: true });
+});
 
 const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
 
-async function importPackage(file: Blob): Promise<void> {
-  await press(page, "Control+Shift+p", "import", "Enter");
-  const buffer = Buffer.from(await file.arrayBuffer());
-  await page.locator("[data-test=import-file]").setInputFiles({ name: "Geo.apkg", mimeType: "", buffer });
+async function runCommand(name: string): Promise<void> {
+  await press(page, "Control+Shift+p");
+  await page.getByPlaceholder("Find a command").fill(name);
+  await page.getByRole("option", { name }).first().click();
+}
+
+async function importFile(name: string, content: Buffer): Promise<void> {
+  await runCommand("Import");
+  await page.locator("[data-test=import-file]").setInputFiles({ name, mimeType: "", buffer: content });
   await page.locator("[data-test=import-start]").click();
 }
+
+const shownImages = () =>
+  page.evaluate(() => [...document.images].filter(({ naturalWidth }) => naturalWidth > 0).length);
+const lines = ["Capital of France? →Paris ", "Capital of Peru?→Lima"];
 
 test("an Anki package arrives with its pictures and sounds, once", async () => {
   const picture = "à la carte 50%.png";
@@ -31,18 +55,46 @@ test("an Anki package arrives with its pictures and sounds, once", async () => {
     made.addCard(`Capital of France? <img src="${picture}">`, "Paris [sound:hi.mp3]", { tags: ["eu", "city"] });
     made.addCard("Capital of Peru?", "Lima");
   });
-  const lines = ["Capital of France? →Paris ", "Capital of Peru?→Lima"];
-  const shownImages = () => [...document.images].filter(({ naturalWidth }) => naturalWidth > 0).length;
+  const content = Buffer.from(await file.arrayBuffer());
   const storedFiles = () =>
     readdirSync(application.homeFolder, { recursive: true, encoding: "utf8" }).filter((name) => /files.*\./.test(name));
 
-  await importPackage(file);
+  await importFile("Geo.apkg", content);
   await expect.poll(() => indentedLines(page)).toEqual(lines);
-  await expect.poll(() => page.evaluate(shownImages)).toBe(1);
+  await expect.poll(shownImages).toBe(1);
   expect(storedFiles()).toHaveLength(2);
 
-  await importPackage(file);
+  await importFile("Geo.apkg", content);
   await page.getByText("0 added").waitFor();
   expect(await indentedLines(page)).toEqual(lines);
   expect(storedFiles()).toHaveLength(2);
+});
+
+test("a backup has all that another computer needs, pictures included", async () => {
+  await runCommand("Export");
+  await page.locator("[data-test=export-start]").click();
+  await page.getByText("The export is saved").waitFor();
+  await application.stop();
+
+  application = await Application.start();
+  page = await application.window();
+  await importFile("saved.zib", readFileSync(path.join(folder, "saved.zib")));
+  await page.getByText("0 were here already").waitFor();
+  await page.locator("aside").getByText("Geo").waitFor();
+  await expect.poll(shownImages).toBe(1);
+});
+
+test("a folder of Markdown files keeps its pictures and links", async () => {
+  const vault = path.join(folder, "vault");
+  mkdirSync(path.join(vault, "img"), { recursive: true });
+  writeFileSync(path.join(vault, "img", "a b.png"), Buffer.from(PICTURE, "base64"));
+  writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall](img/a%20b.png)\n");
+  writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n");
+  await runCommand("Import");
+  const input = page.locator("[data-test=import-file]");
+  await input.evaluate((element: HTMLInputElement) => Object.assign(element, { webkitdirectory: true }));
+  await input.setInputFiles(vault);
+  await page.getByText("2 files added").waitFor();
+  await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
+  await expect.poll(shownImages).toBe(1);
 });

@@ -8,7 +8,11 @@ export const importHeavyFunctions: Record<string, () => Promise<HeavyFunction>> 
   cancelImport: async () => (await sessions()).cancelImport,
   findNotePlace: async () => (await sessions()).findNotePlace,
   lastChildKeyOf: async () => (await sessions()).lastChildKeyOf,
+  makeFileDocuments: async () => (await import("./markdown/file_documents.ts")).makeFileDocuments,
   notesBySource: async () => (await sessions()).notesBySource,
+  importKessaroJSONBackupFileInner: async () => (await import("./backup/import_backup.ts")).mergeBackup,
+  importKessaroJSONBackupRawInner: async () => (await import("./backup/import_backup.ts")).replaceWithBackup,
+  cancelBackupImport: async () => (await import("./backup/import_backup.ts")).cancelBackupImport,
 };
 
 const sessions = () => import("./writing/import_sessions.ts");

@@ -7,9 +7,18 @@ import { importRunsHere } from "./writing/importing_state.ts";
 
 /** For windows, once at start-up. */
 export function provideImportExport(): void {
-  addCommands({ import: { action: { run: async () => (await dialog()).openImportPopupImpl() } } });
+  addCommands({
+    import: { action: { run: async () => (await dialog()).openImportPopupImpl() } },
+    export: {
+      action: {
+        run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
+      },
+    },
+  });
   provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
   showImportsOfOtherWindows();
+  if (globalThis.sessionStorage?.getItem("importOutcome"))
+    void popup().then(({ showStoredOutcome }) => showStoredOutcome());
 }
 
 function showImportsOfOtherWindows(): void {
@@ -24,4 +33,5 @@ function showImportsOfOtherWindows(): void {
   }, "showImportsOfOtherWindows");
 }
 
+const popup = () => import("./dialog/import_popup.tsx");
 const dialog = () => import("./dialog/import_dialog.tsx");

@@ -26,6 +26,8 @@ export interface AnkiImportResult {
   /** Files that the package names but doesn't have. */
   missingMedia: string[];
   firstDeckDocumentId?: string;
+  /** All windows load anew. */
+  isLarge: boolean;
 }
 
 const NOTES_IN_A_BATCH = 500;
@@ -43,6 +45,7 @@ export async function importAnkiPackage(
   const media = new AnkiMedia(knowledgeBaseId, opened.readMedia);
   const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
   const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known, places: placesDuringImport });
+  const isLarge = summary.noteCount * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
   let addedNotes = 0;
   let cardsRead = 0;
 
@@ -78,12 +81,12 @@ export async function importAnkiPackage(
   try {
     const { addedCards } = await importDocuments(read(), {
       knowledgeBaseId,
-      isLarge: summary.noteCount * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT,
+      isLarge,
       signal,
       onProgress: () => onProgress?.(cardsRead),
     });
     const { cardsLeftOut, firstDeckDocumentId } = documents;
-    return { addedNotes, addedCards, cardsLeftOut, missingMedia: media.missingNames, firstDeckDocumentId };
+    return { addedNotes, addedCards, cardsLeftOut, missingMedia: media.missingNames, firstDeckDocumentId, isLarge };
   } catch (error) {
     await media.removeAll();
     throw error;

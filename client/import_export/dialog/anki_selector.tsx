@@ -59,7 +59,7 @@ export function AnkiSelector({ summary, onImport, onCancel }: AnkiSelectorProps)
       </div>
       <div className="flex min-h-16 shrink-0 items-center gap-2 border-t zq-clr-border px-5 py-3">
         {isRunning ? (
-          <ImportProgress total={cards} onCancel={() => running.abort(new ImportCancelled())} />
+          <ImportProgress total={cards} onCancel={() => running.abort()} />
         ) : (
           <>
             <span id="import-schedule">{translate("Schedule")}</span>
@@ -83,8 +83,6 @@ export function AnkiSelector({ summary, onImport, onCancel }: AnkiSelectorProps)
     </div>
   );
 }
-
-export class ImportCancelled extends Error {}
 
 interface ChoiceRow {
   /** Without one it only names what is below it. */

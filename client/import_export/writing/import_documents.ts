@@ -3,6 +3,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import type { FileDocument } from "../markdown/file_documents.ts";
 import type { NotePlace } from "./import_sessions.ts";
 import type { ImportBatch, ImportResult } from "./import_writer.ts";
 import { endImportingState, importRunsHere, startImportingState } from "./importing_state.ts";
@@ -20,6 +21,10 @@ export const placesDuringImport = {
     Parameters<typeof import("./import_sessions.ts").findNotePlace>,
     NotePlace | undefined
   >("findNotePlace", duringImport),
+  makeFileDocuments: registerHeavyFunction<[string, readonly FileDocument[]], string[]>(
+    "makeFileDocuments",
+    duringImport,
+  ),
   lastChildKeyOf: registerHeavyFunction<[string, string], string | undefined>("lastChildKeyOf", duringImport),
 };
 export type PlacesDuringImport = typeof placesDuringImport;
@@ -61,7 +66,10 @@ export async function importDocuments(
       await openImport(id, knowledgeBaseId, isLarge);
       // The next batch is read while one is written.
       let writing: Promise<void> | undefined;
-      const write = async (batch: ImportBatch) => onProgress?.(await addToImport(id, batch));
+      const write = async (batch: ImportBatch) => {
+        const written = await addToImport(id, batch);
+        onProgress?.(written);
+      };
       try {
         for await (const batch of batches) {
           await writing;

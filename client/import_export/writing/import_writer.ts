@@ -16,12 +16,15 @@ import {
   setBlockBroadcastAndForceReloadAfterEndWriteGuarantee,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
+import type { FileLines } from "../markdown/file_documents.ts";
 
 /** Finished documents, each with its id. What one refers to comes with it, came before it or was there already. */
 export interface ImportBatch {
   notes: readonly ZibDocument[];
   cards?: readonly ImportedCard[];
   schedulers?: readonly SchedulerDocument[];
+  /** Lines of documents that the import has made. */
+  files?: readonly FileLines[];
 }
 
 export type ImportedCard = Omit<CardFields, "owner">;
@@ -40,6 +43,8 @@ const KEPT_DOCUMENTS = 5000;
 interface ImportRunOptions {
   /** Windows reload at the end. */
   isLarge?: boolean;
+  /** The documents say when they were made and edited. */
+  keepsTimes?: boolean;
 }
 
 /**
@@ -48,7 +53,7 @@ interface ImportRunOptions {
  */
 export async function runImport<T>(
   knowledgeBaseId: string,
-  { isLarge = false }: ImportRunOptions,
+  { isLarge = false, keepsTimes = false }: ImportRunOptions,
   write: (writer: ImportWriter) => Promise<T>,
 ): Promise<T> {
   for (const collection of [getZibCollection(knowledgeBaseId), Cards(knowledgeBaseId)]) {
@@ -59,31 +64,37 @@ export async function runImport<T>(
   return writeGuarantee("import", options, async () => {
     if (isLarge) setBlockBroadcastAndForceReloadAfterEndWriteGuarantee();
     await getDatabaseCache().releaseUnusedDocsFromMemory("beforeImport");
-    return database.withLongRunningImportTransaction(() => write(new ImportWriter(knowledgeBaseId)));
+    return database.withLongRunningImportTransaction(() => write(new ImportWriter(knowledgeBaseId, keepsTimes)));
   });
 }
 
 /** Writes the documents of one import. A note that is there already stays as it is, and so does a card that was practised. */
 export class ImportWriter {
   readonly result: ImportResult = { addedNotes: 0, addedCards: 0 };
+  /** What this import has made: a document that comes twice is written once. */
+  private readonly newIds = new Set<string>();
+  private readonly cardIds = new Set<string>();
   private written = 0;
 
-  constructor(readonly knowledgeBaseId: string) {}
+  constructor(
+    readonly knowledgeBaseId: string,
+    private readonly keepsTimes = false,
+  ) {}
 
-  async add({ notes, cards = [], schedulers = [] }: ImportBatch): Promise<void> {
+  async add({ notes, cards = [], schedulers = [], files = [] }: ImportBatch): Promise<void> {
+    for (const file of files) await (await import("../markdown/file_documents.ts")).writeFileLines(this, file);
     const zibs = getZibCollection(this.knowledgeBaseId) as unknown as ClientCollection;
     const known = await idsThatExist(zibs, notes);
-    const newNotes = notes.filter(({ _id }) => !known.has(_id));
+    const newNotes = notes.filter(({ _id }) => !known.has(_id) && !this.newIds.has(_id) && this.newIds.add(_id));
     await insertAll(SpacedRepetitionSchedulerCollection(this.knowledgeBaseId), schedulers);
-    await insertAll(zibs, newNotes.map(withDerivedFields));
+    await insertAll(zibs, newNotes.map(withDerivedFields), { stampTimes: !this.keepsTimes });
     this.result.addedNotes += newNotes.length;
 
-    const newIds = new Set(newNotes.map(({ _id }) => _id));
-    const [ofNewNotes, others] = [
-      cards.filter(({ zibId }) => newIds.has(zibId)),
-      cards.filter(({ zibId }) => !newIds.has(zibId)),
-    ];
-    await insertAll(Cards(this.knowledgeBaseId), ofNewNotes);
+    const isNew = ({ zibId }: ImportedCard) => this.newIds.has(zibId);
+    const isFirst = ({ _id }: ImportedCard) => !this.cardIds.has(_id) && this.cardIds.add(_id);
+    const ofNewNotes = cards.filter((card) => isNew(card) && isFirst(card));
+    const others = cards.filter((card) => !isNew(card));
+    await insertAll(Cards(this.knowledgeBaseId), ofNewNotes, { stampTimes: !this.keepsTimes });
     this.result.addedCards += ofNewNotes.length;
     for (const card of others) await this.mergeCard(card);
     await this.makeRoom(newNotes.length + cards.length);

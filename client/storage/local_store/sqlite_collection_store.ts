@@ -178,18 +178,22 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     }),
   };
 
-  /** Reads in pages, so that no answer grows with the table. */
   private async readPages(condition: string, values: SqlValue[]): Promise<StoredDocument[]> {
     const found: StoredDocument[] = [];
+    for await (const page of this.pages(condition, values)) for (const document of page) found.push(document);
+    return found;
+  }
+
+  /** All documents in the order of their ids, page by page, so that no answer grows with the table. */
+  async *pages(condition = "", values: SqlValue[] = []): AsyncGenerator<StoredDocument[]> {
     for (let page: StoredDocument[] | undefined; page === undefined || page.length === ROWS_PER_PAGE; ) {
       const lastId = page?.at(-1)?._id;
       if (page && !lastId) throw new Error("No lastId found in fetchAll");
       const conditions = [condition, lastId ? "_id > ?" : ""].filter(Boolean).join(" AND ");
       const where = conditions && `WHERE ${conditions}`;
       page = await this.read(`${where} ORDER BY _id LIMIT ${ROWS_PER_PAGE}`, lastId ? [...values, lastId] : values);
-      for (const document of page) found.push(document);
+      yield page;
     }
-    return found;
   }
 
   private async read(clauses: string, values: SqlValue[]): Promise<StoredDocument[]> {

@@ -1,0 +1,134 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { zipOf } from "../anki/test_packages.ts";
+import { findZipEntryByName, splitDocuments } from "./backup_reader.ts";
+
+const owner = "userA";
+let server: TestServer;
+let model: Awaited<ReturnType<typeof openModel>>;
+let backups: typeof import("./import_backup.ts");
+let cards: typeof import("#client/cards/card/card_collection.ts");
+let schedulers: typeof import("#client/cards/schedulers/scheduler_collection.ts");
+beforeAll(async () => {
+  server = await TestServer.start();
+  model = await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  backups = await import("./import_backup.ts");
+  cards = await import("#client/cards/card/card_collection.ts");
+  schedulers = await import("#client/cards/schedulers/scheduler_collection.ts");
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+const backupOf = (members: Record<string, unknown[]>) =>
+  zipOf(
+    Object.fromEntries(
+      Object.entries({ cards: [], ...members }).map(([name, docs]) => [
+        `${name}.json`,
+        new TextEncoder().encode(JSON.stringify({ name: 'a "docs": [', docs })),
+      ]),
+    ),
+  );
+const zibs = () => model.getZibCollection(owner);
+const idOf = (letter: string) => letter.repeat(17);
+const [country, city, card] = ["a", "b", "c"].map(idOf) as [string, string, string];
+const to = (_id: string) => ({ i: "q", _id });
+const note = (_id: string, fields = {}) => ({
+  _id,
+  owner: "x",
+  v: 5,
+  key: [_id],
+  type: 3,
+  createdAt: 5,
+  u: 7,
+  m: 6,
+  x: 9,
+  ...fields,
+});
+
+test("documents come out whole, wherever the text is cut", async () => {
+  const docs = [{ a: '}"{\\' }, { b: [{ c: "]}" }] }, {}];
+  const text = JSON.stringify({ name: '"docs":[', docs, more: [{}] });
+  async function* inPiecesOf(length: number) {
+    for (let at = 0; at < text.length; at += length) yield text.slice(at, at + length);
+  }
+  for (const length of [1, 2, 3, 7, 1000]) {
+    const found = [];
+    for await (const batch of splitDocuments(inPiecesOf(length))) found.push(...batch);
+    expect(found).toEqual(docs);
+  }
+  const cut = splitDocuments(
+    (async function* () {
+      yield '{"docs":[{"a":1}';
+    })(),
+  );
+  await expect(cut.next()).rejects.toThrow("ends too early");
+});
+
+test("a member is found in any folder but that of one system", () => {
+  const entries = ["__MACOSX/a/zib.json", "a/xzib.json", "a/zib.json"].map((filename) => ({ filename }));
+  expect(findZipEntryByName(entries, "zib.json")?.filename).toBe("a/zib.json");
+});
+
+test("a merged backup is linked in itself, keeps its times and histories, and adds nothing twice", async () => {
+  const history = [{ date: 3, score: RepetitionScore.GOOD, subCardScores: [{ zibId: city, score: 1 }] }];
+  const backup = await backupOf({
+    zib: [
+      note(country, { alias_list: [{ aliasId: "1", alias: [to(city)] }], spaced_repetition_scheduler: "s97" }),
+      note(city, { parent: country, merge_history: { [country]: { m: { d: 1 } } }, value: [to(country)] }),
+    ],
+    cards: [
+      { _id: card, zibId: city, cardType: "f", h: history, nextTime: 9, x: 4 },
+      { _id: idOf("d"), zibId: idOf("e"), cardType: "f", nextTime: 9 },
+    ],
+    spaced_repetition_scheduler: [{ _id: "s97", schedulerType: "fsrs", targetRetention: 0.97 }],
+  });
+  const collection = schedulers.SpacedRepetitionSchedulerCollection(owner);
+  await collection.insert({ schedulerType: "fsrs", targetRetention: 0.9 });
+
+  const first = await backups.mergeBackup(backup, owner);
+  expect(first).toMatchObject({ added: 2, remapped: 2 });
+  const all = zibs().findAllNonReactive();
+  const [here, below] = [country, city].map((id) => all.find(({ srcZibId }) => srcZibId === id)!);
+  expect([here!._id === country, below!.parent]).toEqual([false, here!._id]);
+  expect(here).toMatchObject({ alias_list: [{ alias: [to(below!._id)] }], u: 7, createdAt: 5 });
+  expect(below).toMatchObject({ merge_history: { [here!._id]: { m: { d: 1 } } }, value: [to(here!._id)] });
+  const [only, ...others] = cards.Cards(owner).findAllNonReactive();
+  expect(only).toMatchObject({
+    _id: `${below!._id}.f`,
+    zibId: below!._id,
+    h: [{ subCardScores: [{ zibId: below!._id }] }],
+  });
+  expect(others).toEqual([]);
+  expect(collection.findOne(here!.spaced_repetition_scheduler!)?.targetRetention).toBe(0.97);
+
+  expect(await backups.mergeBackup(backup, owner)).toMatchObject({ added: 0, remapped: 2 });
+  expect(cards.Cards(owner).findAllNonReactive()).toHaveLength(1);
+});
+
+test("a backup takes the place of everything, unless it is empty or damaged", async () => {
+  const before = zibs().findAllNonReactive().length;
+  for (const zib of [[], [note(country), { key: [] }]]) {
+    await expect(backups.replaceWithBackup(await backupOf({ zib }), owner)).rejects.toThrow();
+  }
+  expect(zibs().findAllNonReactive()).toHaveLength(before);
+
+  const restored = await backupOf({
+    zib: [note(country), note(city, { parent: country })],
+    cards: [{ _id: card, zibId: city, cardType: "f", h: [], nextTime: 9 }],
+  });
+  for (let times = 0; times < 2; times++) {
+    await backups.replaceWithBackup(restored, owner);
+    const found = await zibs().findManyAsync([country, city]);
+    expect(found.map(({ u, parent }) => [u, parent])).toEqual([
+      [7, undefined],
+      [7, country],
+    ]);
+    expect(await cards.Cards(owner).findOneAsync(card)).toMatchObject({ zibId: city });
+    await model.flush();
+  }
+});

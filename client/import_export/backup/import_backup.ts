@@ -1,0 +1,210 @@
+import { Cards } from "#client/cards/card/card_collection.ts";
+import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
+import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
+import { findExistingZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
+import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
+import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { CardDocument } from "#client/records/card_fields.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { getSettingsCollection } from "#client/storage/documents/settings_stores.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
+import { setImportProgress } from "../writing/importing_state.ts";
+import { BackupReader } from "./backup_reader.ts";
+import { importSchedulersFromBackup } from "./import_schedulers.ts";
+import { translatedCard, translatedNote } from "./translated_documents.ts";
+
+/* Both ways run in the heavy worker. The window has written the files of the backup before. */
+
+export interface BackupImportResult {
+  added: number;
+  /** All notes of the backup that are here now. */
+  remapped: number;
+  goToDocument?: string;
+  /** All windows load anew. */
+  isLarge: boolean;
+}
+
+const { SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
+const GROUP = 1000;
+/** The stored key of the setting that names it. */
+const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
+
+interface Contents {
+  notes: Pick<ZibDocument, "_id" | "srcZibId" | "rcrt" | "singleton_key">[];
+  source: string;
+  /** To be opened afterwards. */
+  firstDocument?: string;
+}
+
+/** By the ids that their windows gave them. */
+const cancelled = new Set<string>();
+
+/** What was written is taken back. */
+export function cancelBackupImport(id: string): void {
+  cancelled.add(id);
+}
+
+/** Reads the backup to its end, so that a damaged one changes nothing. */
+async function readContents(backup: BackupReader): Promise<Contents> {
+  const notes: Contents["notes"] = [];
+  let source = "";
+  let firstDocument: string | undefined;
+  for await (const batch of backup.documents("zib.json")) {
+    for (const document of batch as ZibDocument[]) {
+      if (typeof document._id !== "string" || !document._id) throw new Error("A note of this backup has no id.");
+      source ||= document.owner ?? "";
+      const { _id, srcZibId, rcrt, singleton_key } = document;
+      notes.push({ _id, srcZibId, rcrt, singleton_key });
+      const isDocument = document.applied_powerups?.[BuiltInPowerupCode.Document]?.v;
+      if (isDocument && !document.parent && !rcrt) firstDocument ??= _id;
+    }
+  }
+  if (notes.length === 0 || !backup.has("cards.json")) {
+    throw new Error("This Kessaro backup contains no bullets or cards.");
+  }
+  for await (const _ of backup.documents("cards.json"));
+  return { notes, source, firstDocument };
+}
+
+/** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
+export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+  const backup = await BackupReader.open(file);
+  const { notes, source, firstDocument } = await readContents(backup);
+  const isLarge = notes.length > LARGE_IMPORT;
+  const settings = await backup.allDocuments("knowledge_base_data.json");
+  const globalId = settings.find(({ key }) => key === GLOBAL_SCHEDULER)?.value;
+  const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
+  const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, globalId);
+  const matched = await matchNotes(knowledgeBaseId, notes);
+  const ids = new Map(notes.map(({ _id }) => [_id, matched.get(_id) ?? generateId()]));
+  const idOf = (id: string) => ids.get(id);
+
+  const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true }, async (writer) => {
+    await writer.add({ notes: [], schedulers: plan.added });
+    let done = 0;
+    const older: string[] = [];
+    for await (const batch of backup.documents("zib.json")) {
+      const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
+      const schedulerIdOf = (id: string) => plan.idsHere.get(id);
+      const made = fresh.map((note) => translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source }));
+      older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
+      await writer.add({ notes: made });
+      done += batch.length;
+      setImportProgress(1, (0.7 * done) / notes.length);
+      if (cancelled.has(id)) throw new Error("The import was cancelled");
+    }
+    for await (const batch of backup.documents("cards.json")) {
+      const cards = (batch as CardDocument[]).flatMap((card) => {
+        const zibId = ids.get(card.zibId);
+        return zibId ? translatedCard(card, zibId, cardIdFor(zibId, card.cardType), idOf) : [];
+      });
+      await writer.add({ notes: [], cards });
+    }
+    await upgradeNotes(knowledgeBaseId, older);
+    return writer.result.addedNotes;
+  });
+  await backup.close();
+  const goToDocument = ids.get(firstDocument ?? "");
+  return { added, remapped: notes.length, goToDocument, isLarge };
+}
+
+/** Puts a backup in the place of all that is here. */
+export async function replaceWithBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+  const backup = await BackupReader.open(file);
+  const { notes, firstDocument } = await readContents(backup);
+  const ids = new Set(notes.map(({ _id }) => _id));
+  await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true }, async (writer) => {
+    const collections = [Cards, getZibCollection, SpacedRepetitionSchedulerCollection];
+    for (const collection of collections) await removeAll(collection(knowledgeBaseId) as unknown as ClientCollection);
+    const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
+    await writer.add({ notes: [], schedulers: schedulers.map(withoutBookkeeping) });
+    let done = 0;
+    const older: string[] = [];
+    for await (const batch of backup.documents("zib.json")) {
+      older.push(...(batch as ZibDocument[]).filter(isOfOlderVersion).map(({ _id }) => _id));
+      await writer.add({ notes: batch.map(withoutBookkeeping) as ZibDocument[] });
+      done += batch.length;
+      setImportProgress(1, (0.7 * done) / notes.length);
+      if (cancelled.has(id)) throw new Error("The import was cancelled");
+    }
+    for await (const batch of backup.documents("cards.json")) {
+      const cards = (batch as CardDocument[]).filter(({ zibId }) => ids.has(zibId)).map(withoutBookkeeping);
+      await writer.add({ notes: [], cards: cards as CardDocument[] });
+    }
+    await upgradeNotes(knowledgeBaseId, older);
+  });
+  // The account's list of knowledge bases is about this computer.
+  const ofAccount = (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases");
+  await restoreSettings(getSettingsCollection("Sync") as ClientCollection, ofAccount);
+  const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
+  await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId) as ClientCollection, ofKnowledgeBase);
+  await backup.close();
+  return { added: notes.length, remapped: notes.length, goToDocument: firstDocument, isLarge: true };
+}
+
+/** By its own id, by where an earlier import had it from, or because there can be only one such note. */
+async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Promise<Map<string, string>> {
+  await getDatabaseCache().flushToDatabaseStore("matchNotes");
+  const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection;
+  const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
+  const [bySource, bySingleton] = [
+    new Map(await store.idsByText(SRC_ZIB_ID)),
+    new Map(await store.idsByText(SINGLETON_KEY)),
+  ];
+  const matched = new Map<string, string>();
+  for (let at = 0; at < notes.length; at += GROUP) {
+    const group = notes.slice(at, at + GROUP);
+    const missing = new Set(await store.idsWithoutRow(group.map(({ _id }) => _id)));
+    for (const { _id, srcZibId, rcrt, singleton_key } of group) {
+      const id = missing.has(_id)
+        ? (bySource.get(_id) ??
+          (srcZibId ? bySource.get(srcZibId) : undefined) ??
+          (singleton_key ? bySingleton.get(singleton_key) : undefined) ??
+          (rcrt ? (await findExistingZibForPowerup(rcrt, knowledgeBaseId))?._id : undefined))
+        : _id;
+      if (id) matched.set(_id, id);
+    }
+  }
+  return matched;
+}
+
+async function removeAll(collection: ClientCollection): Promise<void> {
+  const ids = await (await collection.getDatabaseStore())!.primaryKeys();
+  for (let at = 0; at < ids.length; at += GROUP) {
+    await Promise.all(ids.slice(at, at + GROUP).map((id) => collection.remove(id)));
+    await getDatabaseCache().releaseUnusedDocsFromMemory("replaceWithBackup");
+  }
+}
+
+async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Promise<void> {
+  for (let at = 0; at < ids.length; at += GROUP) {
+    const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP));
+    for (const zib of zibs) await upgradeZib(zib);
+  }
+}
+
+/** Their numbers and times of storing are those of another database. */
+function withoutBookkeeping<D extends StoredDocument>({ owner, x, y, o, p, s, z, ...document }: D): StoredDocument {
+  return document as unknown as StoredDocument;
+}
+
+/** What the backup doesn't name stays. */
+async function restoreSettings(collection: ClientCollection, documents: readonly StoredDocument[]): Promise<void> {
+  await collection.waitUntilReactiveStoreLoaded();
+  await writeGuarantee("restoreSettings", { pauseUndoRedo: true }, async () => {
+    for (const { key, value } of documents) {
+      const own = collection.findOne({ key }, { useIndex: "key" }) as StoredDocument | undefined;
+      if (own) await collection.update(own._id, { $set: { value }, key });
+      else await collection.insert({ key, value });
+    }
+  });
+}

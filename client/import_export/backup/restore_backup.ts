@@ -1,0 +1,75 @@
+import {
+  isFileThere,
+  LOCAL_FILE_PLACEHOLDER,
+  pathOfFile,
+  removeStoredFile,
+  writeInParts,
+} from "#client/model/files/stored_files.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { endImportingState, importRunsHere, startImportingState } from "../writing/importing_state.ts";
+import { BackupReader } from "./backup_reader.ts";
+import type { BackupImportResult } from "./import_backup.ts";
+
+const cancelBackupImport = registerHeavyFunction<[string], void>("cancelBackupImport", { atOnce: true });
+
+/** The reason, as people should read it; nothing for a backup that can be imported. */
+export async function problemOfBackup(file: File): Promise<string | undefined> {
+  const backup = await BackupReader.open(file).catch(() => undefined);
+  if (backup?.has("zib.json") && backup.has("cards.json")) {
+    await backup.close();
+    return undefined;
+  }
+  return file.name.includes("_txt_")
+    ? translate(
+        "This appears to be a text export, not a Kessaro JSON export. Use the “Markdown” import file type to import text files.",
+      )
+    : translate(
+        "This file contains no bullets or cards to import. Please ensure you have selected a Kessaro JSON export.",
+      );
+}
+
+/** `way`: beside what is here, or in its place. The files of the backup come first: no note names one that is not there. */
+export async function restoreBackup(
+  file: File,
+  way: "merge" | "replace",
+  knowledgeBaseId: string,
+  signal?: AbortSignal,
+): Promise<BackupImportResult> {
+  const { importKessaroJSONBackupFile, importKessaroJSONBackupRawInner } = heavyWorkerFunctions;
+  const run = way === "merge" ? importKessaroJSONBackupFile : importKessaroJSONBackupRawInner;
+  const id = generateId();
+  const cancel = () => void cancelBackupImport(id).catch(() => {});
+  const written: string[] = [];
+  await waitUntilChangesAreStored("import");
+  importRunsHere.set(true);
+  startImportingState();
+  signal?.addEventListener("abort", cancel);
+  try {
+    await writeFiles(file, knowledgeBaseId, written);
+    signal?.throwIfAborted();
+    return (await run(file, knowledgeBaseId, id)) as BackupImportResult;
+  } catch (error) {
+    await Promise.allSettled(written.map((address) => removeStoredFile(address, knowledgeBaseId)));
+    throw error;
+  } finally {
+    signal?.removeEventListener("abort", cancel);
+    endImportingState();
+    importRunsHere.set(false);
+  }
+}
+
+/** Under the names that notes know. Such a name is an id: what has it is the same file. */
+async function writeFiles(file: File, knowledgeBaseId: string, written: string[]): Promise<void> {
+  const backup = await BackupReader.open(file);
+  for (const { name, read } of backup.files()) {
+    const address = LOCAL_FILE_PLACEHOLDER + name;
+    if (await isFileThere(address, knowledgeBaseId)) continue;
+    written.push(address);
+    await writeInParts(pathOfFile(address, knowledgeBaseId), new Blob([await read()]));
+  }
+  await backup.close();
+}

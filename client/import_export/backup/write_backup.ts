@@ -1,0 +1,134 @@
+import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
+import { isFileThere, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { ipcGetAppVersionSync } from "#client/runtime/desktop_host.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
+import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
+import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { ArchiveFile } from "../export/archive_file.ts";
+import { getExportFileBaseName } from "../export/export_names.ts";
+
+const IDS_AT_ONCE = 1000;
+/** The version of stored documents. */
+const EXPORT_VERSION = 1;
+
+interface BackupOptions {
+  knowledgeBaseId: string;
+  /** Only this document, with all that it needs to read the same elsewhere. */
+  document?: ZibObject;
+  setProgress?(done: number): void;
+}
+
+/**
+ * Saves every note, card, scheduler and setting as it is stored, and the files that notes name: all that another computer
+ * needs. False when the user changed their mind.
+ */
+export async function writeJsonBackup({ knowledgeBaseId, document, setProgress }: BackupOptions): Promise<boolean> {
+  const archive = await ArchiveFile.ask(`${getExportFileBaseName("json")}.zib`, knowledgeBaseId);
+  if (!archive) return false;
+  try {
+    setProgress?.(0);
+    await waitUntilChangesAreStored("Export");
+    const files = new Set<string>();
+    const write = (name: string, pages: AsyncIterable<StoredDocument[]>) =>
+      archive.addLongText(`${name}.json`, memberText(pages, headOf(knowledgeBaseId, document), files));
+    if (document) {
+      const zibs = await collectExportZibIds(document);
+      await write("zib", documentsOf(knowledgeBaseId, "quanta", [...zibs.keys()]));
+      await write("cards", cardsOf([...zibs.values()]));
+      await write("spaced_repetition_scheduler", pagesOf(knowledgeBaseId, "spaced_repetition_scheduler"));
+    } else {
+      await write("zib", pagesOf(knowledgeBaseId, "quanta"));
+      setProgress?.(0.5);
+      await write("cards", pagesOf(knowledgeBaseId, "cards"));
+      await write("spaced_repetition_scheduler", pagesOf(knowledgeBaseId, "spaced_repetition_scheduler"));
+      await write("knowledgebase_local_stored_data", pagesOf(knowledgeBaseId, "knowledgebase_local_stored_data"));
+      await write("knowledge_base_data", pagesOf(knowledgeBaseId, "knowledge_base_data"));
+      await write("user_data", pagesOf(Accounts.userId()!, "user_data"));
+    }
+    for (const name of files) {
+      const address = LOCAL_FILE_PLACEHOLDER + name;
+      // A note may name a file that was lost long ago.
+      if (await isFileThere(address, knowledgeBaseId).catch(() => false)) archive.addFile(`files/${name}`, address);
+    }
+    const version = ipcGetAppVersionSync();
+    archive.addText("metadata.json", JSON.stringify({ version, time: Date.now(), date: String(new Date()) }));
+    setProgress?.(0.9);
+    await archive.save();
+    setProgress?.(1);
+    return true;
+  } finally {
+    await archive.dispose();
+  }
+}
+
+/** The ids of all that has to travel along with a document, and the notes themselves. */
+export async function collectExportZibIds(document: ZibObject): Promise<Map<string, ZibObject>> {
+  const handled = new Map();
+  const zibs = new Map<string, ZibObject>();
+  for (const zib of [document, ...(await document.allDescendantsAsync())]) {
+    for (const needed of await zib.allZibNeededForExporting(handled)) zibs.set(needed._id, needed);
+  }
+  return zibs;
+}
+
+function headOf(knowledgebaseId: string, document: ZibObject | undefined) {
+  return {
+    userId: Accounts.userId(),
+    knowledgebaseId,
+    name: currentKnowledgeBaseRecord()?.name,
+    exportDate: new Date().toISOString(),
+    exportVersion: EXPORT_VERSION,
+    documentZibToExportId: document?._id,
+  };
+}
+
+/** One JSON value, piece by piece. The names of the files in it are added to `files`. */
+async function* memberText(
+  pages: AsyncIterable<StoredDocument[]>,
+  head: Record<string, unknown>,
+  files: Set<string>,
+): AsyncGenerator<string> {
+  yield `${JSON.stringify(head).slice(0, -1)},"docs":[`;
+  let isFirst = true;
+  for await (const page of pages) {
+    if (page.length === 0) continue;
+    const text = JSON.stringify(page).slice(1, -1);
+    for (const [, name] of text.matchAll(fileNames)) files.add(name!);
+    yield isFirst ? text : `,${text}`;
+    isFirst = false;
+  }
+  yield "]}";
+}
+
+const fileNames = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");
+
+async function storeOf(owner: string, table: string): Promise<SqliteCollectionStore> {
+  const store = await getOrCreateDatabaseForOwner(owner).getClientDatabaseStore(table);
+  return store as unknown as SqliteCollectionStore;
+}
+
+async function* pagesOf(owner: string, table: string): AsyncGenerator<StoredDocument[]> {
+  yield* (await storeOf(owner, table)).pages();
+}
+
+async function* documentsOf(owner: string, table: string, ids: readonly string[]): AsyncGenerator<StoredDocument[]> {
+  const store = await storeOf(owner, table);
+  for (let at = 0; at < ids.length; at += IDS_AT_ONCE) yield store.bulkGet(ids.slice(at, at + IDS_AT_ONCE));
+}
+
+async function* cardsOf(zibs: readonly ZibObject[]): AsyncGenerator<StoredDocument[]> {
+  for (let at = 0; at < zibs.length; at += IDS_AT_ONCE) {
+    const cards = (await Promise.all(zibs.slice(at, at + IDS_AT_ONCE).map(allCardsOf))).flat();
+    const [first] = cards;
+    if (first)
+      yield* documentsOf(
+        first.owner,
+        "cards",
+        cards.map(({ _id }) => _id),
+      );
+  }
+}

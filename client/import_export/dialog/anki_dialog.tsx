@@ -1,0 +1,107 @@
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { closePopup } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { type AnkiPackage, openAnkiPackage } from "../anki/anki_package.ts";
+import { type AnkiChoice, type AnkiImportResult, importAnkiPackage } from "../anki/import_package.ts";
+import { AnkiImportError } from "../anki/records.ts";
+import { AnkiSelector } from "./anki_selector.tsx";
+import {
+  type ImportOutcome,
+  type ImportRun,
+  showImportFailedPopup,
+  showImportOutcome,
+  showImportPopup,
+} from "./import_popup.tsx";
+
+/** Counts the choices: a package that took longer to open than the next one is not wanted any more. */
+let lastRequest = 0;
+
+/** Opens the package and asks what of it is wanted. */
+export async function importAnkiFile(file: File, run: ImportRun): Promise<void> {
+  if (!/(apkg|colpkg)$/i.test(file.name)) {
+    toast.error(
+      translate("Please select an Anki deck package (.apkg or .colpkg). Text exports are not supported here."),
+    );
+    return;
+  }
+  const request = ++lastRequest;
+  const title = translate("Import “{{name}}”", { name: file.name });
+  showImportPopup(title, <CenteredSpinner />, { onClose: () => void lastRequest++ });
+  try {
+    const opened = await openAnkiPackage(file);
+    if (request === lastRequest) showSelector(opened, title, run);
+    else opened.close();
+  } catch (error) {
+    if (request !== lastRequest) return;
+    if (!(error instanceof AnkiImportError)) return showImportFailedPopup(translate("Anki package"), error, run);
+    void closePopup(true);
+    void recordUsage("ImportError");
+    toast.error(error.userMessage);
+  }
+}
+
+function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void {
+  const start = async (choice: AnkiChoice, cards: number, practised: number, signal: AbortSignal) => {
+    try {
+      const isHistoryErased = await askEraseImportedHistory(practised);
+      const result = await importAnkiPackage(opened, { ...choice, isHistoryErased }, currentKnowledgeBaseId(), {
+        signal,
+        onProgress: (done) => TabSyncedSession.importing.importPercent.set((100 * done) / cards),
+      });
+      await closePopup();
+      await showImportOutcome(outcomeOf(result));
+    } catch (error) {
+      if (signal.aborted) return;
+      if (error instanceof AnkiImportError) toast.error(error.userMessage);
+      else await showImportFailedPopup(translate("Anki package"), error, run);
+    }
+  };
+  const selector = (
+    <AnkiSelector summary={opened.summary} onImport={start} onCancel={() => void closePopup(true, true)} />
+  );
+  const onClose = () => {
+    opened.close();
+    run.onClose?.();
+  };
+  showImportPopup(title, selector, { onClose });
+}
+
+function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest }: AnkiImportResult): ImportOutcome {
+  const counts = { addedNotes, addedCards };
+  const remarks = [
+    cardsLeftOut > 0 &&
+      translate("{{cardsLeftOut, number}} cards of further templates were left out; their fields are kept.", {
+        cardsLeftOut,
+      }),
+    missingMedia.length > 0 &&
+      translate("{{count, number}} pictures and sounds are missing in the package.", { count: missingMedia.length }),
+  ].filter((remark) => remark !== false);
+  const first =
+    addedNotes + addedCards === 0
+      ? translate("0 added: all of these notes are here already.")
+      : translate("{{addedNotes, number}} notes and {{addedCards, number}} cards imported.", counts);
+  return {
+    text: [first, ...remarks].join(" "),
+    isToBeRead: remarks.length > 0,
+    documentId: rest.firstDeckDocumentId,
+    isLarge: rest.isLarge,
+  };
+}
+
+/** Whether cards that were practised elsewhere are to begin anew. */
+export async function askEraseImportedHistory(cardCount: number): Promise<boolean> {
+  if (cardCount === 0) return false;
+  const text =
+    "{{cardCount, number}} imported cards have existing spaced repetition history. Do you want to erase this history to start fresh?";
+  return confirmUser(translate(text, { cardCount }), {
+    title: translate("Erase history on these cards?"),
+    acceptButtonLabel: translate("Erase History"),
+    cancelButtonLabel: translate("Keep History"),
+    buttonKind: "danger",
+  });
+}

@@ -1,0 +1,90 @@
+import { type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { closePopup } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { problemOfBackup, restoreBackup } from "../backup/restore_backup.ts";
+import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
+import { ImportProgress } from "./import_progress.tsx";
+
+type Way = "merge" | "replace";
+
+/** Asks whether a backup comes beside the notes that are here, or in their place. */
+export async function importBackupFile(file: File, run: ImportRun): Promise<void> {
+  const problem = await problemOfBackup(file);
+  if (problem) {
+    toast.error(problem, { autoClose: false });
+    return;
+  }
+  const start = async (way: Way, signal: AbortSignal) => {
+    try {
+      const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
+      await closePopup();
+      const text =
+        way === "merge"
+          ? translate("{{added, number}} added, {{known, number}} were here already.", {
+              added: result.added,
+              known: result.remapped - result.added,
+            })
+          : translate("{{added, number}} notes restored.", { added: result.added });
+      await showImportOutcome({ text, documentId: result.goToDocument, isLarge: result.isLarge });
+    } catch (error) {
+      if (!signal.aborted) await showImportFailedPopup(translate("Kessaro backup"), error, run);
+    }
+  };
+  const title = translate("Import “{{name}}”", { name: file.name });
+  showImportPopup(title, <BackupChoice onImport={start} />, { width: 480, onClose: run.onClose });
+}
+
+function BackupChoice({ onImport }: { onImport(way: Way, signal: AbortSignal): Promise<void> }): ReactElement {
+  const [way, setWay] = useState<Way>("merge");
+  const [running, setRunning] = useState<AbortController>();
+  const start = async () => {
+    if (way === "replace" && !(await mayReplace())) return void closePopup(true, true);
+    const controller = new AbortController();
+    setRunning(controller);
+    await onImport(way, controller.signal).finally(() => setRunning(undefined));
+  };
+  return (
+    <div className="flex flex-col text-ui">
+      <fieldset
+        className={`flex flex-col gap-3 px-5 pb-4 ${running ? "opacity-50" : ""}`}
+        inert={running !== undefined}
+      >
+        <RadioGroup.Group value={way} onChange={setWay} aria-label={translate("Import")} className="gap-3">
+          <RadioButton
+            value="merge"
+            label={translate("Add to my notes")}
+            hint={translate("What came from this backup before is not added again.")}
+          />
+          <RadioButton
+            value="replace"
+            label={translate("Replace everything")}
+            hint={translate("All notes and cards that are here now are deleted.")}
+          />
+        </RadioGroup.Group>
+      </fieldset>
+      <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
+        {running ? (
+          <ImportProgress onCancel={() => running.abort()} />
+        ) : (
+          <>
+            <Button onClick={() => void closePopup(true, true)}>{translate("Cancel")}</Button>
+            <Button kind="primary" data-test="import-start" onClick={() => void start()}>
+              {translate("Import")}
+            </Button>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const mayReplace = () =>
+  confirmUser(translate("Delete ALL of the data in this account?"), {
+    acceptButtonLabel: translate("Delete and replace"),
+    buttonKind: "danger",
+  });

@@ -1,0 +1,93 @@
+import { type ReactElement, useState } from "react";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { exportZib, FormatterName } from "../export/export_zib.ts";
+
+const formats: readonly { name: FormatterName; label: string; hint: string }[] = [
+  { name: FormatterName.JSON, label: "Backup", hint: "All notes, cards and pictures, to be imported again anywhere" },
+  { name: FormatterName.MARKDOWN, label: "Markdown", hint: "Files that most programs for notes can read" },
+  { name: FormatterName.ANKI, label: "Anki package", hint: "The cards, with their pictures, to be practised there" },
+  { name: FormatterName.HTML, label: "Web pages", hint: "To be read in a browser, or printed" },
+  { name: FormatterName.TEXT, label: "Plain text", hint: "Words alone" },
+  { name: FormatterName.OPML, label: "OPML", hint: "For other outliners" },
+];
+
+/** `document`: the one that is open, which can be exported alone. */
+export function openExportPopup(document?: ZibObject): void {
+  setPopupContent(<ExportChoice document={document} />, {
+    title: translate("Export"),
+    size: "content",
+    width: 480,
+    contentClassName: "pt-1 flex flex-col",
+    allowClickOutsideToCancel: true,
+  });
+}
+
+function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
+  const [formatterName, setFormatterName] = useState<FormatterName>(FormatterName.JSON);
+  const [isWhole, setWhole] = useState(true);
+  const [progress, setProgress] = useState<number>();
+  const knowledgeBaseId = currentKnowledgeBaseId();
+  const start = async () => {
+    setProgress(0);
+    try {
+      const documentZibToExport = isWhole ? undefined : document;
+      if (!(await exportZib({ knowledgeBaseId, formatterName, documentZibToExport, setProgress }))) return;
+      await closePopup(true);
+      toast.success(translate("The export is saved."));
+    } catch (error) {
+      console.error("Export failed", error);
+      toast.error(translate("The export could not be saved: {{reason}}", { reason: (error as Error).message }));
+    } finally {
+      setProgress(undefined);
+    }
+  };
+  const isRunning = progress !== undefined;
+  return (
+    <div className="flex flex-col text-ui">
+      <div className={`flex flex-col gap-4 px-5 pb-4 ${isRunning ? "opacity-50" : ""}`} inert={isRunning}>
+        {document && (
+          <RadioGroup.Group value={isWhole} onChange={setWhole} aria-label={translate("What")}>
+            <RadioButton value={true} label={translate("All notes")} />
+            <RadioButton
+              value={false}
+              label={translate("Only “{{title}}”", {
+                title: RichTextStore.toString(document.key, { knowledgeBaseId, excludeImages: true }),
+              })}
+            />
+          </RadioGroup.Group>
+        )}
+        <RadioGroup.Group value={formatterName} onChange={setFormatterName} aria-label={translate("Format")}>
+          {formats.map(({ name, label, hint }) => (
+            <RadioButton
+              key={name}
+              value={name}
+              label={translate(label)}
+              hint={translate(hint)}
+              data-test={`export-${name}`}
+            />
+          ))}
+        </RadioGroup.Group>
+      </div>
+      <div className="flex min-h-16 items-center justify-end gap-2 border-t zq-clr-border px-5 py-3">
+        {isRunning ? (
+          <ProgressBar percentage={100 * progress} aria-label={translate("Export")} />
+        ) : (
+          <>
+            <Button onClick={() => void closePopup(true, true)}>{translate("Cancel")}</Button>
+            <Button kind="primary" data-test="export-start" onClick={() => void start()}>
+              {translate("Export")}
+            </Button>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+import type { ReactElement } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+
+export interface ImportRun {
+  onClose?(): void;
+  /** Before the popup says so. */
+  onFail?(): void;
+  /** Back to where the file was chosen. */
+  chooseAgain(): void;
+}
+
+/** Nothing closes it while an import runs. */
+export function showImportPopup(title: string, content: ReactElement, { width = 720, onClose = () => {} } = {}): void {
+  setPopupContent(content, {
+    title,
+    size: "content",
+    width,
+    contentClassName: "pt-1 flex flex-col",
+    forcePopup: true,
+    allowClickOutsideToCancel: true,
+    allowCloseButtonToCancel: false,
+    mayCancel: () => !TabSyncedSession.importing.importing.getNonReactive(),
+    onClose,
+  });
+}
+
+export async function showImportFailedPopup(backupType: string, error: unknown, run: ImportRun): Promise<void> {
+  console.error("Import failed", error);
+  void recordUsage("ImportError");
+  run.onFail?.();
+  await closePopup();
+  const text = "Importing failed. Is your import a properly formatted {{backupType}} file?";
+  await confirmUser(translate(text, { backupType }), {
+    title: translate("Import"),
+    hint: error instanceof Error ? error.message : String(error),
+    hasCancelButton: false,
+  });
+  run.chooseAgain();
+}
+
+export interface ImportOutcome {
+  text: string;
+  /** What the person has to know stays until it is closed. */
+  isToBeRead?: boolean;
+  documentId?: string;
+  /** The windows load anew: the next page says it. */
+  isLarge?: boolean;
+}
+
+/** `provide_import_export.ts` looks for it. */
+const STORED = "importOutcome";
+
+export async function showImportOutcome(outcome: ImportOutcome): Promise<void> {
+  if (outcome.isLarge) {
+    sessionStorage.setItem(STORED, JSON.stringify({ ...outcome, isLarge: false }));
+    return;
+  }
+  toast.success(outcome.text, { autoClose: outcome.isToBeRead ? false : undefined });
+  const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
+  await document?.goToZib();
+}
+
+/** After a large import has loaded the windows anew. */
+export async function showStoredOutcome(): Promise<void> {
+  const outcome = JSON.parse(sessionStorage.getItem(STORED) ?? "null") as ImportOutcome | null;
+  sessionStorage.removeItem(STORED);
+  if (outcome) await showImportOutcome(outcome);
+}

@@ -1,0 +1,34 @@
+import type { ReactElement } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { closePopup } from "#client/ui/popups/popup_hosts.ts";
+import { importMarkdownFiles } from "../markdown/import_markdown.ts";
+import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
+import { ImportProgress } from "./import_progress.tsx";
+
+/** Begins at once: there is nothing to choose. */
+export async function importTextFiles(files: File[], run: ImportRun): Promise<void> {
+  const controller = new AbortController();
+  const { importPercent } = TabSyncedSession.importing;
+  showImportPopup(translate("Import"), <Progress onCancel={() => controller.abort()} />, { width: 480 });
+  try {
+    const result = await importMarkdownFiles(files, currentKnowledgeBaseId(), {
+      signal: controller.signal,
+      onProgress: (done) => importPercent.set(100 * done),
+    });
+    await closePopup();
+    const { addedFiles: added, knownFiles: known } = result;
+    const text = translate("{{added, number}} files added, {{known, number}} were here already.", { added, known });
+    await showImportOutcome({ text, documentId: result.firstDocumentId });
+  } catch (error) {
+    if (controller.signal.aborted) await closePopup();
+    else await showImportFailedPopup("Markdown", error, run);
+  }
+}
+
+const Progress = ({ onCancel }: { onCancel(): void }): ReactElement => (
+  <div className="px-5 pb-5 text-ui">
+    <ImportProgress onCancel={onCancel} />
+  </div>
+);

@@ -1,0 +1,134 @@
+import { isFileThere, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { ArchiveFile } from "./archive_file.ts";
+import { getExportFileBaseName } from "./export_names.ts";
+import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
+import type { FormatOptions, TreeFormatter } from "./tree_formatters.ts";
+
+/** Pages take over addresses that lead to others only. */
+const IN_ARCHIVE = "https://archive.invalid/";
+
+interface ExportOptions {
+  knowledgeBaseId: string;
+  /** Only this one, with the documents inside it. */
+  document?: ZibObject;
+  setProgress?(done: number): void;
+}
+
+/** Saves documents as an archive of files, one for each, with the pictures that they show. False when nobody wants it. */
+export async function exportDocuments(
+  formatter: TreeFormatter,
+  { knowledgeBaseId, document, setProgress }: ExportOptions,
+): Promise<boolean> {
+  const name = document && RichTextStore.toString(document.key, { knowledgeBaseId });
+  const archive = await ArchiveFile.ask(`${getExportFileBaseName(formatter.fileFormat, name)}.zip`, knowledgeBaseId);
+  if (!archive) return false;
+  try {
+    const found = new Map<string, { zib: ZibObject; folders: string[] }>();
+    for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
+    const titleOf = (zib: ZibObject) => RichTextStore.toString(zib.key, { knowledgeBaseId, excludeImages: true });
+    const documents = [...found].map(([id, { zib, folders }]) => ({ id, title: titleOf(zib), folders }));
+    const paths = planExportFilePaths(documents, formatter.fileFormat);
+    const slices = new TimeSlices();
+    let done = 0;
+    for (const { zib } of found.values()) {
+      const path = paths.get(zib._id)!;
+      const addressOfZib = (id: string) =>
+        paths.has(id) ? IN_ARCHIVE + resolveExportLink(path, paths.get(id)!) : undefined;
+      const text = await formatZibTree(zib, formatter, { knowledgeBaseId, addressOfZib });
+      const linked = text.replaceAll(IN_ARCHIVE, "");
+      archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
+      setProgress?.((0.9 * ++done) / found.size);
+      await slices.pause();
+    }
+    await archive.save();
+    setProgress?.(1);
+    return true;
+  } finally {
+    await archive.dispose();
+  }
+}
+
+/** Documents within others are files of their own, in folders. */
+async function collect(
+  zib: ZibObject,
+  folders: string[],
+  found: Map<string, { zib: ZibObject; folders: string[] }>,
+): Promise<void> {
+  if (found.has(zib._id)) return;
+  found.set(zib._id, { zib, folders });
+  const inside = [...folders, RichTextStore.toString(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true })];
+  for (const child of await zib.childrenZibAsync())
+    if (isExportableDocument(child)) await collect(child, inside, found);
+}
+
+export function isExportableDocument(zib: ZibObject): boolean {
+  if (zib.isPortal() || zib.isPowerupHiddenInEditor()) return false;
+  if (zib.isPowerup() && zib.childrenZibUnsortedIds().length === 0) return false;
+  return zib.isTaggedAsDocument();
+}
+
+async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> {
+  await waitUntilChangesAreStored("Export");
+  const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection<ZibObject>;
+  const store = (await collection.getDatabaseStore())!;
+  const records = await store.wherePropertyEquals(ZibFieldKeys.PARENT, null);
+  return (await collection.findManyAsync(records.map(({ _id }) => _id))).filter(isExportableDocument);
+}
+
+/** The text of a whole file. What shows itself again within itself is written once. */
+export async function formatZibTree(
+  root: ZibObject,
+  formatter: TreeFormatter,
+  options: FormatOptions,
+): Promise<string> {
+  const path = new Set<string>();
+  const slices = new TimeSlices();
+  const format = async (zib: ZibObject, depth: number, portalId: string | undefined): Promise<string> => {
+    if (path.has(zib._id)) return " -- Avoided infinite recursion -- ";
+    path.add(zib._id);
+    await slices.pause();
+    const context = zib.isPortal() ? zib._id : portalId;
+    const children = context
+      ? await zib.portalContext(context).visibleChildrenZibAsync()
+      : await zib.childrenZibAsync();
+    const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+    const below: string[] = [];
+    for (const child of shown) below.push(await format(child, zib === root ? depth : depth + 1, context));
+    path.delete(zib._id);
+    const childrenText = below.join("");
+    if (zib === root) return childrenText;
+    await RichTextStore.toStringAsync(zib.getText(), { knowledgeBaseId: options.knowledgeBaseId });
+    const line = {
+      text: zib.getText(),
+      isPortal: zib.isPortal(),
+      headingLevel: headingLevelOf(zib),
+      todo: zib.getTodoStatus() ?? undefined,
+    };
+    return formatter.formatText(line, depth, childrenText, options);
+  };
+  return formatter.formatBody(await format(root, formatter.startDepth, undefined), root.key ?? [], options);
+}
+
+function headingLevelOf(zib: ZibObject): number | undefined {
+  const level = Number(/\d/.exec(String(zib.getFontSize() ?? ""))?.[0]);
+  return level || undefined;
+}
+
+const addresses = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");
+
+/** Pictures and sounds lie beside the documents. */
+async function withFiles(text: string, path: string, archive: ArchiveFile, knowledgeBaseId: string): Promise<string> {
+  for (const [address, name] of text.matchAll(addresses)) {
+    const member = `files/${name}`;
+    if (archive.has(member)) continue;
+    if (await isFileThere(address, knowledgeBaseId).catch(() => false)) archive.addFile(member, address);
+  }
+  return text.replace(addresses, (_, name: string) => resolveExportLink(path, `files/${name}`));
+}

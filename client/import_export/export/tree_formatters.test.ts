@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { RichText } from "#client/records/rich_text.ts";
+import {
+  htmlFormatter,
+  markdownFormatter,
+  opmlFormatter,
+  type TreeFormatter,
+  textFormatter,
+} from "./tree_formatters.ts";
+
+const options = { knowledgeBaseId: "a/1" };
+
+/** A title, B with C below it, then D. */
+function format(formatter: TreeFormatter, [c, d]: RichText[] = [["C"], ["D"]], isPortal = false): string {
+  const { startDepth } = formatter;
+  const line = (text: RichText, depth: number, below = "", portal = false) =>
+    formatter.formatText({ text, isPortal: portal }, depth, below, options);
+  const b = line(["B"], startDepth, line(c!, startDepth + 1), isPortal);
+  return formatter.formatBody(b + line(d!, startDepth), ["A & co"], options);
+}
+
+test("text: one line for each, four blanks for each level", () => {
+  expect(format(textFormatter)).toBe("B\n    C\nD\n");
+  expect(format(textFormatter, undefined, true)).toMatch(/^-{21} Portal -{21}\n {4}C\n/);
+});
+
+test("HTML: nested lists, and a frame around a portal", () => {
+  const page = format(htmlFormatter);
+  expect(page).toContain(
+    "        <li>B\n            <ul>\n                <li>C</li>\n            </ul>\n        </li>\n        <li>D</li>",
+  );
+  expect(page).toContain("A &#38; co");
+  expect(format(htmlFormatter, undefined, true)).toContain('<div class="Portal">\n            <ul>');
+});
+
+test("OPML keeps breaks, and drops what XML forbids", () => {
+  const outline = format(opmlFormatter, [["a\u000Bb \uD800\n<\"'"], ["D"]]);
+  expect(outline).toContain('<outline text="ab &#10;&lt;&quot;&apos;"/>');
+  expect(outline).toContain("A &amp; co");
+});
+
+test("Markdown is a list that the import reads back", () => {
+  const formula = { i: "m", text: "C", b: true } as const;
+  expect(format(markdownFormatter, [[formula, "\nmore"], ["D"]])).toBe(
+    "# A & co\n\n- B\n    - **C**\n      more\n- D\n",
+  );
+});

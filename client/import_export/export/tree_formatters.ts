@@ -1,0 +1,130 @@
+import { escapeHTML } from "#client/model/rich_text/html.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+
+/** What an export sees of a line. */
+export interface ExportedLine {
+  text: RichText;
+  isPortal: boolean;
+  /** A heading of this level. */
+  headingLevel?: number;
+  todo?: "Finished" | "Unfinished" | null;
+}
+
+export interface FormatOptions {
+  knowledgeBaseId: string;
+  /** The address of another document's file, seen from this one. */
+  addressOfZib?(zibId: string): string | undefined;
+}
+
+/** Writes documents as files of one format: each line with its lines below, and the whole file around them. */
+export interface TreeFormatter {
+  fileFormat: string;
+  /** Of the lines directly below the title. */
+  startDepth: number;
+  formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
+  formatBody(bodyText: string, title: RichText, options: FormatOptions): string;
+}
+
+export const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`;
+
+const indent = (width: number) => " ".repeat(width);
+const isBlank = (text: string) => text.trim() === "";
+
+export const textFormatter: TreeFormatter = {
+  fileFormat: "txt",
+  startDepth: 0,
+  formatText({ text, isPortal }, depth, childrenText, options) {
+    const own = isPortal ? PORTAL_EXPORT_MARKER : RichTextStore.toString(text, options);
+    return `${indent(4 * depth)}${own}\n${childrenText}`;
+  },
+  formatBody: (bodyText) => bodyText,
+};
+
+/** Read back by the import as it was. */
+export const markdownFormatter: TreeFormatter = {
+  fileFormat: "md",
+  startDepth: 0,
+  formatText({ text, isPortal, headingLevel, todo }, depth, childrenText, options) {
+    const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
+    const own = isPortal ? PORTAL_EXPORT_MARKER : RichTextStore.toMarkdown(text, flavor);
+    const signs = `${headingLevel ? `${"#".repeat(headingLevel)} ` : ""}${todo ? (todo === "Finished" ? "[x] " : "[ ] ") : ""}`;
+    // Further rows belong to the same entry of the list.
+    const rows = own.replaceAll("\n", `\n${indent(4 * depth + 2)}`);
+    return `${indent(4 * depth)}- ${signs}${rows}\n${childrenText}`;
+  },
+  formatBody: (bodyText, title, options) => `# ${RichTextStore.toString(title, options)}\n\n${bodyText}`,
+};
+
+export const htmlFormatter: TreeFormatter = {
+  fileFormat: "html",
+  startDepth: 1,
+  formatText({ text, isPortal }, depth, childrenText, options) {
+    const own = indent(8 * depth);
+    const list = `${own}    <ul>\n${childrenText}${own}    </ul>\n`;
+    if (isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
+    const words = RichTextStore.toHTML(text, options);
+    return isBlank(childrenText) ? `${own}<li>${words}</li>\n` : `${own}<li>${words}\n${list}${own}</li>\n`;
+  },
+  formatBody(bodyText, title, options) {
+    const rows = [
+      "<html>",
+      "  <head>",
+      "    <style>",
+      "      .Portal {",
+      "        border-color: lightblue;",
+      "        border-style: solid;",
+      "      }",
+      "    </style>",
+      "  </head>",
+      "  <body>",
+      "    <h1>",
+      `      ${escapeHTML(RichTextStore.toString(title, options))}`,
+      "    </h1>",
+      "    <br/>",
+      "    <ul>",
+      bodyText,
+      "    </ul>",
+      "    </body>",
+      "</html>",
+    ];
+    return `${rows.join("\n")}\n`;
+  },
+};
+
+export const opmlFormatter: TreeFormatter = {
+  fileFormat: "opml",
+  startDepth: 1,
+  formatText({ text, isPortal }, depth, childrenText, { knowledgeBaseId }) {
+    const own = isPortal
+      ? PORTAL_EXPORT_MARKER
+      : RichTextStore.toMarkdown(text, { knowledgeBaseId, useStandardItalics: true });
+    const attribute = `text="${replaceOPMLSpecialCharacters(own)}"`;
+    const before = `${indent(4 * depth)} `;
+    return isBlank(childrenText)
+      ? `${before}<outline ${attribute}/>\n`
+      : `${before}<outline ${attribute}> \n${childrenText} ${indent(4 * depth)} </outline>\n`;
+  },
+  formatBody(bodyText, title, options) {
+    const name = replaceOPMLSpecialCharacters(RichTextStore.toString(title, options));
+    const head = ["    <head>", "        <title>", `            ${name}`, "        </title>", "    </head>"];
+    return `<?xml version="1.0"?>\n<opml version="2.0">\n${head.join("\n")}\n    <body>\n${bodyText} </body>\n</opml>\n`;
+  },
+};
+
+const entities: Record<string, string> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&apos;",
+  "\n": "&#10;",
+  "\t": "&#9;",
+};
+
+/** One sign that XML forbids, such as a pasted slide can bring, would make the whole file unreadable. */
+export function replaceOPMLSpecialCharacters(text: string): string {
+  return text
+    .replace(/[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu, "")
+    .replace(/[&<>"'\n\t]/g, (sign) => entities[sign]!);
+}

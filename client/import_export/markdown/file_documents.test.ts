@@ -1,0 +1,35 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const owner = "userA";
+let server: TestServer;
+let model: Awaited<ReturnType<typeof openModel>>;
+beforeAll(async () => {
+  server = await TestServer.start();
+  model = await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("a file becomes a document with its lines as they are", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const lines = await textToLineTree("# Parts\n\n- [x] done\n  - below\n- Capital >> Paris");
+  const id = await runImport(owner, {}, async (writer) => {
+    const file = { path: "Bio/Cells.md", source: "file:Bio/Cells.md", tags: ["lab"], aliases: ["Zelle"] };
+    const [documentId] = await makeFileDocuments(owner, [file]);
+    await writer.add({ notes: [], files: [{ documentId: documentId!, lines }] });
+    return documentId!;
+  });
+  const document = (await model.getZibCollection(owner).findOneAsync(id))!;
+  expect([document.getKeyAsString(), (await document.parentZibAsync())?.getKeyAsString()]).toEqual(["Cells", "Bio"]);
+  const [heading] = await document.childrenZibAsync();
+  const [done, card] = await heading!.childrenZibAsync();
+  expect([heading!.getFontSize(), done!.getTodoStatus(), card!.value]).toEqual(["H1", "Finished", ["Paris"]]);
+  expect((await done!.childrenZibAsync()).map(({ key }) => key)).toEqual([["below"]]);
+});

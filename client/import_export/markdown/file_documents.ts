@@ -1,0 +1,77 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import {
+  makeDocumentForImportedFile,
+  moveFootnotesUnderFootnotesZib,
+} from "#client/editor/clipboard/importing/imported_documents.ts";
+import { applyLineKind, settleText } from "#client/editor/clipboard/line_writing.ts";
+import { keysAfter } from "#client/model/order_keys.ts";
+import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import type { ImportWriter } from "../writing/import_writer.ts";
+
+/* In the heavy worker, within an import: notes for files, and the lines in them. */
+
+export interface FileDocument {
+  path: string;
+  /** Where a later import finds it. */
+  source: string;
+  title?: string;
+  tags: string[];
+  aliases: string[];
+}
+
+/** Answers the ids of the documents, which have no lines yet: links between files need all of them first. */
+export async function makeFileDocuments(knowledgeBaseId: string, files: readonly FileDocument[]): Promise<string[]> {
+  const ids: string[] = [];
+  for (const { path, source, title, tags, aliases } of files) {
+    const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId);
+    const names = aliases.map((alias) => ({ aliasId: generateId(), alias: [alias] }));
+    await document.update({
+      [ZibFieldKeys.SRC_ZIB_ID]: source,
+      ...(title && { [ZibFieldKeys.KEY]: [title] }),
+      ...(names.length > 0 && { [ZibFieldKeys.ALIASES]: names }),
+    });
+    for (const tag of tags) {
+      await document.addTypeParent(await asyncGetOrCreateZibWithKey([tag], undefined, knowledgeBaseId));
+    }
+    ids.push(document._id);
+  }
+  return ids;
+}
+
+export interface FileLines {
+  documentId: string;
+  lines: CopiedLine[];
+}
+
+/** The notes themselves in one piece, and then what some of them are besides their text. */
+export async function writeFileLines(writer: ImportWriter, { documentId, lines }: FileLines): Promise<void> {
+  const { knowledgeBaseId } = writer;
+  const notes: ZibDocument[] = [];
+  const kinds: { id: string; kind: NonNullable<CopiedLine["kind"]> }[] = [];
+  const add = async (parent: string, siblings: readonly CopiedLine[]) => {
+    const orderKeys = keysAfter(undefined, siblings.length);
+    for (const [i, { key, value, kind, children }] of siblings.entries()) {
+      const _id = generateId();
+      notes.push({
+        ...makeNewZibDocument(knowledgeBaseId),
+        _id,
+        [ZibFieldKeys.KEY]: await settleText(key, { knowledgeBaseId }),
+        ...(value && { [ZibFieldKeys.VALUE]: await settleText(value, { knowledgeBaseId }) }),
+        [ZibFieldKeys.PARENT]: parent,
+        [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKeys[i],
+      });
+      if (kind) kinds.push({ id: _id, kind });
+      await add(_id, children);
+    }
+  };
+  await add(documentId, lines);
+  await writer.add({ notes });
+  const collection = getZibCollection(knowledgeBaseId);
+  for (const { id, kind } of kinds) await applyLineKind((await collection.findOneAsync(id))!, kind);
+  const document = await collection.findOneAsync(documentId);
+  if (document) await moveFootnotesUnderFootnotesZib(document);
+}

@@ -1,0 +1,131 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { linkToNote } from "#client/editor/references/note_links.ts";
+import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
+import type { ImportBatch } from "../writing/import_writer.ts";
+import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+
+const SOURCE = "file:";
+/** An address that the reading of a text takes for a picture's. */
+const PICTURE = "https://picture.invalid/";
+const isText = (path: string) => /\.(md|markdown|txt)$/i.test(path);
+
+export interface MarkdownImportResult {
+  addedFiles: number;
+  knownFiles: number;
+  firstDocumentId?: string;
+}
+
+interface ReadFile {
+  path: string;
+  body: string;
+  documentId: string;
+  title: string;
+}
+
+/** A folder of text files with their pictures, or single files: each becomes a document, in folders like its own. */
+export async function importMarkdownFiles(
+  files: readonly File[],
+  knowledgeBaseId: string,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?(done: number): void } = {},
+): Promise<MarkdownImportResult> {
+  const filesByPath = new Map(files.map((file) => [file.webkitRelativePath || file.name, file]));
+  // What a program keeps for itself is nobody's note.
+  const visible = [...filesByPath.keys()].filter((path) => !/(^|\/)\./.test(path));
+  const paths = new FolderPaths(visible);
+  const known = new Map(await notesBySource(knowledgeBaseId, SOURCE));
+  // Browsers give the files of a folder in no order.
+  const texts = visible.filter(isText).sort(new Intl.Collator(undefined, { numeric: true }).compare);
+  const added = texts.filter((path) => !known.has(SOURCE + path));
+  const documentIds = new Map(
+    texts.flatMap((path) => (known.has(SOURCE + path) ? [[path, known.get(SOURCE + path)!]] : [])),
+  );
+  const saved = new Map<string, string>();
+
+  /** Files beside the texts are kept once they are named. */
+  const savePicture = async (path: string) => {
+    if (!saved.has(path)) {
+      const file = filesByPath.get(path)!;
+      saved.set(path, await saveFile(file, path.split(".").at(-1), knowledgeBaseId));
+    }
+  };
+
+  async function* read(): AsyncGenerator<ImportBatch> {
+    const slices = new TimeSlices();
+    const opened: ReadFile[] = [];
+    for (const path of added) {
+      const { frontMatter, body } = readFrontMatter(await filesByPath.get(path)!.text());
+      const document = { path, source: SOURCE + path, ...frontMatter };
+      const [documentId] = await placesDuringImport.makeFileDocuments(knowledgeBaseId, [document]);
+      documentIds.set(path, documentId!);
+      const title =
+        frontMatter.title ??
+        path
+          .split("/")
+          .at(-1)!
+          .replace(/\.\w+$/, "");
+      opened.push({ path, body, documentId: documentId!, title });
+      await slices.pause();
+    }
+    const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
+    for (const [index, { path, body, documentId }] of opened.entries()) {
+      const pictures = new Set<string>();
+      const addressOf = (target: string) => {
+        const found = paths.find(target, path);
+        const linked = found && documentIds.get(found);
+        if (linked) return linkToNote(linked);
+        if (!found || isText(found)) return undefined;
+        pictures.add(found);
+        return PICTURE + encodeURIComponent(found);
+      };
+      const text = rewriteLinks(body, addressOf);
+      for (const picture of pictures) await savePicture(picture);
+      const lines = await textToLineTree(text, { MarkdownDialect: "OBSIDIAN" });
+      yield { notes: [], files: [{ documentId, lines: lines.map((line) => settled(line, saved, titles)) }] };
+      onProgress?.((index + 1) / opened.length);
+      await slices.pause();
+    }
+  }
+
+  try {
+    await importDocuments(read(), { knowledgeBaseId, signal });
+  } catch (error) {
+    await Promise.allSettled([...saved.values()].map((address) => removeStoredFile(address, knowledgeBaseId)));
+    throw error;
+  }
+  const [first] = texts;
+  return {
+    addedFiles: added.length,
+    knownFiles: texts.length - added.length,
+    firstDocumentId: first && documentIds.get(first),
+  };
+}
+
+/** With the pictures' own addresses, and references where the words are those of the document. */
+function settled(
+  line: CopiedLine,
+  saved: ReadonlyMap<string, string>,
+  titles: ReadonlyMap<string, string>,
+): CopiedLine {
+  const fileAt = (url: string) =>
+    url.startsWith(PICTURE) ? saved.get(decodeURIComponent(url.slice(PICTURE.length))) : undefined;
+  const settleItem = (item: RichTextItem): RichTextItem => {
+    if (typeof item === "string") return item;
+    if (item.i === RichTextElementKind.IMAGE) return { ...item, url: fileAt(item.url) ?? item.url };
+    if (item.i !== RichTextElementKind.TEXT) return item;
+    const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address } = item;
+    if (linked && titles.get(linked) === item.text) return { i: RichTextElementKind.ZIB, _id: linked };
+    const file = address && fileAt(address);
+    return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file } : item;
+  };
+  const settle = (text: RichText) => text.map(settleItem);
+  return {
+    ...line,
+    key: settle(line.key),
+    ...(line.value && { value: settle(line.value) }),
+    children: line.children.map((child) => settled(child, saved, titles)),
+  };
+}

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+
+test.each([
+  [
+    "---\ntitle: \"Cells\"\ntags: [bio, #lab]\naliases:\n  - Cell\n  - 'Zelle'\n---\ntext",
+    "Cells",
+    "bio,lab",
+    "Cell,Zelle",
+    "text",
+  ],
+  ["---\r\ntag: a\r\n---\r\n", undefined, "a", "", ""],
+  ["---\njust a divider\n---\ntext", undefined, "", "", "---\njust a divider\n---\ntext"],
+  ["text\n---\ntags: x\n---", undefined, "", "", "text\n---\ntags: x\n---"],
+])("%j", (text, title, tags, aliases, body) => {
+  const read = readFrontMatter(text);
+  expect(read).toEqual({
+    frontMatter: {
+      title,
+      tags: tags.split(",").filter(Boolean),
+      aliases: aliases.split(",").filter(Boolean),
+    },
+    body,
+  });
+});
+
+test("a link means the file that is nearest to where it stands", () => {
+  const paths = new FolderPaths(["a/README.md", "b/README.md", "b/img/cell wall.png", "Other page.md"]);
+  const find = (target: string, from = "b/x.md") => paths.find(target, from);
+  expect([find("README.md"), find("README", "a/y.md"), find("../Other%20page.md#part")]).toEqual([
+    "b/README.md",
+    "a/README.md",
+    "Other page.md",
+  ]);
+  expect([find("cell wall.png", "a/y.md"), find("https://b/README.md"), find("#part"), find("gone")]).toEqual([
+    "b/img/cell wall.png",
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});
+
+test("links get new addresses, but not in code", () => {
+  const text =
+    "![alt](img/a%20b.png) ![[a b.png|200]] [other](<x y.md>) [[x|words]] [[x]] `[[x]]` [web](http://x)\n```\n[a](x)\n```";
+  const addressOf = (target: string, isImage: boolean) =>
+    target.startsWith("http") ? undefined : isImage ? "IMG" : `DOC:${target[0]}`;
+  expect(rewriteLinks(text, addressOf)).toBe(
+    "![alt](IMG) ![|200](IMG) [other](DOC:x) [words](DOC:x) [x](DOC:x) `[[x]]` [web](http://x)\n```\n[a](x)\n```",
+  );
+});

@@ -1,0 +1,101 @@
+/** What stands above the text of a file, between two rows of three hyphens. */
+export interface FrontMatter {
+  title?: string;
+  tags: string[];
+  aliases: string[];
+}
+
+export function readFrontMatter(text: string): { frontMatter: FrontMatter; body: string } {
+  const [whole, head] = /^\uFEFF?---[ \t]*\r?\n(.*?)\r?\n---[ \t]*(?:\r?\n|$)/s.exec(text) ?? [];
+  const frontMatter: FrontMatter = { tags: [], aliases: [] };
+  if (whole === undefined || !/^[\w-]+[ \t]*:/m.test(head!)) return { frontMatter, body: text };
+  const valuesOf = (...names: string[]) => {
+    const field = new RegExp(`^(?:${names.join("|")})[ \\t]*:(.*(?:\\r?\\n[ \\t]*-[ \\t]+.*)*)`, "im").exec(head!)?.[1];
+    if (field === undefined) return [];
+    const [inRow, ...listed] = field.split(/\r?\n/);
+    const values = listed.length > 0 ? listed.map((row) => row.replace(/^[ \t]*-[ \t]+/, "")) : splitList(inRow!);
+    return values.map(unquoted).filter((value) => value !== "");
+  };
+  frontMatter.title = unquoted(/^title[ \t]*:(.*)$/im.exec(head!)?.[1] ?? "") || undefined;
+  frontMatter.tags = valuesOf("tags", "tag").map((tag) => tag.replace(/^#/, ""));
+  frontMatter.aliases = valuesOf("aliases", "alias");
+  return { frontMatter, body: text.slice(whole.length) };
+}
+
+const splitList = (text: string) =>
+  text
+    .trim()
+    .replace(/^\[(.*)\]$/, "$1")
+    .split(",");
+const unquoted = (text: string) =>
+  text
+    .trim()
+    .replace(/^(["'])(.*)\1$/, "$2")
+    .trim();
+
+/** Two files may have one name, so links are read from where they stand. */
+export class FolderPaths {
+  private readonly byName = new Map<string, string[]>();
+  private readonly byPath: Map<string, string>;
+
+  constructor(paths: readonly string[]) {
+    this.byPath = new Map(paths.map((path) => [compared(path), path]));
+    for (const path of paths) {
+      const name = nameOf(compared(path));
+      this.byName.set(name, [...(this.byName.get(name) ?? []), path]);
+    }
+  }
+
+  /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
+  find(target: string, from: string): string | undefined {
+    const [path] = decoded(target).split("#") as [string];
+    if (!path || /^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
+    for (const candidate of [path, `${path}.md`]) {
+      const found = this.byPath.get(compared(resolved(candidate, from))) ?? this.byPath.get(compared(candidate));
+      if (found) return found;
+    }
+    const named = [path, `${path}.md`].flatMap((each) => this.byName.get(nameOf(compared(each))) ?? []);
+    return named[0];
+  }
+}
+
+const compared = (path: string) => path.normalize("NFC").toLowerCase();
+const nameOf = (path: string) => path.split("/").at(-1)!;
+
+function resolved(target: string, from: string): string {
+  const path = target.startsWith("/") ? [] : from.split("/").slice(0, -1);
+  for (const part of target.split("/")) {
+    if (part === "..") path.pop();
+    else if (part !== "." && part !== "") path.push(part);
+  }
+  return path.join("/");
+}
+
+function decoded(target: string): string {
+  try {
+    return decodeURIComponent(target);
+  } catch {
+    return target;
+  }
+}
+
+/** In code, brackets are brackets. */
+const codeOrLink =
+  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]|(!?)\[((?:[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
+
+/**
+ * Puts addresses that mean something here in the place of those that lead to other files. `addressOf` answers nothing for a
+ * target that is none of them.
+ */
+export function rewriteLinks(
+  text: string,
+  addressOf: (target: string, isImage: boolean) => string | undefined,
+): string {
+  return text.replace(codeOrLink, (whole, embeds, name, label, isImage, words, inAngles, bare) => {
+    const target: string | undefined = name ?? inAngles ?? bare;
+    const address = target && addressOf(target.trim(), Boolean(embeds || isImage));
+    if (!address) return whole;
+    if (name === undefined) return `${isImage}[${words}](${address})`;
+    return embeds ? `![${label ? `|${label}` : ""}](${address})` : `[${label || name.trim()}](${address})`;
+  });
+}
