@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
 import { commandIds, rowOfCommand } from "#client/editor/commands/slash_command_controller.ts";
-import { defaultKeysByPlace, type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
+import { type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
 import { provideFeatures } from "#client/frame/startup/features.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
@@ -97,7 +97,7 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   "ToggleDefaultDocument",
   // Drawings
   "ImageOcclusionToggleForceRevealOtherClozes",
-  ...(Object.keys(defaultKeysByPlace.canvas) as ShortcutActionId[]),
+  ...(["CropTool", "PDFTextSelectTool", "PDFAreaSelectTool"] as const),
 ]);
 provideFeatures();
 const presentActions = shortcutActionIds().filter((action) => !actionsOfComingFeatures.has(action));

@@ -303,3 +303,13 @@ test("the beginning of a long document takes edits while the rest is read, and a
   await expect.poll(async () => (await lines()).slice(0, 12)).toEqual(edited.slice(0, 12));
   expect(await height()).toBeGreaterThan(60_000);
 });
+
+test("signs that became a card or a cloze can be taken back to text", async () => {
+  await clickNewDocument(page);
+  await press(page, "signs", "Enter", "std::", "Control+z");
+  await expect.poll(lines).toEqual(["std::"]);
+  await press(page, " a{{", "b");
+  await page.waitForTimeout(700);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["std:: a{{"]);
+});

@@ -21,15 +21,19 @@ export function countLines(lines: readonly CopiedLine[]): number {
   return count;
 }
 
-/** Puts lines that come one after the other below each other: a line stands below the last one with a smaller level. */
+/**
+ * Puts lines that come one after the other below each other: a line stands below the last one with a smaller level. What shows no
+ * lines below itself gets none.
+ */
 export class LineNesting {
   readonly lines: CopiedLine[] = [];
   private readonly path = [{ level: Number.NEGATIVE_INFINITY, children: this.lines }];
 
-  add(line: CopiedLine, level: number): void {
+  add(line: CopiedLine, level: number, { isTableRow = false } = {}): void {
     while (this.path.at(-1)!.level >= level) this.path.pop();
     this.path.at(-1)!.children.push(line);
-    this.path.push({ level, children: line.children });
+    const { codeLanguage, isDivider } = line.kind ?? {};
+    if (codeLanguage === undefined && !isDivider && !isTableRow) this.path.push({ level, children: line.children });
   }
 }
 

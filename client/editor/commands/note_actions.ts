@@ -132,7 +132,10 @@ export const noteActions: CommandActions = {
 
   concept: forEachZib((zib) => zib.setType(ZibType.CONCEPT)),
   descriptor: forEachZib((zib) => zib.setType(ZibType.DESCRIPTOR)),
-  question: forEachZib((zib) => zib.setType(ZibType.DEFAULT_TYPE)),
+  question: {
+    ...forEachZib((zib) => zib.setType(ZibType.DEFAULT_TYPE)),
+    isOffered: ({ zibs }) => zibs.some(({ type }) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR),
+  },
   property: forEachZib((zib) => zib.setIsSlot(true)),
   tagWithParent: forEachZib(async (zib) => zib.addTypeParent(await zib.parentZibAsync())),
   addProperties: forEachZib((zib) => zib.addAllSlots()),

@@ -69,8 +69,9 @@ const groupOrder = [
   "Insert",
   "Flashcards",
   "Practice Queue",
+  "Drawing",
 ];
-const groupsOutsideText: ReadonlySet<string> = new Set(["General", "Panes & Tabs", "Practice Queue"]);
+const groupsOutsideText: ReadonlySet<string> = new Set(["General", "Panes & Tabs", "Practice Queue", "Drawing"]);
 const cardGroups: ReadonlySet<string> = new Set(["Flashcards", "Practice Queue"]);
 const otherCardActions: ReadonlySet<ShortcutActionId> = new Set([
   "OpenFlashcardsHome",
@@ -144,6 +145,21 @@ const otherNames: Readonly<Record<string, { readonly [Action in ShortcutActionId
     QueueRevealMultipleChoiceAnswer: "Give Up a Choice",
     QueueCheckMultipleChoiceAnswer: "Check a Choice",
     QueueListCardForgotAll: "Forgot the Whole List",
+  },
+  Drawing: {
+    SelectTool: "Select",
+    PenTool: "Pen",
+    HighlightTool: "Highlighter",
+    EraseTool: "Eraser",
+    TextTool: "Text",
+    ShapeTool: "Shape",
+    ArrowTool: "Arrow",
+    OcclusionBoxTool: "Cover With a Box",
+    OcclusionTapeTool: "Cover With Tape",
+    ArrangeBringForward: "Bring Forward",
+    ArrangeSendBackward: "Send Backward",
+    ArrangeBringToFront: "Bring to Front",
+    ArrangeSendToBack: "Send to Back",
   },
 };
 

@@ -2,6 +2,7 @@ import { dequal } from "dequal";
 import { length, substring } from "#client/model/rich_text/positions.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
+import { itemLength, type LinearItem } from "./items/items.ts";
 import { sliceItems } from "./items/points.ts";
 import { deleteRange, replaceStretch, setSelectionOffset } from "./items/transforms.ts";
 import type { LineEditor } from "./line_editor.ts";
@@ -13,10 +14,12 @@ import { replaceZibText } from "./zib_text_cache.ts";
  * have written on or gone to another line, and it moves no caret but the one behind it.
  */
 export class KeptPlace {
-  private readonly items;
+  /** Those of a line, in the order in which something was pasted. */
+  private static readonly ofLines = new WeakMap<LineEditor, KeptPlace[]>();
+  private items: readonly LinearItem[];
   /** In the items, where placeholders count too. */
-  private readonly from: number;
-  private readonly to: number;
+  private from: number;
+  private to: number;
 
   constructor(
     readonly line: LineEditor,
@@ -26,6 +29,7 @@ export class KeptPlace {
     const { anchor, focus } = core.selectionOffsets() ?? { anchor: core.length, focus: core.length };
     this.items = core.text;
     [this.from, this.to] = [Math.min(anchor, focus), Math.max(anchor, focus)];
+    KeptPlace.ofLines.set(line, [...(KeptPlace.ofLines.get(line) ?? []), this]);
   }
 
   /** The line is live, and its text is the same. */
@@ -41,6 +45,14 @@ export class KeptPlace {
   /** In place of what was selected. */
   async insert(richText: RichText): Promise<void> {
     const { line } = this;
+    const places = KeptPlace.ofLines.get(line) ?? [];
+    const later = places.slice(places.indexOf(this) + 1);
+    KeptPlace.ofLines.set(
+      line,
+      places.filter((place) => place !== this),
+    );
+    const inserted = richTextToLinearEditorText(richText);
+    for (const place of later) place.goBehind(this, inserted);
     if (line.isDisposed) {
       await replaceZibText(this.zibId, (text) => {
         const now = richTextOfLine(text);
@@ -54,9 +66,20 @@ export class KeptPlace {
     const [from, to] = this.isUntouched ? [this.from, this.to] : this.stretchIn(line.richText);
     const selected = core.selectionOffsets();
     const lengthBefore = core.length;
-    replaceStretch(core, from, to, richTextToLinearEditorText(richText));
+    replaceStretch(core, from, to, inserted);
     const follow = (offset: number) => (offset < from ? offset : Math.max(offset, to) + core.length - lengthBefore);
     if (selected) setSelectionOffset(core, follow(selected.anchor), follow(selected.focus));
+  }
+
+  /** What was pasted before has arrived. What was pasted later stands behind it, whichever comes first. */
+  private goBehind(earlier: KeptPlace, inserted: readonly LinearItem[]): void {
+    const { from, to } = earlier;
+    if (from > this.from) return;
+    const [before, after] = [sliceItems(this.items, 0, from), sliceItems(this.items, to, Number.POSITIVE_INFINITY)];
+    const added = inserted.reduce((sum, item) => sum + itemLength(item), from - to);
+    this.items = [...before, ...inserted, ...after];
+    this.from = Math.max(from, this.from + added);
+    this.to = Math.max(this.from, this.to + added);
   }
 
   /** By what stood before it or, when that has changed, by what stood behind it. */

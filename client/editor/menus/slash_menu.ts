@@ -41,7 +41,7 @@ export class SlashMenu implements LookupPopup {
     this.isInWord = lookup.isInWord;
     this.query = query;
     this.found = query ? getCommandsThatMatchFilter(this.all, query) : [];
-    this.activeCommand = query ? 0 : undefined;
+    this.activeCommand = query && !this.isOrdinaryText ? 0 : undefined;
     this.draw();
   }
 
@@ -57,17 +57,17 @@ export class SlashMenu implements LookupPopup {
       return false;
     }
     this.isMoved ||= key.startsWith("Arrow");
-    if (activeCommand === undefined) {
+    if (activeCommand === undefined && !this.query) {
       const next = moveActiveIndex(key, this.activeCategory, this.categories.length);
       if (next !== undefined) this.activeCategory = next;
       else if (isChoosing || key === "ArrowRight") this.activeCommand = 0;
       else return false;
     } else {
-      const next = moveActiveIndex(key, activeCommand, shown.length);
+      const next = moveActiveIndex(key, activeCommand ?? (key === "ArrowUp" ? 0 : -1), shown.length);
       if (next !== undefined) this.activeCommand = next;
       else if (key === "ArrowLeft" && !this.query) this.activeCommand = undefined;
-      else if (!isChoosing || !shown[activeCommand]) return false;
-      else this.choose(shown[activeCommand]);
+      else if (!isChoosing || !shown[activeCommand ?? 0]) return false;
+      else this.choose(shown[activeCommand ?? 0]!);
     }
     this.draw();
     return true;

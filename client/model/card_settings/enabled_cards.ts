@@ -88,7 +88,7 @@ defineZibMethods<EnabledCards>(
       const text =
         "Are you sure you want to disable {{cards}} cards in this folder? These cards will no longer appear in any flashcard queue.";
       const title = translate("Disable {{cards}} cards?", { cards });
-      if (!(await questions().confirm(translate(text, { cards }), { title }))) return [];
+      if (cards > 0 && !(await questions().confirm(translate(text, { cards }), { title }))) return [];
       await this.addPowerupByCode(DisableCards);
       return zibs;
     },

@@ -11,7 +11,9 @@ export function compareAnswers(typed: string, correct: string, fuzziness: Fuzzin
   if (fuzziness !== "fuzzy_match") return "mismatch";
   const [a, b] = [comparable(typed), comparable(correct)];
   if (a === "") return "mismatch";
-  if (a === b) return "match";
+  // "5m/s" is "5 m/s", but "1 5" is not "15".
+  const withoutBlanks = (each: string) => each.replace(/(?<!\p{N}) | (?!\p{N})/gu, "");
+  if (withoutBlanks(a) === withoutBlanks(b)) return "match";
   // One digit is no typo.
   return numbersIn(a) === numbersIn(b) && editDistance(a, b) <= toleratedTypos(b) ? "match-typos" : "mismatch";
 }
@@ -22,7 +24,8 @@ const toleratedTypos = (text: string): number => (text.length < 5 ? 0 : Math.rou
 const numbersIn = (text: string): string | undefined => text.match(/-?\p{N}+/gu)?.join();
 
 function comparable(text: string): string {
-  return removeDiacritics(text.toLowerCase())
+  return removeDiacritics(text.toLowerCase().replaceAll("ß", "ss"))
+    .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
     .replace(/[^\p{L}\p{N}+\-/*=<>%.,\s]/gu, "")
     .replace(/[.,]+(?=\s|$)/g, "")
     .replace(/\s+/g, " ")

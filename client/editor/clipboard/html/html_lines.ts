@@ -215,7 +215,9 @@ class HtmlReader {
     this.all.push(line);
     // A heading in a list stays in its place there.
     const headingLevel = item ? undefined : kind.headingLevel;
-    this.nesting.add(line, headingLevel ?? BELOW_HEADINGS + listDepth + (item?.hasLine ? 0.5 : 0));
+    this.nesting.add(line, headingLevel ?? BELOW_HEADINGS + listDepth + (item?.hasLine ? 0.5 : 0), {
+      isTableRow: this.here.isInDataTable,
+    });
     if (item) item.hasLine = true;
   }
 }

@@ -47,6 +47,11 @@ test.each([
     "\n{codeLanguage:typescript} if (a) {\n  b **c**\n}\nd",
   ],
   [
+    "nothing below what shows nothing there",
+    "```\nx\n```\n- a\n---\n- b\n| c | d |\n- e",
+    "\n{codeLanguage:} x\na\n{isDivider:true} \nb\nc | d\ne",
+  ],
+  [
     "quotes, dividers and tables",
     "> a\n---\n| b | c |\n|---|---|\n| d | e |",
     "\n{isQuote:true} a\n{isDivider:true} \nb | c\nd | e",

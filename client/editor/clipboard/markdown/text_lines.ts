@@ -30,7 +30,7 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
       if (!isItem && /^={3,}$/.test(rows[at + 1]?.trim() ?? "")) kind.headingLevel = 1;
       const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true });
       // A heading in a list stays in its place there.
-      nesting.add(line, isItem ? level : (kind.headingLevel ?? level));
+      nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isTableRow(content) });
       all.push(line);
     }
     await slices.pause();
@@ -113,8 +113,10 @@ const formulaFences = new Map([
   ["\\[", "\\]"],
 ]);
 
+const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
+
 function cellsInOneLine(row: string): string {
-  if (row.length < 2 || !row.startsWith("|") || !row.endsWith("|")) return row;
+  if (!isTableRow(row)) return row;
   const cells = row.slice(1, -1).split(/(?<!\\)\|/);
   return cells.map((cell) => cell.trim()).join(" | ");
 }

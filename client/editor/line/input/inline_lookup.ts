@@ -255,6 +255,13 @@ export class InlineLookup implements LineEditorPlugin {
 
   private takeSelectedWords(): Words {
     const { core, commands } = this.line;
+    const selected = textInSelection(core);
+    // A double click takes the blank behind a word along.
+    if (selected.trim()) {
+      const { anchor, focus } = core.selectionOffsets()!;
+      const from = Math.min(anchor, focus) + selected.length - selected.trimStart().length;
+      setSelectionOffset(core, from, Math.max(anchor, focus) - selected.length + selected.trimEnd().length);
+    }
     const items = commands.selectedItems;
     const text = textInSelection(core);
     deleteRange(core, core.selection!);

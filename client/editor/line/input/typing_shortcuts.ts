@@ -18,6 +18,8 @@ import type { LineEditorPlugin } from "../line_inputs.ts";
 import { halfWidth } from "./half_width.ts";
 
 export interface TypingShortcutInputs {
+  /** What is typed until now becomes a step of its own for undo. */
+  endTyping?(): void;
   /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
   onSelectDelimiter?(sequence: string): void;
   /** Square brackets make clozes too, for users who don't like to reach for the braces. */
@@ -52,8 +54,14 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       if (isBracket && typed === "[[" && inputs.isBracketForTags?.()) return false;
       if (pair === "((") return openHint(line);
       if ((pair === "))" || pair === "}}") && (endHint(line) || isClosedByHint(line, pair))) return true;
-      if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{");
-      return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs);
+      // Whoever meant the signs as they stand takes back only what became of them.
+      const keepSigns = () => {
+        line.commands.insertText(data);
+        inputs.endTyping?.();
+        makeDelete(core, -1);
+      };
+      if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{", keepSigns);
+      return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs, keepSigns);
     },
   });
 }
@@ -115,19 +123,26 @@ function isClosedByHint({ core }: LineEditor, pair: string): boolean {
   return true;
 }
 
-function beginOrEndCloze({ core }: LineEditor, begins: boolean): boolean {
+function beginOrEndCloze({ core }: LineEditor, begins: boolean, keepSigns: () => void): boolean {
   if (hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE) === begins) return false;
+  if (begins) keepSigns();
   makeDelete(core, -1);
   applyMarkToRange(core, RichTextMark.CLOZE, begins ? newClozeId() : undefined);
   return true;
 }
 
-function insertDelimiter(line: LineEditor, sequence: string, inputs: TypingShortcutInputs): boolean {
+function insertDelimiter(
+  line: LineEditor,
+  sequence: string,
+  inputs: TypingShortcutInputs,
+  keepSigns: () => void,
+): boolean {
   const { core } = line;
   const isOneSide = line.inputs.keyOnlyMode || line.inputs.valueOnlyMode;
   const isInCloze =
     [RichTextMark.CLOZE, ...hintMarks].some((mark) => hasMarkAtSelectionAnchor(core, mark)) && !isAtEndOfItem(line);
   if (isOneSide || isInCloze || core.delimiterPath >= 0) return false;
+  keepSigns();
   makeDelete(core, -1);
   const isEmpty = core.length === 0;
   insertNode(core, { i: RichTextElementKind.CARD_DELIMITER, elementId: nextElementId() });

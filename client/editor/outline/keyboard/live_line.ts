@@ -3,6 +3,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { formulaEditing } from "../../formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "../../images/image_actions.ts";
+import { shiftCodeRows } from "../../line/input/code_rows.ts";
 import { isInCode, typingShortcuts } from "../../line/input/typing_shortcuts.ts";
 import { makeDelete } from "../../line/items/transforms.ts";
 import { type LineEditor, mountLineEditor } from "../../line/line_editor.ts";
@@ -82,6 +83,7 @@ export class LiveLine {
         pictureActions,
         imageActions,
         typingShortcuts({
+          endTyping: () => this.endTyping(),
           onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter),
           hasNoBullet: () => outline.notes.look(node.zibId, node.portalId).hasNoBullet === true,
           onSetNoBullet: () => this.bringBulletBack(),
@@ -112,6 +114,12 @@ export class LiveLine {
         mayLeave: () => outline.focus.selectedNodes.length > 0,
       },
     };
+  }
+
+  /** Undo is to come back to where the caret is now, behind the signs. */
+  private endTyping(): void {
+    this.noteCaret();
+    this.outline.texts.endTyping();
   }
 
   private bringBulletBack(): void {
@@ -148,6 +156,10 @@ export class LiveLine {
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
         if (isSelectAllKey(event) && this.isAllSelected()) return this.selectAllLines();
         if (event.key === "Escape") cutLines.clearCutData();
+        if (event.key === "Tab" && this.isCode && !event.ctrlKey && !event.altKey && !event.metaKey) {
+          shiftCodeRows(this.editor.core, event.shiftKey ? -1 : 1);
+          return true;
+        }
         if (this.jump(event)) return true;
         const pasteKind = pasteKindOfKey(event);
         if (pasteKind) void pasteAs(pasteKind, outline);
