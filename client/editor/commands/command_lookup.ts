@@ -22,7 +22,9 @@ export class CommandLookup {
   ) {
     const { selectedNodes = [], node, editor } = (withoutLines ? undefined : outline?.focus) ?? {};
     this.hasSelectedLines = selectedNodes.length > 0;
-    this.nodes = this.hasSelectedLines || !node ? selectedNodes : [node];
+    // Of a cell of a table only the text is there to act on.
+    const isInCell = outline?.focus.isInBlock === true;
+    this.nodes = this.hasSelectedLines || !node || isInCell ? selectedNodes : [node];
     this.editor = this.hasSelectedLines ? undefined : editor;
   }
 

@@ -34,6 +34,7 @@ import { estimateHeight } from "./view/estimate_height.ts";
 import { lightUp, takeLineToShow } from "./view/glow.ts";
 import { InsertButton } from "./view/insert_button.ts";
 import { LineDrawing } from "./view/line_drawing.ts";
+import { MountedBlocks } from "./view/mounted_blocks.ts";
 import { OutlineLayout } from "./view/outline_layout.ts";
 import { OutlineView, type PlaceInOutline } from "./view/outline_view.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./view/seen_outlines.ts";
@@ -80,6 +81,7 @@ export class MountedOutline implements OutlineDisplay {
   private readonly toggle: CollapseToggle;
   private readonly insertButton = new InsertButton();
   private readonly additions: MountedAdditions;
+  private readonly blocks: MountedBlocks;
   private readonly onScreen: OutlineOnScreen;
   private readonly caretMoves: CaretMoves;
   private readonly listening = new AbortController();
@@ -136,7 +138,12 @@ export class MountedOutline implements OutlineDisplay {
     this.caretMoves = new CaretMoves(this.onScreen, {
       hasTitle: options.titleElement !== undefined,
       goLive: (node, row, left) => this.focusInColumn(node, row, left),
+      enterBlock: (node, direction, left) =>
+        this.blocks.blockOf(node)?.enter(direction > 0 ? "above" : "below", left) === true,
     });
+    this.blocks = new MountedBlocks(this.onScreen, (node, direction, left) =>
+      this.caretMoves.moveFocusVertical(node, direction, left),
+    );
     this.additions = new MountedAdditions(this.onScreen);
     this.toggle = new CollapseToggle(this.view, (node, event) => {
       void this.controller.moves.toggleCollapse(node, event.shiftKey);
@@ -211,6 +218,7 @@ export class MountedOutline implements OutlineDisplay {
 
   private onLinesInView(): void {
     this.stickyLines.update(this.view.isScrolled);
+    this.blocks.update();
     this.additions.update();
   }
 
@@ -298,13 +306,15 @@ export class MountedOutline implements OutlineDisplay {
   private followFocus(): void {
     const { focus, selection } = this.controller;
     const selected = focus.selectedNodes;
-    const node = selected.length > 0 ? undefined : focus.node;
+    const block = focus.isInBlock ? focus.node : undefined;
+    const node = selected.length > 0 || block ? undefined : focus.node;
     if (node && node.nodeType !== EditorNodeType.ZIB) {
       // A portal has no text of its own: what is typed into its heading would be seen nowhere.
       selection.select([node]);
       return;
     }
     const before = this.live;
+    if (block) this.view.keep(block);
     if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
     this.focusRow = focus.node?.row ?? this.focusRow;
     if (node?.depth === 0 && !this.options.titleElement) this.options.onEmptied?.();
@@ -330,6 +340,8 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private caretIn(node: EditorTreeNode): DOMRect | undefined {
+    const block = this.blocks.blockOf(node);
+    if (block) return block.focusedPart();
     const isThere = this.live?.node === node;
     return isThere ? this.live?.editor.view.getAccurateNativeSelectionBoundingRect("focus") : undefined;
   }
@@ -472,7 +484,7 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onContextMenu(event: MouseEvent): void {
-    if (!(event.target instanceof Element)) return;
+    if (!(event.target instanceof Element) || event.target.closest(".outline-block")) return;
     // Its editor has the menu of an image.
     const withImage = event.target.closest(".line-image") && this.view.nodeAt(event.target);
     if (withImage) this.goLiveUnderPointer(withImage);
@@ -486,7 +498,13 @@ export class MountedOutline implements OutlineDisplay {
   private onCopy(event: ClipboardEvent, isCut: boolean): void {
     const { focus, texts } = this.controller;
     const selected = focus.selectedNodes;
-    if (!event.clipboardData || event.defaultPrevented || !this.element.contains(document.activeElement)) return;
+    if (
+      !event.clipboardData ||
+      event.defaultPrevented ||
+      focus.isInBlock ||
+      !this.element.contains(document.activeElement)
+    )
+      return;
     if (selected.length > 0 || (focus.node && !isCut)) event.preventDefault();
     if (selected.length === 0) {
       if (focus.node && !isCut)

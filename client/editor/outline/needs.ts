@@ -36,6 +36,32 @@ export interface OutlineAddition {
   dispose?(): void;
 }
 
+/** Draws what is one row for the outline and has more inside, such as a table. */
+export interface OutlineBlock {
+  /** Another part of the outline is in view. That is so in every frame of scrolling. */
+  update(): void;
+  /** The caret comes from a line beside it. Answers whether there is a place for it. */
+  enter(from: "above" | "below", left: number): boolean;
+  /** Where on the screen the caret or the selection in it is. */
+  focusedPart(): DOMRect | undefined;
+  /** The text of one of its notes, while it is mounted. */
+  textElementOf(zibId: string): HTMLElement | undefined;
+  dispose(): void;
+}
+
+/** What a block gets from the outline that it stands in. */
+export interface BlockPlace {
+  /** Empty, and as wide as the text of the lines around it. */
+  element: HTMLElement;
+  node: EditorTreeNode;
+  outline: OutlineOnScreen;
+  /** The caret goes on in the line beside the block. Answers whether there is one. */
+  leave(direction: "up" | "down", left: number): boolean;
+}
+
+/** Draws the blocks of outlines. It loads with the first one. */
+export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
+
 export type MakeAddition = (outline: OutlineOnScreen) => OutlineAddition | Promise<OutlineAddition>;
 const makersOfAdditions: MakeAddition[] = [];
 

@@ -62,7 +62,7 @@ export class SearchPortals implements OutlineAddition {
     const { tree } = this.outline.controller;
     this.rows = tree.nodesAsList;
     // A portal can also be a page of its own.
-    const nodes = this.rows.filter((node) => node.nodeType === EditorNodeType.PORTAL || node === tree.root);
+    const nodes = this.rows.filter((node) => isPortal(node) || node === tree.root);
     const portals = new Map(nodes.flatMap(({ zibId }) => this.find(zibId) ?? []).map((zib) => [zib._id, zib]));
     for (const [id, portal] of this.watched) {
       if (portals.has(id)) continue;
@@ -89,4 +89,8 @@ export class SearchPortals implements OutlineAddition {
     const zib = getZibCollection(this.outline.controller.notes.knowledgeBaseId).findOne(zibId, { reactive: false });
     return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL ? zib : undefined;
   }
+}
+
+function isPortal({ nodeType }: EditorTreeNode): boolean {
+  return nodeType === EditorNodeType.PORTAL || nodeType === EditorNodeType.TABLE;
 }

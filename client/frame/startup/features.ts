@@ -2,6 +2,7 @@ import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
+import { provideTables } from "#client/editor/tables/provide_tables.ts";
 import { provideExams } from "#client/exams/provide_exams.ts";
 import { provideAccount } from "#client/frame/account/provide_account.ts";
 import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
@@ -25,6 +26,7 @@ export function provideFeatures(): void {
   provideDrawing();
   provideGraphView();
   provideQueryBuilder();
+  provideTables();
   provideExams();
   provideExamScreens();
 }

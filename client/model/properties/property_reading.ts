@@ -75,5 +75,7 @@ defineZibMethods<PropertyReading>(
 /** The Zib that makes up the whole key of this one. */
 function namedByKey(zib: ZibObject): string | undefined {
   const [reference, ...rest] = zib.key ?? [];
-  return zib.parent && rest.length === 0 && isRichTextZibReferenceItem(reference) ? reference._id : undefined;
+  // Other versions have left blanks behind it.
+  const isAlone = rest.every((item) => typeof item === "string" && item.trim() === "");
+  return zib.parent && isAlone && isRichTextZibReferenceItem(reference) ? reference._id : undefined;
 }

@@ -3,6 +3,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
@@ -64,6 +65,52 @@ export function createSimpleTableFromRows(
     }
     await table.setZibOrderInPortal(made);
     for (const row of made) await row.portalContext(table._id).makeRootInFlatList();
+    await linkSearchPortalToTag({ searchPortal: table, tag });
+    return table;
+  });
+}
+
+const EMPTY_ROWS = 3;
+
+/** An empty table among the children of a note: the names of three rows, and two more columns. */
+export function createBlankTable(parent: ZibObject, position: number, isSimple: boolean): Promise<ZibObject> {
+  return writeGuarantee("onCreateBlankTable", async () => {
+    const look = {
+      [SIMPLE_TABLE]: true,
+      [SIMPLE_TABLE_SHOW_HEADER_ROW]: true,
+      [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: true,
+      [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: true,
+      [TABLE_CELL_HEIGHT]: TableCellListHeight.FULL,
+    };
+    const table = await createChildZib(parent, isSimple ? look : {}, position);
+    await table.setViewType(SearchPortalViewType.TABLE);
+    const tag = await createChildZib(table);
+    await tag.addPowerupByCode(UsedAsTag);
+    if (isSimple) await tag.setPowerupPropertyAsEnum(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag, "true");
+    else await tag.setIsDocument(true);
+    const columns: ZibObject[] = [];
+    for (const number of ["1", "2"]) {
+      columns.push(await createPropertyOfTag(tag, { key: isSimple ? [] : [`${translate("Column")} ${number}`] }));
+    }
+    await tag.setColumnOrderInTable([tag, ...columns]);
+    const rows: ZibObject[] = [];
+    for (let i = 0; i < EMPTY_ROWS; i++) {
+      const row = await createChildZib(tag);
+      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
+      rows.push(row);
+    }
+    await table.setZibOrderInPortal(rows);
+    for (const row of rows) await row.portalContext(table._id).makeRootInFlatList();
+    await linkSearchPortalToTag({ searchPortal: table, tag });
+    return table;
+  });
+}
+
+/** A table of all notes with a tag. */
+export function createTableOfTag(parent: ZibObject, position: number, tag: ZibObject): Promise<ZibObject> {
+  return writeGuarantee("createExistingTable", async () => {
+    const table = await createChildZib(parent, { [KEY]: tag.key ?? [] }, position);
+    await table.setViewType(SearchPortalViewType.TABLE);
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
   });

@@ -88,9 +88,21 @@ export class OutlineFocus {
     return this.parts.tree.getNodeForZibAndPortal(this.focusedZibId, this.focusedPortalId);
   }
 
+  /** The caret or the selection is inside a block that draws itself. `node` is the block then, and its lines are its own. */
+  get isInBlock(): boolean {
+    return this.placeInBlock !== undefined;
+  }
+
+  /** As the block names it. */
+  get placeInBlock(): string | undefined {
+    return this.keyOfStep(FocusContext.Table);
+  }
+
   /** The lines that are selected as a whole: siblings next to each other, in order. */
   get selectedNodes(): readonly EditorTreeNode[] {
     const { props } = this;
+    // Cells are no lines, although both are selected in the same way.
+    if (props?.isTableSelection) return [];
     const rows = this.parts.tree.nodesAsList;
     if (props?.type !== FocusPropsType.SelectedRange) return [];
     if (this.found?.props !== props || this.found.rows !== rows) {
@@ -112,7 +124,7 @@ export class OutlineFocus {
 
   get caretLine(): CaretLine | undefined {
     const { node, editor, props } = this;
-    if (!node || props?.type === FocusPropsType.SelectedRange) return undefined;
+    if (!node || props?.type === FocusPropsType.SelectedRange || this.isInBlock) return undefined;
     const items = editor?.core.text ?? richTextToLinearEditorText(this.parts.texts.richTextOf(node.zibId));
     const length = pointToOffset({ text: items }, endOfText({ text: items }));
     const offsets = editor?.core.selectionOffsets() ?? props;
@@ -149,6 +161,10 @@ export class OutlineFocus {
       selectedRangePortal: portalId,
       selectedRangeReversed: isReversed,
     });
+  }
+
+  focusInBlock({ portalId, zibId }: EditorTreeNode, place: string, props: FocusProps): void {
+    this.go([...this.focusIdOfChild(portalId, zibId, false), { type: FocusContext.Table, key: place }], props);
   }
 
   /** The user has moved the caret within the line. */

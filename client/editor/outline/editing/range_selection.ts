@@ -23,7 +23,7 @@ export class RangeSelection {
     const { focus, tree } = this.parts;
     if (focus.selectedNodes.length > 0) return focus.selectedNodes;
     const { node } = focus;
-    return node && node !== tree.root ? [node] : [];
+    return node && node !== tree.root && !focus.isInBlock ? [node] : [];
   }
 
   select(nodes: readonly EditorTreeNode[], isReversed = false): void {

@@ -11,6 +11,8 @@ interface CaretMoveOptions {
   hasTitle: boolean;
   /** Makes a line live, with the caret in a row of its text, where that is nearest to `left`. */
   goLive(node: EditorTreeNode, row: TextRow, left: number): void;
+  /** Leads the caret into a block. Answers whether there is a place for it. */
+  enterBlock(node: EditorTreeNode, direction: 1 | -1, left: number): boolean;
 }
 
 /** Leads the caret from one line into another. Each function answers whether it has gone anywhere. */
@@ -24,6 +26,7 @@ export class CaretMoves {
   ) {}
 
   moveFocusHorizontal(from: EditorTreeNode, direction: 1 | -1): boolean {
+    if (this.enterBlock(from, direction, direction > 0 ? 0 : END_OF_LINE)) return true;
     const next = this.nextLine(from, direction);
     if (next) this.outline.controller.focus.focusOn(next, direction > 0 ? 0 : END_OF_LINE);
     return next !== undefined;
@@ -31,6 +34,7 @@ export class CaretMoves {
 
   /** `left` is where the caret stands on screen. */
   moveFocusVertical(from: EditorTreeNode, direction: 1 | -1, left: number): boolean {
+    if (this.enterBlock(from, direction, left)) return true;
     const next = this.nextLine(from, direction);
     if (next) this.goInColumn(from, next, direction > 0 ? "first" : "last", left);
     return next !== undefined;
@@ -60,6 +64,11 @@ export class CaretMoves {
     } else if (grower.isDone) focus.focusNear(nodesAsList.length - 1);
     else void holdingKeys(() => grower.whenDone().then(() => this.moveToEdge(direction)));
     return true;
+  }
+
+  private enterBlock(from: EditorTreeNode, direction: 1 | -1, left: number): boolean {
+    const beside = this.outline.controller.nodesAsList[from.row + direction];
+    return beside?.nodeType === EditorNodeType.TABLE && this.options.enterBlock(beside, direction, left);
   }
 
   private nextLine(from: EditorTreeNode, direction: 1 | -1): EditorTreeNode | undefined {

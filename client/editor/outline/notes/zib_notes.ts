@@ -1,7 +1,9 @@
 import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
+import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -52,11 +54,13 @@ interface Draft extends DraftOptions {
   /** Resolves when it is stored. */
   created: Promise<void>;
   settle(result: Promise<void>): void;
+  /** It is the value of another note for a property. */
+  property?: { zibId: string; slotId: string };
 }
 
 const { Callout, Code, Columns, Header, Highlight, List, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
-const { DRAWING, IS_NOT_SHOWN_IN_EDITOR, PARENT, PORTAL_TYPE } = ZibFieldKeys;
+const { DRAWING, GENERATE_CARDS_FOR_COLUMN, IS_NOT_SHOWN_IN_EDITOR, KEY, PARENT, PORTAL_TYPE, VALUE } = ZibFieldKeys;
 
 const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<void>>> = {
   todo: (zib) => zib.setTodoStatus(undefined),
@@ -146,7 +150,9 @@ export class ZibNotes implements NotesPort {
   /** What a portal shows belongs to the portal. */
   private async loadPortalsAmong(lines: readonly ZibObject[], seen: Set<string>): Promise<void> {
     const portals = lines.filter((line) => line.type === ZibType.PORTAL);
-    await Promise.all(portals.map((portal) => this.load(portal._id, portal._id, seen)));
+    // A table may have thousands of rows, and reads those that are in sight.
+    const listed = portals.filter((portal) => !portal.isTableView());
+    await Promise.all(listed.map((portal) => this.load(portal._id, portal._id, seen)));
   }
 
   exists(zibId: string): boolean {
@@ -155,7 +161,7 @@ export class ZibNotes implements NotesPort {
 
   typeOf(zibId: string): EditorNodeType {
     const zib = this.find(zibId);
-    if (zib?.type === ZibType.PORTAL) return EditorNodeType.PORTAL;
+    if (zib?.type === ZibType.PORTAL) return zib.isTableView() ? EditorNodeType.TABLE : EditorNodeType.PORTAL;
     if (zib?.hasPowerup(Columns)) return EditorNodeType.COLUMNS;
     return zib?.hasPowerup(SingleColumn) ? EditorNodeType.COLUMN : EditorNodeType.ZIB;
   }
@@ -356,6 +362,23 @@ export class ZibNotes implements NotesPort {
     return zibId;
   }
 
+  /** The value of a property that a note has none for. Its Zib is made with the first words, in one step with them. */
+  draftProperty(ownerId: string, slotId: string): string {
+    const zibId = this.draft({ key: createRichTextWithSingleReferenceFromId(slotId), value: [] });
+    this.drafts.get(zibId)!.property = { zibId: ownerId, slotId };
+    return zibId;
+  }
+
+  private async createProperty(zibId: string, { text, property }: Draft): Promise<void> {
+    const [owner, slot] = await this.collection.findManyAsync([property!.zibId, property!.slotId]);
+    if (!owner || !slot) throw new Error("The row or the column of this text is gone");
+    const fields = { _id: zibId, [KEY]: text.key, [VALUE]: text.value };
+    const zib = await createChildZib(owner, fields, undefined, WITH_NEW_ID);
+    const cards = slot[GENERATE_CARDS_FOR_COLUMN];
+    if (cards) await zib.setCardDirectionFromGenerateCards(cards);
+    await zib.markTemplateInstanceAsChangedAfterCreation();
+  }
+
   async create(zibId: string, place: Place): Promise<void> {
     const draft = this.drafts.get(zibId);
     if (!draft) return;
@@ -408,6 +431,12 @@ export class ZibNotes implements NotesPort {
     const write = takeFocusOfTyping(zibId);
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = text;
+    if (draft?.property) {
+      await write(() => writeGuarantee("typing", { isUserEdit: true }, () => this.createProperty(zibId, draft)));
+      this.drafts.delete(zibId);
+      this.finished.dispatchEvent(zibId);
+      return;
+    }
     await draft?.created;
     const hasWords = text.key.length > 0 || !!text.value?.length;
     if (hasWords) await this.bringBackIfTaken(zibId);

@@ -48,6 +48,10 @@ export class LinePresses {
     const node = view.nodeAt(target);
     this.isHolding = false;
     if (!(target instanceof Element) || !node) return;
+    if (target.closest(".outline-block")) {
+      if (event.button === 0) setActiveHierarchyEditorTree(outline);
+      return;
+    }
     // On Linux the browser pastes the selected text where the middle button is pressed, and its menu offers to paste.
     const isInSelection = controller.focus.selectedNodes.includes(node);
     if ([1, 2].includes(event.button) && !isInSelection && target.closest(".outline-text") && !target.closest(FOLLOWED))

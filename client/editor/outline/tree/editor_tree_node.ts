@@ -9,6 +9,8 @@ export const EditorNodeType = {
   COLUMNS: "columns",
   /** One of them, with its lines below it. */
   COLUMN: "column",
+  /** Draws what is in it by itself (`OutlineBlock`): for the outline it is one row of some height. */
+  TABLE: "table",
 } as const;
 export type EditorNodeType = (typeof EditorNodeType)[keyof typeof EditorNodeType];
 

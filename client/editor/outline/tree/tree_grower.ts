@@ -78,6 +78,7 @@ export class TreeGrower {
   }
 
   readChildren(node: EditorTreeNode): readonly string[] {
+    if (node.nodeType === EditorNodeType.TABLE) return [];
     if (this.duplicates.check(node)) return [];
     const { beginning, notes, tree } = this;
     const portalId = contextBelow(node);

@@ -90,7 +90,7 @@ export class LineDrawing {
   }
 
   updateLook(line: DrawnLine, node: EditorTreeNode): void {
-    if (node.nodeType === EditorNodeType.PORTAL || node.nodeType === EditorNodeType.COLUMNS) return;
+    if (node.nodeType !== EditorNodeType.ZIB && node.nodeType !== EditorNodeType.COLUMN) return;
     const look = this.parts.notes.look(node.zibId, node.portalId);
     if (node.nodeType === EditorNodeType.COLUMN) {
       line.element.style.flexGrow = String(look.columnWidth);
@@ -194,8 +194,11 @@ function makeRow(type: EditorNodeType): HTMLElement {
 
 function makeEmptyRow(type: EditorNodeType): HTMLElement {
   const row = document.createElement("div");
-  if (type === EditorNodeType.COLUMNS) row.className = "outline-columns";
-  if (type === EditorNodeType.COLUMNS) return row;
+  const own = { [EditorNodeType.COLUMNS]: "outline-columns", [EditorNodeType.TABLE]: "outline-block" }[type as string];
+  if (own) {
+    row.className = own;
+    return row;
+  }
   row.className = type === EditorNodeType.PORTAL ? "outline-row is-portal" : "outline-row";
   const bullet = document.createElement("span");
   bullet.className = "outline-bullet";

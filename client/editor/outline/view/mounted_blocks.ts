@@ -1,0 +1,61 @@
+import { failures } from "#client/runtime/needs.ts";
+import { type OutlineBlock, outlineBlocks } from "../needs.ts";
+import type { OutlineOnScreen } from "../outlines_on_screen.ts";
+import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+
+interface MountedBlock {
+  element: HTMLElement;
+  /** Once it has loaded. */
+  block?: OutlineBlock;
+}
+
+/** The blocks in view that draw themselves. */
+export class MountedBlocks {
+  private readonly mounted = new Map<EditorTreeNode, MountedBlock>();
+
+  constructor(
+    private readonly outline: OutlineOnScreen,
+    private readonly leave: (node: EditorTreeNode, direction: 1 | -1, left: number) => boolean,
+  ) {
+    outline.signal.addEventListener("abort", () => {
+      for (const node of [...this.mounted.keys()]) this.remove(node);
+    });
+  }
+
+  blockOf(node: EditorTreeNode | undefined): OutlineBlock | undefined {
+    return node && this.mounted.get(node)?.block;
+  }
+
+  update(): void {
+    const { view } = this.outline;
+    const present = new Set<EditorTreeNode>();
+    for (const node of view.mountedNodes) {
+      if (node.nodeType !== EditorNodeType.TABLE) continue;
+      const element = view.lineOf(node)!.row;
+      present.add(node);
+      if (this.mounted.get(node)?.element === element) this.mounted.get(node)!.block?.update();
+      else this.mount(node, element);
+    }
+    for (const node of this.mounted.keys()) if (!present.has(node)) this.remove(node);
+  }
+
+  private mount(node: EditorTreeNode, element: HTMLElement): void {
+    this.remove(node);
+    const mounted: MountedBlock = { element };
+    this.mounted.set(node, mounted);
+    const leave = (direction: "up" | "down", left: number) => this.leave(node, direction === "down" ? 1 : -1, left);
+    outlineBlocks()
+      .draw({ element, node, outline: this.outline, leave })
+      .then((block) => {
+        if (this.mounted.get(node) === mounted) mounted.block = block;
+        else block.dispose();
+      })
+      .catch((error) => failures().report(error, "drawing a block"));
+  }
+
+  private remove(node: EditorTreeNode): void {
+    const mounted = this.mounted.get(node);
+    this.mounted.delete(node);
+    mounted?.block?.dispose();
+  }
+}

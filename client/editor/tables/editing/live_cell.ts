@@ -1,0 +1,112 @@
+import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
+import { imageActions, pictureActions } from "#client/editor/images/image_actions.ts";
+import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
+import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_inputs.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
+import { commandKeys, outlineLinePlugins } from "#client/editor/outline/needs.ts";
+import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import type { FieldType } from "#client/records/stored_codes.ts";
+import type { CellPlace } from "../cell_places.ts";
+
+export interface LiveCellOptions {
+  place: CellPlace;
+  element: HTMLElement;
+  field: "key" | "value";
+  type: FieldType;
+  /** The typing began by a letter on the selected cell: arrow keys go on to other cells at once. */
+  isReplacing: boolean;
+  /** Asked again with each edit: undo may have taken the cell's note away. */
+  textId(): string;
+  /** Keys that belong to the table. */
+  onKeyDown(event: KeyboardEvent): boolean;
+  onLeave(direction: "up" | "down" | "back" | "forward"): boolean;
+  onPaste(paste: LinePaste): boolean;
+}
+
+/** The one cell that is typed in. */
+export class LiveCell {
+  readonly editor: LineEditor;
+  private zibId: string;
+  private version = 0;
+
+  constructor(
+    private readonly outline: HierarchyEditorTreeController,
+    private readonly node: EditorTreeNode,
+    readonly options: LiveCellOptions,
+  ) {
+    this.zibId = options.textId();
+    outline.texts.cacheOf(this.zibId);
+    this.editor = mountLineEditor(options.element, this.inputs());
+    outline.focus.editor = this.editor;
+  }
+
+  /** The stored text has changed. What is typed and not written yet comes first. */
+  takeStoredText(): void {
+    this.followNote();
+    if (this.outline.texts.hasUnwritten(this.zibId)) return;
+    this.version++;
+    this.editor.update(this.inputs());
+  }
+
+  dispose(): void {
+    const { focus, texts } = this.outline;
+    if (focus.editor === this.editor) focus.editor = undefined;
+    this.editor.dispose();
+    texts.release(this.zibId);
+  }
+
+  private followNote(): void {
+    const zibId = this.options.textId();
+    if (zibId === this.zibId) return;
+    this.outline.texts.release(this.zibId);
+    this.outline.texts.cacheOf(zibId);
+    this.zibId = zibId;
+  }
+
+  private inputs(): LineEditorInputs {
+    const { outline, node, options } = this;
+    const { field } = options;
+    return {
+      text: outline.texts.textOf(this.zibId)[field] ?? [],
+      externalTextUpdateVersion: this.version,
+      setText: (richText) => {
+        this.followNote();
+        noteTyping(this.zibId, this.editor.core.selectionOffsets());
+        // The other half of the line stays as it is.
+        const { key, value } = outline.texts.textOf(this.zibId);
+        const text = field === "value" ? { key, value: richText } : { key: richText, ...(value && { value }) };
+        outline.texts.cacheOf(this.zibId).edit(text, this.editor.isComposing);
+        outline.docUpdated = true;
+      },
+      contextZibId: this.zibId,
+      readOnly: outline.readOnly,
+      fieldType: options.type,
+      valueOnlyMode: field === "value",
+      keyOnlyMode: field === "key",
+      plugins: [
+        formulaEditing,
+        pictureActions,
+        imageActions,
+        ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
+        // Behind the lists at the caret, which have these keys while they are open.
+        () => ({ onKeyDown: (event) => options.onKeyDown(event) || commandKeys().run(event, outline) }),
+      ],
+      onPressedEnter: () => {},
+      tryMergeWithRelative: () => {},
+      onLeave: (direction) => options.onLeave(direction),
+      onPaste: (paste) => !outline.readOnly && options.onPaste(paste),
+      history: outline,
+      forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => outline.texts.flush(this.zibId)),
+      onSelectionChange: () => {
+        const offsets = this.editor.core.selectionOffsets();
+        if (offsets) outline.focus.caretMoved(offsets.anchor, offsets.focus);
+      },
+      focus: {
+        isInFocus: () => outline.focus.editor === this.editor,
+        getOffsets: () => this.editor.core.selectionOffsets(),
+        mayLeave: () => outline.focus.editor !== this.editor,
+      },
+    };
+  }
+}

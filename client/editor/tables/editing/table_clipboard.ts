@@ -1,0 +1,181 @@
+import { dequal } from "dequal";
+import { readPaste } from "#client/editor/line/input/clipboard.ts";
+import type { LinePaste } from "#client/editor/line/line_inputs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import {
+  addTableColumn,
+  addTableRows,
+  type CellText,
+  valueFromText,
+  writeCells,
+} from "#client/model/tables/table_edits.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
+import type { TableBlock } from "../table_block.ts";
+import { isComputed } from "../view/cell_drawing.ts";
+import { cellsOfText, textOfCells } from "./cell_text.ts";
+
+/** The whole cells, for other tables of this application. */
+const CELLS_TYPE = "application/x-kessaro-cells";
+
+interface CopiedCell extends CellPlace {
+  text: RichText;
+  /** As other programs get it. */
+  plain: string;
+}
+
+interface CopiedCells {
+  tableId: string;
+  cells: CopiedCell[][];
+  cutId?: string;
+}
+
+/** Cells that were cut stay where they are until they are pasted in this window. */
+let waitingCut: string | undefined;
+
+/** Cells go to other programs as those of a spreadsheet do, and come back so. */
+export class TableClipboard {
+  constructor(private readonly block: TableBlock) {}
+
+  listen(signal: AbortSignal): void {
+    // Without a selection of text the browser sends these to the page.
+    const isHere = () => document.activeElement === this.block.view.element && this.block.focus !== undefined;
+    const copy = (event: ClipboardEvent) => {
+      if (!isHere() || !event.clipboardData) return;
+      event.preventDefault();
+      this.copy(event.clipboardData, event.type === "cut" && !this.block.readOnly);
+    };
+    document.addEventListener("copy", copy, { signal });
+    document.addEventListener("cut", copy, { signal });
+    document.addEventListener(
+      "paste",
+      (event) => {
+        if (!isHere() || !event.clipboardData || this.block.readOnly) return;
+        event.preventDefault();
+        const paste = readPaste(event.clipboardData);
+        void this.paste(copiedCellsIn(paste), paste.text);
+      },
+      { signal },
+    );
+  }
+
+  /** Answers whether there are cells in it: everything else is a text to go on with. */
+  pasteWhileTyping(paste: LinePaste, place: CellPlace): boolean {
+    const copied = copiedCellsIn(paste);
+    const isBlock = copied ? copied.cells.flat().length > 1 : paste.text.includes("\t");
+    if (!isBlock) return false;
+    this.block.select(place);
+    void this.paste(copied, paste.text);
+    return true;
+  }
+
+  forgetCut(): void {
+    waitingCut = undefined;
+    for (const cell of this.block.view.element.querySelectorAll(".is-cut")) cell.classList.remove("is-cut");
+  }
+
+  private copy(data: DataTransfer, isCut: boolean): void {
+    const { notes, place, range, view } = this.block;
+    if (!range) return;
+    this.forgetCut();
+    const places = placesIn(notes.grid, range);
+    const cells = places.map((row) =>
+      row.map((each) => ({ ...each, text: notes.textOf(each), plain: this.plainOf(each) })),
+    );
+    if (isCut) {
+      waitingCut = crypto.randomUUID();
+      for (const each of places.flat()) view.cellAt(each)?.classList.add("is-cut");
+    }
+    const copied: CopiedCells = { tableId: place.node.zibId, cells, ...(isCut && { cutId: waitingCut }) };
+    const texts = cells.map((row) => row.map(({ plain }) => plain));
+    data.setData("text/plain", textOfCells(texts));
+    data.setData("text/html", htmlOfCells(texts));
+    data.setData(CELLS_TYPE, JSON.stringify(copied));
+  }
+
+  private plainOf(place: CellPlace): string {
+    const { notes } = this.block;
+    const { type, text, lines = [], time } = notes.lookOf(place);
+    if (isComputed(type)) return time ? new Date(time).toISOString() : "";
+    if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+      const options = RichTextStore.getZibIdsFromRichText(text).flatMap((id) => notes.find(id) ?? []);
+      return options.map((option) => option.getKeyAsString()).join(", ");
+    }
+    const knowledgeBaseId = this.block.outline.notes.knowledgeBaseId;
+    return [text, ...lines].map((each) => RichTextStore.toString(each, { knowledgeBaseId })).join("\n");
+  }
+
+  private async paste(copied: CopiedCells | undefined, plain: string): Promise<void> {
+    const { block } = this;
+    const { notes, range } = block;
+    const source = copied?.cells ?? cellsOfText(plain).map((row) => row.map((text) => ({ plain: text })));
+    if (!range || source.length === 0 || source[0]!.length === 0) return;
+    const isCut = copied?.cutId !== undefined && copied.cutId === waitingCut;
+    const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
+    const cells = fillSelection<Partial<CopiedCell> & { plain: string }>(source, height, width);
+    this.forgetCut();
+    const target = await block.edits.write("pasteCells", async (table) => {
+      const rows = [...notes.grid.rows.slice(range.top)];
+      const columns = [...notes.grid.columns.slice(range.left)];
+      const missing = cells.length - rows.length;
+      if (missing > 0) rows.push(...(await addTableRows(table, notes.rows.length, missing)).map(({ _id }) => _id));
+      // The columns of a tag belong to the whole knowledge base.
+      while (notes.isSimple && columns.length < cells[0]!.length) {
+        columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
+      }
+      const written: CellText[] = [];
+      for (const [row, line] of cells.entries()) {
+        for (const [column, cell] of line.slice(0, columns.length).entries()) {
+          const place = { rowId: rows[row]!, columnId: columns[column]! };
+          if (!isComputed(notes.typeOf(place))) written.push({ ...place, text: await this.textFor(place, cell) });
+        }
+      }
+      const emptied = isCut ? await this.leftBehind(copied, table, written) : [];
+      await writeCells(table, [...written, ...emptied]);
+      const last = {
+        rowId: rows[cells.length - 1]!,
+        columnId: columns[Math.min(cells[0]!.length, columns.length) - 1]!,
+      };
+      return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
+    });
+    if (target) block.select(target.last, target.first);
+  }
+
+  /** Sources of a cut that hold the same text still, and are not written over anyway. */
+  private async leftBehind({ tableId, cells }: CopiedCells, table: ZibObject, written: readonly CellText[]) {
+    if (tableId !== table._id) return [];
+    const { notes } = this.block;
+    return cells
+      .flat()
+      .filter((cell) => !written.some((place) => isSamePlace(place, cell)) && dequal(notes.textOf(cell), cell.text))
+      .map(({ rowId, columnId }) => ({ rowId, columnId, text: [] }));
+  }
+
+  private async textFor(place: CellPlace, cell: Partial<CopiedCell> & { plain: string }): Promise<RichText> {
+    const { notes } = this.block;
+    const column = notes.find(place.columnId)!;
+    const type = notes.typeOf(place);
+    const isText = (each: FieldType) => each === FieldType.TITLE || each === FieldType.TEXT;
+    const isSameColumn = cell.columnId === place.columnId;
+    const wasText = cell.columnId !== undefined && isText(notes.typeOf(cell as CellPlace));
+    // Options, days and boxes of another column mean nothing here but their names.
+    if (cell.text && (isSameColumn || (wasText && isText(type)))) return cell.text;
+    return type === FieldType.TITLE ? (cell.plain ? [cell.plain] : []) : valueFromText(cell.plain, column);
+  }
+}
+
+function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
+  const text = entries[CELLS_TYPE];
+  return text ? JSON.parse(text) : undefined;
+}
+
+function htmlOfCells(rows: readonly (readonly string[])[]): string {
+  const table = document.createElement("table");
+  for (const cells of rows) {
+    const row = table.insertRow();
+    for (const text of cells) row.insertCell().textContent = text;
+  }
+  return table.outerHTML;
+}

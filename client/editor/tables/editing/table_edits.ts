@@ -1,0 +1,137 @@
+import { richTextFromString } from "#client/model/rich_text/elements.ts";
+import {
+  addTableColumn,
+  addTableRows,
+  type CellText,
+  orderColumns,
+  orderRows,
+  writeCells,
+} from "#client/model/tables/table_edits.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { type CellPlace, placesIn } from "../cell_places.ts";
+import type { TableBlock } from "../table_block.ts";
+import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
+
+const markOfLetter: Readonly<Record<string, "b" | "l" | "u" | undefined>> = {
+  b: RichTextMark.BOLD,
+  i: RichTextMark.ITALIC,
+  u: RichTextMark.UNDERLINE,
+};
+
+/** What is done with the cells, rows and columns of one table. Each edit is one step for undo. */
+export class TableEdits {
+  constructor(private readonly block: TableBlock) {}
+
+  /** Shows the result at once: nobody waits for the next frame. */
+  async write<T>(name: string, body: (table: ZibObject) => Promise<T>): Promise<T | undefined> {
+    const { notes, outline } = this.block;
+    const { table } = notes;
+    if (!table || outline.readOnly) return undefined;
+    outline.texts.endTyping();
+    const result = await outline.writes.addAtOnce(name, () => body(table));
+    outline.docUpdated = true;
+    this.block.refresh();
+    return result;
+  }
+
+  /** In the rectangle, without those that nobody can write. */
+  get selectedPlaces(): CellPlace[] {
+    const { notes, range } = this.block;
+    const places = range ? placesIn(notes.grid, range).flat() : [];
+    return places.filter((place) => !isComputed(notes.typeOf(place)));
+  }
+
+  async writeTexts(cells: readonly CellText[]): Promise<void> {
+    if (cells.length > 0) await this.write("writeCells", (table) => writeCells(table, cells));
+  }
+
+  clear(): Promise<void> {
+    return this.writeTexts(this.selectedPlaces.map((place) => ({ ...place, text: [] })));
+  }
+
+  /** As most of them are not. Answers whether there are boxes in the selection. */
+  toggleSelected(): boolean {
+    const { notes } = this.block;
+    const boxes = this.selectedPlaces.filter((place) => notes.typeOf(place) === FieldType.CHECKBOX);
+    if (boxes.length === 0) return false;
+    const ticked = boxes.filter((place) => isTicked(notes.textOf(place))).length;
+    const text = [ticked > boxes.length - ticked ? "No" : "Yes"];
+    void this.writeTexts(boxes.map((place) => ({ ...place, text })));
+    return true;
+  }
+
+  /** Bold, italic or underlined: all of the texts, or none when all are. Answers whether the letter stands for one. */
+  toggleMark(letter: string): boolean {
+    const mark = markOfLetter[letter];
+    if (!mark) return false;
+    const { notes } = this.block;
+    const places = this.selectedPlaces.filter((place) => isTyped(notes.typeOf(place)));
+    const texts = places
+      .map((place) => ({ ...place, text: notes.textOf(place) }))
+      .filter(({ text }) => text.length > 0);
+    const hasMark = (item: RichText[number]) =>
+      typeof item !== "string" && (item.i !== RichTextElementKind.TEXT || item[mark] === true);
+    const isOn = texts.every(({ text }) => text.every(hasMark));
+    const change = (item: RichText[number]): RichText[number] => {
+      if (typeof item !== "string" && item.i !== RichTextElementKind.TEXT) return item;
+      const element = typeof item === "string" ? { i: RichTextElementKind.TEXT, text: item } : item;
+      return { ...element, [mark]: isOn ? undefined : true } as RichText[number];
+    };
+    void this.writeTexts(texts.map((cell) => ({ ...cell, text: cell.text.map(change) })));
+    return true;
+  }
+
+  /** The new row has the selection, in the column where the user is. */
+  async addRow(index: number): Promise<void> {
+    const { block } = this;
+    const columnId = index === block.notes.rows.length ? undefined : block.focus?.place.columnId;
+    const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
+    if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+  }
+
+  /** Before the column with this place among all. */
+  async addColumn(index: number): Promise<ZibObject | undefined> {
+    const { block } = this;
+    const column = await this.write("addTableColumn", (table) => addTableColumn(table, index));
+    const rowId = block.focus?.place.rowId ?? block.notes.grid.rows[0];
+    if (column && rowId) block.select({ rowId, columnId: column._id });
+    return column;
+  }
+
+  /** To the place that `beforeId` has now; without it, to the end. */
+  async moveRows(rowIds: readonly string[], beforeId: string | undefined): Promise<void> {
+    const rest = this.block.notes.rows.filter((id) => !rowIds.includes(id));
+    const at = beforeId ? rest.indexOf(beforeId) : rest.length;
+    if (at >= 0) await this.write("moveTableRows", (table) => orderRows(table, rest.toSpliced(at, 0, ...rowIds)));
+  }
+
+  /** Beside the next column that is shown, on this side. */
+  async moveColumn(column: ZibObject, direction: 1 | -1): Promise<void> {
+    const { visible = [] } = this.block.notes.data ?? {};
+    const next = visible[visible.findIndex(({ _id }) => _id === column._id) + direction];
+    if (next) await this.moveColumnBeside(column, next, direction);
+  }
+
+  async moveColumnBeside(column: ZibObject, other: ZibObject, side: 1 | -1): Promise<void> {
+    const { columns = [] } = this.block.notes.data ?? {};
+    const rest = columns.filter(({ _id }) => _id !== column._id);
+    const at = rest.findIndex(({ _id }) => _id === other._id) + (side > 0 ? 1 : 0);
+    await this.write("reorder-column", (table) => orderColumns(table, rest.toSpliced(at, 0, column)));
+  }
+
+  /** Enter, F2 or a click: the caret for texts, and for other kinds what they are chosen from. */
+  open(place: CellPlace, typed = ""): void {
+    const { block } = this;
+    const type = block.notes.typeOf(place);
+    if (isTyped(type)) block.type(place);
+    else if (type === FieldType.CHECKBOX) {
+      const isOn = isTicked(block.notes.textOf(place));
+      void this.writeTexts([{ ...place, text: richTextFromString(isOn ? "No" : "Yes") }]);
+    } else if (!isComputed(type) && !block.readOnly) {
+      const anchor = block.view.cellAt(place);
+      if (anchor) void import("./cell_pickers.tsx").then((pickers) => pickers.openPicker(block, place, anchor, typed));
+    }
+  }
+}

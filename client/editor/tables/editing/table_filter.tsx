@@ -1,0 +1,85 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
+import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import type { TableBlock } from "../table_block.ts";
+
+const { SearchPortal } = BuiltInPowerupCode;
+/** The rows follow the edits, but not every key: each write is a step for undo. */
+const WRITE_AFTER_MS = 400;
+const NOTHING: SearchQuery = { exp: "And", exps: [] };
+
+/** Which rows are shown, by conditions about the columns. */
+export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
+  const root = createRoot(document.createElement("div"));
+  // React may be drawing this very moment.
+  const close = () => queueMicrotask(() => root.unmount());
+  root.render(<TableFilter block={block} anchor={anchor} onClose={close} />);
+}
+
+function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose(): void }): ReactElement {
+  const { block, anchor, onClose } = props;
+  const [stored] = useState(() => storedFilter(block));
+  const [query, setQuery] = useState(stored);
+  const [writing] = useState(() => new FilterWriting(block));
+  useEffect(() => () => writing.finish(), [writing]);
+  const { data } = block.notes;
+  return (
+    <Popup
+      anchor={anchor}
+      placement="bottom-end"
+      onClose={onClose}
+      aria-label={translate("Filter")}
+      className="max-h-[60vh]"
+    >
+      <div style={{ width: "min(460px, 100vw - 16px)" }}>
+        <QueryBuilder
+          query={stored}
+          setQuery={(next) => {
+            setQuery(next);
+            writing.write(next);
+          }}
+          focusId={block.outline.focus.focusId}
+          queryContext={{ rootQuery: query, tagZib: data?.tag, advancedTableFilterMode: true }}
+          allowAllTextFilter
+        />
+      </div>
+    </Popup>
+  );
+}
+
+function storedFilter({ notes }: TableBlock): SearchQuery {
+  const text = notes.table?.getPowerupPropertyAsRichText(SearchPortal, PowerupSlotCodes.SearchPortal.Filter);
+  try {
+    return (text && parseQueryTextToSearchQuery(text)) || NOTHING;
+  } catch {
+    return NOTHING;
+  }
+}
+
+class FilterWriting {
+  private latest?: SearchQuery;
+  private readonly timer = new NamedTimer("writeFilterOfTable", () => this.finish(), WRITE_AFTER_MS);
+
+  constructor(private readonly block: TableBlock) {}
+
+  write(query: SearchQuery): void {
+    this.latest = query;
+    this.timer.startOrRestart();
+  }
+
+  finish(): void {
+    this.timer.cancel();
+    const { block, latest } = this;
+    this.latest = undefined;
+    if (!latest) return;
+    const text = searchQueryToText(withoutBlanks(latest));
+    void block.edits.write("setSearchFilter", (table) => table.setSearchFilter(text)).then(() => block.runQuery());
+  }
+}

@@ -1,0 +1,128 @@
+import { commandKeys } from "#client/editor/outline/needs.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
+import type { TableBlock } from "../table_block.ts";
+import { isTyped } from "../view/cell_drawing.ts";
+
+const steps: Readonly<Record<string, readonly [down: number, right: number]>> = {
+  ArrowUp: [-1, 0],
+  ArrowDown: [1, 0],
+  ArrowLeft: [0, -1],
+  ArrowRight: [0, 1],
+};
+
+/** The keys of a spreadsheet. Each function answers whether the key is dealt with. */
+export class TableKeys {
+  constructor(private readonly block: TableBlock) {}
+
+  /** While cells are selected. */
+  onSelection(event: KeyboardEvent): boolean {
+    const { block } = this;
+    const { focus, notes } = block;
+    if (!focus || event.isComposing) return false;
+    const { key, shiftKey, altKey } = event;
+    const isMod = event.ctrlKey || event.metaKey;
+    const { place } = focus;
+    if (isMod || altKey) return this.onCombination(event, place);
+    const step = steps[key];
+    if (step) return this.move(place, step, shiftKey);
+    if (key === "Home" || key === "End") {
+      const columnId = notes.grid.columns.at(key === "Home" ? 0 : -1)!;
+      block.select({ rowId: place.rowId, columnId }, shiftKey ? focus.anchor : undefined);
+      return true;
+    }
+    if (key === "Tab") return this.goOn(place, shiftKey ? -1 : 1);
+    if (key === "Escape") {
+      block.select(place);
+      return true;
+    }
+    if (block.readOnly) return false;
+    if (key === "Delete" || key === "Backspace") void block.edits.clear();
+    else if (key === "Enter" && shiftKey) return this.move(place, [-1, 0], false);
+    else if (key === "Enter" || key === "F2") block.edits.open(place);
+    else if (key === " " && block.edits.toggleSelected()) return true;
+    else if (key.length === 1 || key === "Process" || key === "Dead") return this.replace(place, event);
+    else return false;
+    return true;
+  }
+
+  private onCombination(event: KeyboardEvent, place: CellPlace): boolean {
+    const { block } = this;
+    const { rows, columns } = block.notes.grid;
+    const letter = letterOfKey(event);
+    const step = steps[event.key];
+    if (event.altKey) return commandKeys().run(event, block.outline);
+    if (letter === "a") {
+      const last = { rowId: rows.at(-1)!, columnId: columns.at(-1)! };
+      block.select(last, { rowId: rows[0]!, columnId: columns[0]! });
+      return true;
+    }
+    if (step) {
+      const [down, right] = step;
+      const rowId = down === 0 ? place.rowId : rows.at(down < 0 ? 0 : -1)!;
+      const columnId = right === 0 ? place.columnId : columns.at(right < 0 ? 0 : -1)!;
+      block.select({ rowId, columnId }, event.shiftKey ? block.focus?.anchor : undefined);
+      return true;
+    }
+    if (letter === "z" || letter === "y") {
+      void (letter === "y" || event.shiftKey ? block.outline.redo() : block.outline.undo());
+      return true;
+    }
+    if (!block.readOnly && block.edits.toggleMark(letter)) return true;
+    // The browser tells of these itself.
+    if (letter === "c" || letter === "x" || letter === "v") return false;
+    return commandKeys().run(event, block.outline);
+  }
+
+  /** Past the edge the caret goes on in the lines around the table. */
+  private move(place: CellPlace, [down, right]: readonly [number, number], isGrowing: boolean): boolean {
+    const { block } = this;
+    const next = stepFrom(block.notes.grid, place, down, right);
+    if (next) block.select(next, isGrowing ? block.focus?.anchor : undefined);
+    else if (down !== 0 && !isGrowing) block.leave(down > 0 ? "down" : "up");
+    return true;
+  }
+
+  /** Tab behind the last cell makes a row. */
+  private goOn(place: CellPlace, direction: 1 | -1): boolean {
+    const { block } = this;
+    const next = nextInOrder(block.notes.grid, place, direction);
+    if (next) block.select(next);
+    else if (direction > 0 && !block.readOnly) void block.edits.addRow(block.notes.rows.length);
+    return true;
+  }
+
+  /** The letter itself is typed by the browser, into the cell that has the caret by then. */
+  private replace(place: CellPlace, { key }: KeyboardEvent): boolean {
+    const { block } = this;
+    const type = block.notes.typeOf(place);
+    if (isTyped(type)) block.type(place, { isReplacing: true });
+    else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+      block.edits.open(place, key.length === 1 && key !== " " ? key : "");
+      return true;
+    }
+    return false;
+  }
+
+  /** While the caret is in a cell. */
+  onTyping(event: KeyboardEvent, place: CellPlace, isReplacing: boolean): boolean {
+    const { block } = this;
+    const { key, shiftKey, altKey } = event;
+    if (event.isComposing || event.ctrlKey || event.metaKey) return false;
+    if (key === "Escape") block.select(place);
+    else if (key === "Tab") return this.goOn(place, shiftKey ? -1 : 1);
+    else if (key === "Enter" && !shiftKey && !altKey) block.select(stepFrom(block.notes.grid, place, 1, 0) ?? place);
+    else if (isReplacing && steps[key] && !shiftKey && !altKey) return this.move(place, steps[key], false);
+    else return false;
+    return true;
+  }
+
+  /** An arrow key has led out of the text. */
+  leaveText(direction: "up" | "down" | "back" | "forward", place: CellPlace): boolean {
+    const step = { up: steps.ArrowUp, down: steps.ArrowDown, back: steps.ArrowLeft, forward: steps.ArrowRight }[
+      direction
+    ]!;
+    return this.move(place, step, false);
+  }
+}

@@ -1,0 +1,212 @@
+import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { setColumnWidths } from "#client/model/tables/table_edits.ts";
+import type { CellPlace } from "../cell_places.ts";
+import type { TableBlock } from "../table_block.ts";
+import { isTyped } from "../view/cell_drawing.ts";
+import { LEAST_WIDTH } from "../view/table_view.ts";
+
+/** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
+export class TablePointer {
+  constructor(
+    private readonly block: TableBlock,
+    private readonly signal: AbortSignal,
+  ) {
+    const { element, addRow } = block.view;
+    element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
+    element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal });
+    element.addEventListener("dblclick", (event) => this.onDoubleClick(event), { signal });
+    addRow.addEventListener("click", () => void block.edits.addRow(block.notes.rows.length), { signal });
+  }
+
+  private onPress(event: PointerEvent): void {
+    const { block } = this;
+    const { target } = event;
+    if (
+      event.button !== 0 ||
+      !(target instanceof Element) ||
+      target.closest(".outline-table-bar, .outline-table-add-row")
+    )
+      return;
+    const place = block.view.placeOf(target);
+    if (target.closest(".outline-table-row-handle"))
+      this.pressRow(event, target.closest<HTMLElement>(".outline-table-row")!);
+    else if (target.closest(".outline-table-column-edge")) this.dragEdge(event, place!);
+    else if (
+      place &&
+      this.isHeader(place) &&
+      (!block.notes.hasHeaderCells || target.closest(".outline-table-column-handle"))
+    ) {
+      this.pressColumn(event, place);
+    } else if (place) this.pressCell(event, place);
+  }
+
+  private isHeader({ rowId }: CellPlace): boolean {
+    return rowId === this.block.notes.data?.tag._id;
+  }
+
+  private pressCell(event: PointerEvent, place: CellPlace): void {
+    const { block } = this;
+    const { focus, notes, view } = block;
+    const target = event.target as Element;
+    if (focus?.isTyping && view.liveKey && view.cellAt(place)?.contains(document.activeElement)) {
+      if (target.closest(".outline-table-text")) {
+        this.selectWhileDragging(event, place);
+        return;
+      }
+    }
+    if (event.shiftKey && focus) {
+      event.preventDefault();
+      block.select(place, focus.anchor);
+      return;
+    }
+    const isText = isTyped(notes.typeOf(place)) && !block.readOnly;
+    if (isText && target.closest(".outline-table-text")) block.typeUnderPointer(place);
+    else {
+      event.preventDefault();
+      if (isText) block.type(place);
+      else block.select(place);
+    }
+    this.selectWhileDragging(event, place, () => {
+      if (!isText && !block.readOnly) block.edits.open(place);
+    });
+  }
+
+  /** A selection that leaves its cell becomes one of cells. */
+  private selectWhileDragging(event: PointerEvent, anchor: CellPlace, click?: () => void): void {
+    const { block, signal } = this;
+    followPointer(event, block.place.outline.view.scroller, {
+      signal,
+      begin: () => true,
+      move: (x, y) => {
+        const place = block.view.placeOf(document.elementFromPoint(x, y));
+        const isSelecting = block.focus !== undefined && !block.focus.isTyping;
+        const isElsewhere = place && (place.rowId !== anchor.rowId || place.columnId !== anchor.columnId);
+        const { rows } = block.notes.grid;
+        if (place && rows.includes(place.rowId) && (isElsewhere || isSelecting)) block.select(place, anchor);
+        return isSelecting;
+      },
+      end: () => {},
+      click,
+    });
+  }
+
+  private pressRow(event: PointerEvent, element: HTMLElement): void {
+    event.preventDefault();
+    const { block, signal } = this;
+    const rowId = element.dataset.row!;
+    const { focus, notes, range, view } = block;
+    if (event.shiftKey && focus) {
+      block.selectRows(focus.anchor.rowId, rowId);
+      return;
+    }
+    const { columns, rows } = notes.grid;
+    const isWhole = range && range.left === 0 && range.right === columns.length - 1;
+    const selected = isWhole ? rows.slice(range.top, range.bottom + 1) : [];
+    const moved = selected.includes(rowId) ? selected : [rowId];
+    if (moved.length === 1) block.selectRows(rowId);
+    const showMenu = () =>
+      void import("./table_menus.ts").then(({ showRowMenu }) => showRowMenu(block, moved, event.target as Element));
+    let beforeId: string | undefined | null = null;
+    const marked = () => view.element.querySelector(".is-drop-above, .is-drop-below");
+    const unmark = () => marked()?.classList.remove("is-drop-above", "is-drop-below");
+    followPointer(event, block.place.outline.view.scroller, {
+      signal,
+      // Sorted rows have no place of their own.
+      begin: () => !block.readOnly && !block.isSorted,
+      move: (_x, y) => {
+        unmark();
+        const all = [...view.element.querySelectorAll<HTMLElement>(".outline-table-body > .outline-table-row")];
+        const below = all.find((row) => middleOf(row.getBoundingClientRect()) > y);
+        beforeId = below?.dataset.row;
+        (below ?? all.at(-1))?.classList.add(below ? "is-drop-above" : "is-drop-below");
+        return true;
+      },
+      end: (isReleased) => {
+        unmark();
+        if (!isReleased || beforeId === null || (beforeId && moved.includes(beforeId))) return;
+        void block.edits.moveRows(moved, beforeId).then(() => block.selectRows(moved[0]!, moved.at(-1)!));
+      },
+      click: showMenu,
+    });
+  }
+
+  private pressColumn(event: PointerEvent, { columnId }: CellPlace): void {
+    event.preventDefault();
+    const { block, signal } = this;
+    const { view, notes } = block;
+    const anchor = view.placeOf(event.target) && (event.target as Element).closest(".outline-table-cell")!;
+    let target: { columnId: string; side: 1 | -1 } | undefined;
+    followPointer(event, view.scroller, {
+      signal,
+      begin: () => !block.readOnly,
+      move: (x) => {
+        const cells = [...view.element.querySelectorAll<HTMLElement>(".outline-table-header > .outline-table-cell")];
+        const under = cells.find((cell) => x < cell.getBoundingClientRect().right) ?? cells.at(-1)!;
+        const { left, right } = under.getBoundingClientRect();
+        target = { columnId: under.dataset.column!, side: x > (left + right) / 2 ? 1 : -1 };
+        for (const cell of cells)
+          cell.classList.toggle("is-drop-beside", cell === under && target.columnId !== columnId);
+        const room = view.scroller.getBoundingClientRect();
+        if (x > room.right - 50) view.scroller.scrollLeft += 12;
+        else if (x < room.left + 50) view.scroller.scrollLeft -= 12;
+        return false;
+      },
+      end: (isReleased) => {
+        for (const cell of view.element.querySelectorAll(".is-drop-beside")) cell.classList.remove("is-drop-beside");
+        const [column, beside] = [notes.find(columnId), notes.find(target?.columnId)];
+        if (!isReleased || !column || !beside || column === beside) return;
+        void block.edits.moveColumnBeside(column, beside, target!.side);
+      },
+      click: () => {
+        block.selectColumn(columnId);
+        void import("./table_menus.ts").then(({ showColumnMenu }) =>
+          showColumnMenu(block, columnId, anchor as Element),
+        );
+      },
+    });
+  }
+
+  private dragEdge(event: PointerEvent, { columnId }: CellPlace): void {
+    event.preventDefault();
+    const { block, signal } = this;
+    const { view } = block;
+    const before = view.widthOf(columnId);
+    const widthAt = (x: number) => Math.max(LEAST_WIDTH, Math.round(before + x - event.clientX));
+    let width = before;
+    if (block.readOnly) return;
+    followPointer(event, view.scroller, {
+      signal,
+      begin: () => true,
+      move: (x) => {
+        width = widthAt(x);
+        view.setWidth(columnId, width);
+        return false;
+      },
+      end: (isReleased) => {
+        if (isReleased)
+          void block.edits.write("table-width", (table) => setColumnWidths(table, new Map([[columnId, width]])));
+        else view.setWidth(columnId, before);
+      },
+    });
+  }
+
+  private onDoubleClick(event: MouseEvent): void {
+    const place = this.block.view.placeOf(event.target);
+    if (!place || !(event.target as Element).closest(".outline-table-column-edge")) return;
+    void import("./column_fitting.ts").then(({ fitColumns }) => fitColumns(this.block, [place.columnId]));
+  }
+
+  private onContextMenu(event: MouseEvent): void {
+    const { block } = this;
+    const place = block.view.placeOf(event.target);
+    if (!place || (event.target as Element).closest(".reference, .line-image, a")) return;
+    event.preventDefault();
+    const at = { x: event.clientX, y: event.clientY };
+    void import("./table_menus.ts").then(({ showCellMenu, showColumnMenu }) => {
+      if (this.isHeader(place) && !block.notes.hasHeaderCells) showColumnMenu(block, place.columnId, at);
+      else showCellMenu(block, place, at);
+    });
+  }
+}
+
+const middleOf = ({ top, bottom }: DOMRect) => (top + bottom) / 2;

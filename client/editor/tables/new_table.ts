@@ -1,0 +1,43 @@
+import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { createBlankTable, createTableOfTag } from "#client/model/tables/new_tables.ts";
+import { loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
+import { keyOfPlace } from "./cell_places.ts";
+
+/** In place of an empty line, which then stands behind it to write on; else below the line. The caret goes into its first cell. */
+export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag"): Promise<void> {
+  await insert(lookup, (parent, position) => createBlankTable(parent, position, kind === "simple"));
+}
+
+export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
+  const { chooseTag } = await import("./tag_question.tsx");
+  const anchor = lookup.textElement?.getBoundingClientRect();
+  const tag = anchor && (await chooseTag(anchor));
+  if (tag) await insert(lookup, (parent, position) => createTableOfTag(parent, position, tag));
+}
+
+type MakeTable = (parent: ZibObject, position: number) => Promise<ZibObject>;
+
+async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
+  await lookup.settle();
+  const outline = lookup.outline!;
+  const [zib] = lookup.zibs;
+  const portalId = lookup.nodes[0]?.portalId;
+  if (!zib || !portalId) return;
+  const table = await outline.writes.addAtOnce("insertTable", async () => {
+    const parent = await zib.parentZibAsync();
+    if (!parent) return make(zib, 0);
+    const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
+    return make(parent, (zib.positionAmongSiblings() ?? 0) + (isBlank ? 0 : 1));
+  });
+  if (!table) return;
+  await outline.sync.whenDone();
+  await loadTableData(table);
+  const tag = await table.getTagForSearchPortalAsync();
+  const node = outline.getNodeForZibAndPortal(table._id, portalId);
+  const rowId = table.simple_table ? tag?._id : rowsOfTable(table)[0];
+  if (!node || !tag || !rowId) return;
+  const text = { type: FocusPropsType.Text, anchor: 0 } as const;
+  outline.focus.focusInBlock(node, keyOfPlace({ rowId, columnId: tag._id }), text);
+}

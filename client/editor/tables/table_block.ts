@@ -1,0 +1,321 @@
+import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
+import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { holdRows } from "#client/search/portals/portal_rows.ts";
+import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
+import { type CellPlace, type CellRange, isSamePlace, keyOfPlace, placeOfKey, rangeBetween } from "./cell_places.ts";
+import { LiveCell } from "./editing/live_cell.ts";
+import { TableClipboard } from "./editing/table_clipboard.ts";
+import { TableEdits } from "./editing/table_edits.ts";
+import { TableKeys } from "./editing/table_keys.ts";
+import { TablePointer } from "./editing/table_pointer.ts";
+import { TableNotes } from "./table_notes.ts";
+import { isTyped } from "./view/cell_drawing.ts";
+import { TableBar } from "./view/table_bar.ts";
+import { TableView } from "./view/table_view.ts";
+
+/** Where the user is in the table. */
+export interface TableFocus {
+  /** The cell with the caret, or the end of the selection that moves. */
+  place: CellPlace;
+  /** The end that stays. */
+  anchor: CellPlace;
+  isTyping: boolean;
+}
+
+/**
+ * One table of an outline. Where the user is in it stands in the application's focus, as for lines: whoever sets it, be it a
+ * key or undo, has the table follow.
+ */
+export class TableBlock implements OutlineBlock {
+  readonly notes: TableNotes;
+  readonly view: TableView;
+  readonly edits: TableEdits;
+  readonly keys: TableKeys;
+  readonly clipboard: TableClipboard;
+  private readonly bar: TableBar;
+  private readonly listening = new AbortController();
+  private readonly stopFollowing: () => void;
+  private live: LiveCell | undefined;
+  private release: (() => void) | undefined;
+  private frame = 0;
+  /** The browser's own click sets the caret. */
+  private isUnderPointer = false;
+  private isReplacing = false;
+
+  constructor(readonly place: BlockPlace) {
+    const { element, node, outline } = place;
+    this.notes = new TableNotes(node, outline.controller, () => this.refreshSoon());
+    this.view = new TableView(this.notes, outline.view.scroller);
+    this.edits = new TableEdits(this);
+    this.keys = new TableKeys(this);
+    this.clipboard = new TableClipboard(this);
+    this.bar = new TableBar(this);
+    const { signal } = this.listening;
+    new TablePointer(this, signal);
+    this.view.element.addEventListener(
+      "keydown",
+      (event) => {
+        if (event.target === this.view.element && this.keys.onSelection(event)) event.preventDefault();
+      },
+      { signal },
+    );
+    this.clipboard.listen(signal);
+    this.stopFollowing = outline.controller.focus.moved.addListener(() => this.follow());
+    element.append(this.view.element);
+  }
+
+  async open(): Promise<void> {
+    await this.notes.load();
+    this.refresh();
+  }
+
+  dispose(): void {
+    cancelAnimationFrame(this.frame);
+    this.listening.abort();
+    this.stopFollowing();
+    this.endTyping();
+    this.release?.();
+    this.notes.dispose();
+    this.view.dispose();
+  }
+
+  get outline() {
+    return this.place.outline.controller;
+  }
+
+  get readOnly(): boolean {
+    return this.outline.readOnly;
+  }
+
+  /** Sorted rows have no place of their own. */
+  get isSorted(): boolean {
+    return !!this.notes.table?.[ZibFieldKeys.TABLE_SORT]?.length;
+  }
+
+  /** For a new sort or filter: what is held at its place moves all the same. */
+  async runQuery(): Promise<void> {
+    this.hold(false);
+    await this.notes.table?.runSearchPortalQuery({ forceRun: true });
+    await this.notes.load();
+    this.refresh();
+  }
+
+  get isTyping(): boolean {
+    return this.live !== undefined;
+  }
+
+  update(): void {
+    this.view.drawRows();
+  }
+
+  /** Several changes come with each write. */
+  private refreshSoon(): void {
+    this.frame ||= requestAnimationFrame(() => this.refresh());
+  }
+
+  refresh(): void {
+    cancelAnimationFrame(this.frame);
+    this.frame = 0;
+    if (this.listening.signal.aborted) return;
+    this.notes.read();
+    this.bar.draw();
+    this.view.addRow.hidden = this.readOnly;
+    this.view.draw();
+    this.live?.takeStoredText();
+    this.follow();
+  }
+
+  /** Nothing while the user is elsewhere. */
+  get focus(): TableFocus | undefined {
+    const { focus } = this.outline;
+    if (!focus.isInBlock || focus.focusedZibId !== this.place.node.zibId || focus.node !== this.place.node)
+      return undefined;
+    const place = placeOfKey(focus.placeInBlock);
+    if (!place) return undefined;
+    const { props } = focus;
+    const isTyping = props?.isTableSelection !== true;
+    return { place, isTyping, anchor: (!isTyping && placeOfKey(props?.anchorCell as string | undefined)) || place };
+  }
+
+  get range(): CellRange | undefined {
+    const { focus } = this;
+    return focus && rangeBetween(this.notes.grid, focus.anchor, focus.place);
+  }
+
+  select(place: CellPlace, anchor = place): void {
+    this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
+      type: FocusPropsType.SelectedRange,
+      isTableSelection: true,
+      anchorCell: keyOfPlace(anchor),
+    });
+  }
+
+  selectRows(first: string, last = first): void {
+    const { columns } = this.notes.grid;
+    this.select({ rowId: last, columnId: columns.at(-1)! }, { rowId: first, columnId: columns[0]! });
+  }
+
+  selectColumn(columnId: string): void {
+    const { rows } = this.notes.grid;
+    if (rows.length > 0) this.select({ rowId: rows.at(-1)!, columnId }, { rowId: rows[0]!, columnId });
+  }
+
+  /** Puts the caret into a cell. `isReplacing`: what stood there makes room for the key that is being pressed. */
+  type(place: CellPlace, { isReplacing = false, offset = END_OF_LINE } = {}): void {
+    this.isReplacing = isReplacing;
+    this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
+      type: FocusPropsType.Text,
+      anchor: isReplacing ? 0 : offset,
+      focus: offset,
+    });
+    this.isReplacing = false;
+  }
+
+  typeUnderPointer(place: CellPlace): void {
+    this.isUnderPointer = true;
+    this.type(place);
+    this.isUnderPointer = false;
+  }
+
+  enter(from: "above" | "below", left: number): boolean {
+    const { rows, columns } = this.notes.grid;
+    if (columns.length === 0 || rows.length === 0) return false;
+    const rowId = rows.at(from === "above" ? 0 : -1)!;
+    const isAt = (columnId: string) =>
+      (this.view.cellAt({ rowId, columnId })?.getBoundingClientRect().right ?? 0) > left;
+    this.select({ rowId, columnId: columns.find(isAt) ?? columns.at(-1)! });
+    return true;
+  }
+
+  /** The caret goes on beside the table. Behind the last line of a document there is a new one then. */
+  leave(direction: "up" | "down"): void {
+    const { focus } = this;
+    const left = (focus && this.view.cellAt(focus.place)?.getBoundingClientRect().left) ?? 0;
+    if (this.place.leave(direction, left) || direction === "up" || this.readOnly) return;
+    this.outline.edits.insertZibAtEnd();
+  }
+
+  focusedPart(): DOMRect | undefined {
+    const { focus } = this;
+    return focus && this.view.cellAt(focus.place)?.getBoundingClientRect();
+  }
+
+  textElementOf(zibId: string): HTMLElement | undefined {
+    const { data } = this.notes;
+    return data && this.view.cellAt({ rowId: zibId, columnId: data.tag._id });
+  }
+
+  private follow(): void {
+    const { focus, notes, view } = this;
+    const { grid } = notes;
+    const isThere = focus && grid.rows.includes(focus.place.rowId) && grid.columns.includes(focus.place.columnId);
+    if (!focus || !isThere) {
+      this.endTyping();
+      this.hold(false);
+      view.keptRow = undefined;
+      view.showSelected(grid, undefined, undefined);
+      // Its row or column is gone, by undo or in another window.
+      if (focus && notes.data && grid.rows.length > 0) this.selectNear(focus.place);
+      return;
+    }
+    this.hold(true);
+    const { place } = focus;
+    if (view.keptRow !== place.rowId) {
+      view.keptRow = place.rowId;
+      if (!view.cellAt(place)) view.drawRows();
+    }
+    const wasLive = this.live;
+    if (this.live && (!focus.isTyping || !isSamePlace(this.live.options.place, place))) this.endTyping();
+    if (focus.isTyping && !this.live) this.goLive(place);
+    view.showSelected(grid, this.range, place);
+    if (focus.isTyping) return;
+    const isNew = wasLive || document.activeElement !== view.element;
+    if (isNew && !document.querySelector("[role=dialog]:focus-within, [role=menu]:focus-within")) {
+      getSelection()?.removeAllRanges();
+      view.element.focus({ preventScroll: true });
+    }
+    this.bringIntoView(place);
+  }
+
+  private selectNear({ rowId, columnId }: CellPlace): void {
+    const { rows, columns } = this.notes.grid;
+    this.select({
+      rowId: rows.includes(rowId) ? rowId : rows.at(-1)!,
+      columnId: columns.includes(columnId) ? columnId : columns[0]!,
+    });
+  }
+
+  private bringIntoView(place: CellPlace): void {
+    const cell = this.view.cellAt(place);
+    if (!cell || this.isUnderPointer) return;
+    const { scroller } = this.view;
+    const [box, room] = [cell.getBoundingClientRect(), scroller.getBoundingClientRect()];
+    if (box.left < room.left) scroller.scrollLeft -= room.left - box.left + 24;
+    else if (box.right > room.right) scroller.scrollLeft += Math.min(box.right - room.right + 8, box.left - room.left);
+    this.outline.bringIntoView(this.place.node);
+  }
+
+  /** Rows neither go nor move while somebody is at work in the table. */
+  private hold(isHeld: boolean): void {
+    const { table } = this.notes;
+    if (isHeld && table) this.release ??= holdRows(table);
+    if (isHeld) return;
+    this.release?.();
+    this.release = undefined;
+  }
+
+  private goLive(place: CellPlace): void {
+    const { notes, outline, view, isReplacing } = this;
+    const type = notes.typeOf(place);
+    const element = view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-text");
+    // Other kinds of cells are chosen, not typed.
+    if (!element || !isTyped(type) || this.readOnly) {
+      this.select(place);
+      return;
+    }
+    view.liveKey = keyOfPlace(place);
+    this.live = new LiveCell(outline, this.place.node, {
+      place,
+      element,
+      type,
+      isReplacing,
+      field: notes.fieldOf(place),
+      textId: () => notes.textIdOf(place),
+      onKeyDown: (event) => this.keys.onTyping(event, place, isReplacing),
+      onLeave: (direction) => this.keys.leaveText(direction, place),
+      onPaste: (paste) => this.clipboard.pasteWhileTyping(paste, place),
+    });
+    const { anchor = END_OF_LINE, focus = anchor } = outline.focus.props ?? {};
+    // The key that is being pressed takes the place of the selected text.
+    if (!this.isUnderPointer) this.live.editor.focus({ anchor: isReplacing ? 0 : anchor, focus });
+    if (!this.isUnderPointer) this.bringIntoView(place);
+  }
+
+  private endTyping(): void {
+    const { live, view } = this;
+    if (!live) return;
+    this.live = undefined;
+    view.liveKey = undefined;
+    live.dispose();
+    view.forget(live.options.place);
+    this.refreshSoon();
+  }
+
+  /** What was typed is written before what follows. */
+  async settle(): Promise<void> {
+    this.outline.texts.endTyping();
+    await this.outline.writes.whenIdle();
+  }
+
+  get name(): string {
+    return this.notes.table?.getKeyAsString() || this.notes.data?.tag.getKeyAsString() || translate("Table");
+  }
+}
+
+export async function drawTable(place: BlockPlace): Promise<OutlineBlock> {
+  const block = new TableBlock(place);
+  await block.open();
+  return block;
+}

@@ -1,0 +1,164 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import {
+  cellsOfRow,
+  fieldTypeOf,
+  getTableData,
+  isSimpleTable,
+  loadTableData,
+  rowsOfTable,
+  type TableData,
+} from "#client/model/tables/table_data.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
+import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
+import { type CellLook, isComputed } from "./view/cell_drawing.ts";
+
+const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
+
+/** What a table on screen knows of its notes. Only rows that were asked for have their cells in memory. */
+export class TableNotes {
+  data: TableData | undefined;
+  rows: readonly string[] = [];
+  private rowSet = new Set<string>();
+  private columnSet = new Set<string>();
+  private readonly cellIds = new Set<string>();
+  private readonly readRows = new Set<string>();
+  /** Of cells that somebody has begun to type in, until they have notes. */
+  private readonly drafts = new Map<string, string>();
+  private readonly stopListening: readonly (() => void)[];
+
+  constructor(
+    private readonly node: EditorTreeNode,
+    private readonly outline: HierarchyEditorTreeController,
+    private readonly changed: () => void,
+  ) {
+    const { notes } = outline;
+    this.stopListening = [
+      notes.onChange(({ zibId }) => {
+        if (this.isPartOfTable(zibId)) this.changed();
+      }),
+      portalRowsChanged.addListener(({ portalId }) => {
+        if (portalId === node.zibId) void this.load().then(this.changed);
+      }),
+    ];
+  }
+
+  dispose(): void {
+    for (const stop of this.stopListening) stop();
+  }
+
+  get table(): ZibObject | undefined {
+    return this.find(this.node.zibId);
+  }
+
+  find(zibId: string | undefined): ZibObject | undefined {
+    return getZibCollection(this.outline.notes.knowledgeBaseId).findOne(zibId, { reactive: false });
+  }
+
+  async load(): Promise<void> {
+    const { table } = this;
+    if (table) await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
+  }
+
+  /** Takes what is in memory now. */
+  read(): void {
+    const { table } = this;
+    this.data = table && getTableData(table);
+    this.rows = table ? rowsOfTable(table) : [];
+    this.rowSet = new Set(this.rows);
+    this.columnSet = new Set(this.data?.columns.map(({ _id }) => _id));
+  }
+
+  /** Brings the cells of these rows into memory. Answers whether any were missing. */
+  async loadCells(rowIds: readonly string[]): Promise<boolean> {
+    const missing = rowIds.filter((id) => !this.readRows.has(id));
+    for (const id of missing) this.readRows.add(id);
+    const cells = await Promise.all(missing.map(async (id) => (await this.find(id)?.childrenZibAsync()) ?? []));
+    const named = cells.flat().filter((cell) => cell.numChildren() > 0);
+    const columns = this.data?.columns ?? [];
+    await Promise.all([...named, ...columns].map((zib) => zib.childrenZibAsync()));
+    return missing.length > 0;
+  }
+
+  get isSimple(): boolean {
+    return this.table !== undefined && isSimpleTable(this.table);
+  }
+
+  get hasHeaderCells(): boolean {
+    return this.isSimple && this.table![SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
+  }
+
+  /** The header of a table of a tag is no cell: its names belong to the whole knowledge base. */
+  get grid(): Grid {
+    const columns = this.data?.visible.map(({ _id }) => _id) ?? [];
+    return { rows: this.hasHeaderCells ? [this.data!.tag._id, ...this.rows] : this.rows, columns };
+  }
+
+  typeOf({ rowId, columnId }: CellPlace): FieldType {
+    const column = this.find(columnId);
+    if (!column || !this.data || rowId === this.data.tag._id) return FieldType.TITLE;
+    return fieldTypeOf(column, this.data.tag);
+  }
+
+  /** The note that holds the text of a cell, if somebody has touched it. */
+  cellZib({ rowId, columnId }: CellPlace): ZibObject | undefined {
+    const tagId = this.data?.tag._id;
+    if (rowId === tagId) return this.find(columnId);
+    const row = this.find(rowId);
+    return columnId === tagId ? row : row && cellsOfRow(row).get(columnId);
+  }
+
+  /** Names stand in keys, values in values. */
+  fieldOf({ rowId, columnId }: CellPlace): "key" | "value" {
+    const tagId = this.data?.tag._id;
+    return rowId === tagId || columnId === tagId ? "key" : "value";
+  }
+
+  /** For typing: the note, or what becomes one with the first words. */
+  textIdOf(place: CellPlace): string {
+    const zib = this.cellZib(place);
+    const key = keyOfPlace(place);
+    const draft = this.drafts.get(key);
+    if (zib) this.drafts.delete(key);
+    if (zib) return zib._id;
+    const notes = getZibNotes(this.outline.notes.knowledgeBaseId);
+    if (draft && notes.exists(draft)) return draft;
+    const made = notes.draftProperty(place.rowId, place.columnId);
+    this.drafts.set(key, made);
+    return made;
+  }
+
+  textOf(place: CellPlace): RichText {
+    const id = this.cellZib(place)?._id ?? this.drafts.get(keyOfPlace(place));
+    return (id && this.outline.texts.textOf(id)[this.fieldOf(place)]) || [];
+  }
+
+  lookOf(place: CellPlace): CellLook {
+    const type = this.typeOf(place);
+    const cell = this.cellZib(place);
+    if (cell) this.cellIds.add(cell._id);
+    const find = (id: string) => this.find(id);
+    if (isComputed(type)) {
+      const row = this.find(place.rowId);
+      const time = type === FieldType.CREATED_AT ? row?.[ZibFieldKeys.CREATED_AT] : row?.getTableRowLastUpdatedTime();
+      return { type, text: [], time: time ?? undefined, find };
+    }
+    const isList = cell && this.fieldOf(place) === "value" && cell.isCellInListMode();
+    const lines = isList ? cell.childrenZibLazy().filter((line) => !line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) : [];
+    return { type, text: this.textOf(place), lines: lines.map(({ _id }) => this.outline.texts.richTextOf(_id)), find };
+  }
+
+  private isPartOfTable(zibId: string): boolean {
+    const isKnown = (id: string | undefined) =>
+      id !== undefined && (id === this.node.zibId || this.rowSet.has(id) || this.columnSet.has(id));
+    if (isKnown(zibId) || this.cellIds.has(zibId)) return true;
+    const parentId = this.outline.notes.parentOf(zibId);
+    return isKnown(parentId) || (parentId !== undefined && this.cellIds.has(parentId));
+  }
+}

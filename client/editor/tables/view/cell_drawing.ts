@@ -1,0 +1,73 @@
+import { renderLine } from "#client/editor/line/view/draw_line.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { getInterfaceLocale } from "#client/runtime/translate.ts";
+
+/** What a cell shows. */
+export interface CellLook {
+  type: FieldType;
+  text: RichText;
+  /** Lines that stand in the cell below its text. */
+  lines?: readonly RichText[];
+  time?: number;
+  find(zibId: string): ZibObject | undefined;
+}
+
+/** Types whose cells hold a text that is typed. */
+const chosenTypes: readonly FieldType[] = [
+  FieldType.CHECKBOX,
+  FieldType.SINGLE_SELECT,
+  FieldType.MULTI_SELECT,
+  FieldType.DATE,
+  FieldType.IMAGE,
+  FieldType.CREATED_AT,
+  FieldType.LAST_UPDATED,
+];
+export const isTyped = (type: FieldType): boolean => !chosenTypes.includes(type);
+export const isComputed = (type: FieldType): boolean =>
+  type === FieldType.CREATED_AT || type === FieldType.LAST_UPDATED;
+export const isTicked = (text: RichText | null | undefined): boolean =>
+  typeof text?.[0] === "string" && text[0].trim() === "Yes";
+
+export function drawCell(element: HTMLElement, { type, text, lines = [], time, find }: CellLook): void {
+  element.classList.toggle("is-checkbox", type === FieldType.CHECKBOX);
+  if (type === FieldType.CHECKBOX) {
+    const box = make("span", "outline-table-checkbox");
+    box.setAttribute("role", "checkbox");
+    box.ariaChecked = String(isTicked(text));
+    element.replaceChildren(box);
+  } else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+    element.replaceChildren(...getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []));
+  } else if (isComputed(type)) {
+    element.textContent = time ? new Date(time).toLocaleString(getInterfaceLocale(), timeFormat) : "";
+  } else {
+    const line = make("div", "outline-table-text linear-editor");
+    renderLine(line, text);
+    element.replaceChildren(line, ...lines.map(drawListLine));
+  }
+}
+
+const timeFormat = { dateStyle: "medium", timeStyle: "short" } as const;
+
+export function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
+  if (!option) return undefined;
+  const pill = make("span", "outline-table-option");
+  pill.dataset.highlight = option.getHighlightColor() ?? "Gray";
+  pill.textContent = option.getKeyAsString();
+  return pill;
+}
+
+function drawListLine(text: RichText): HTMLElement {
+  const line = make("div", "outline-table-list-line linear-editor");
+  renderLine(line, text);
+  return line;
+}
+
+export function make(tag: string, className: string, ...children: (Node | string)[]): HTMLElement {
+  const element = document.createElement(tag);
+  element.className = className;
+  element.append(...children);
+  return element;
+}

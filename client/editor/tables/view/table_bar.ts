@@ -1,0 +1,43 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { TableBlock } from "../table_block.ts";
+import { make } from "./cell_drawing.ts";
+
+const { Filter } = PowerupSlotCodes.SearchPortal;
+
+/** Above a table of a tag: its name, and what is done with all of it. */
+export class TableBar {
+  private readonly title = make("div", "outline-table-title");
+  private readonly filter = makeButton(translate("Filter"));
+  private readonly sort = makeButton(translate("Sort"));
+  private readonly more = makeButton("•••");
+
+  constructor(private readonly block: TableBlock) {
+    this.more.ariaLabel = translate("Table");
+    block.view.bar.append(this.title, this.filter, this.sort, this.more);
+    const menus = () => import("../editing/table_menus.ts");
+    this.sort.addEventListener("click", async () => (await menus()).showSortMenu(block, this.sort));
+    this.more.addEventListener("click", async () => (await menus()).showTableMenu(block, this.more));
+    this.filter.addEventListener("click", async () => {
+      const { openTableFilter } = await import("../editing/table_filter.tsx");
+      openTableFilter(block, this.filter);
+    });
+  }
+
+  draw(): void {
+    const { name, notes, readOnly } = this.block;
+    this.title.textContent = name;
+    for (const button of [this.filter, this.sort, this.more]) button.hidden = readOnly;
+    const { table } = notes;
+    const filter = table?.getPowerupPropertyAsRichText(BuiltInPowerupCode.SearchPortal, Filter);
+    this.filter.classList.toggle("is-on", !!filter?.length);
+    this.sort.classList.toggle("is-on", !!table?.[ZibFieldKeys.TABLE_SORT]?.length);
+  }
+}
+
+function makeButton(label: string): HTMLButtonElement {
+  const button = make("button", "outline-table-button", label) as HTMLButtonElement;
+  button.type = "button";
+  return button;
+}

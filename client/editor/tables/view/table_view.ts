@@ -1,0 +1,258 @@
+import "./table.css";
+import { dequal } from "dequal";
+import { eraseLine } from "#client/editor/line/view/draw_line.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { type CellPlace, type CellRange, type Grid, keyOfPlace } from "../cell_places.ts";
+import type { TableNotes } from "../table_notes.ts";
+import { type CellLook, drawCell, make } from "./cell_drawing.ts";
+import { RowWindow } from "./row_window.ts";
+
+interface DrawnRow {
+  element: HTMLElement;
+  cells: Map<string, { element: HTMLElement; look?: Omit<CellLook, "find"> }>;
+}
+
+const { TABLE_SORT, TABLE_WIDTH } = ZibFieldKeys;
+const WIDTH = { simple: 120, tag: 225 };
+export const LEAST_WIDTH = 40;
+/** Rows are mounted this far around the visible part. */
+const MARGIN = 400;
+
+const signOfType: Partial<Record<FieldType, string>> = {
+  [FieldType.TITLE]: "Aa",
+  [FieldType.TEXT]: "T",
+  [FieldType.NUMBER]: "#",
+  [FieldType.CHECKBOX]: "☑",
+  [FieldType.SINGLE_SELECT]: "◉",
+  [FieldType.MULTI_SELECT]: "☰",
+  [FieldType.DATE]: "◷",
+  [FieldType.IMAGE]: "▣",
+  [FieldType.URL]: "↗",
+  [FieldType.CREATED_AT]: "◷",
+  [FieldType.LAST_UPDATED]: "◷",
+  [FieldType.DEFINITION]: "=",
+};
+
+/** Draws the header and the rows in sight as plain elements. */
+export class TableView {
+  /** Has the keys while cells are selected. */
+  readonly element = make("div", "outline-table");
+  readonly bar = make("div", "outline-table-bar");
+  private readonly header = make("div", "outline-table-row outline-table-header");
+  private readonly body = make("div", "outline-table-body");
+  private readonly gaps = [make("div", "outline-gap"), make("div", "outline-gap")] as const;
+  private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
+  readonly scroller = make("div", "outline-table-scroller", this.sheet);
+  readonly addRow = make("button", "outline-table-add-row");
+  private readonly drawn = new Map<string, DrawnRow>();
+  private readonly window = new RowWindow();
+  private readonly resizes = new ResizeObserver((entries) => {
+    for (const { target, borderBoxSize } of entries)
+      this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
+  });
+  private widths = new Map<string, number>();
+  /** Its elements must stay: the caret is in them. */
+  keptRow: string | undefined;
+  liveKey: string | undefined;
+
+  constructor(
+    private readonly notes: TableNotes,
+    private readonly viewport: HTMLElement,
+  ) {
+    this.element.tabIndex = -1;
+    this.element.setAttribute("role", "grid");
+    this.addRow.textContent = translate("New row");
+    this.element.append(this.bar, this.scroller, this.addRow);
+  }
+
+  dispose(): void {
+    this.resizes.disconnect();
+    for (const [id, row] of this.drawn) this.erase(id, row);
+    this.element.remove();
+  }
+
+  /** After a change of the notes. */
+  draw(): void {
+    const { data, isSimple, table } = this.notes;
+    if (!data || !table) return;
+    this.element.classList.toggle("is-simple", isSimple);
+    const stored = table[TABLE_WIDTH] ?? {};
+    const usual = isSimple ? WIDTH.simple : WIDTH.tag;
+    this.widths = new Map(data.visible.map(({ _id }) => [_id, Math.max(LEAST_WIDTH, stored[_id]?.w ?? usual)]));
+    this.applyWidths();
+    this.drawHeader(data.visible);
+    this.drawRows();
+  }
+
+  widthOf(columnId: string): number {
+    return this.widths.get(columnId) ?? LEAST_WIDTH;
+  }
+
+  /** While an edge is dragged. */
+  setWidth(columnId: string, width: number): void {
+    this.widths.set(columnId, Math.max(LEAST_WIDTH, width));
+    this.applyWidths();
+  }
+
+  private applyWidths(): void {
+    const columns = [...this.widths.values()].map((width) => `${Math.round(width)}px`).join(" ");
+    this.sheet.style.setProperty("--columns", columns);
+  }
+
+  private drawHeader(columns: readonly ZibObject[]): void {
+    const { data, hasHeaderCells, table } = this.notes;
+    const tagId = data!.tag._id;
+    this.header.classList.toggle("is-hidden", this.notes.isSimple && !hasHeaderCells);
+    this.header.dataset.row = tagId;
+    const sort = table![TABLE_SORT] ?? [];
+    let row = this.drawn.get(tagId);
+    if (!row) this.drawn.set(tagId, (row = { element: this.header, cells: new Map() }));
+    this.placeCells(row, columns, "outline-table-header-cell");
+    for (const column of columns) {
+      const { element } = row.cells.get(column._id)!;
+      let handle = element.querySelector<HTMLElement>(":scope > .outline-table-column-handle");
+      if (!handle) {
+        handle = make("button", "outline-table-column-handle");
+        handle.ariaLabel = translate("Column");
+        element.append(handle, make("span", "outline-table-column-edge"));
+      }
+      const order = sort.find(({ zibId }) => zibId === column._id)?.order;
+      const arrow = order ? (order === SortDirection.DESCENDING ? " ↓" : " ↑") : "";
+      if (hasHeaderCells) this.drawCellAt(row, { rowId: tagId, columnId: column._id });
+      else {
+        const type = this.notes.typeOf({ rowId: "", columnId: column._id });
+        const name = column._id === tagId ? translate("Name") : column.getKeyAsString() || translate("Untitled");
+        const sign = make("span", "outline-table-column-type", signOfType[type] ?? "T");
+        const label = make("span", "outline-table-column-name", name + arrow);
+        element.querySelector(":scope > .outline-table-cell-inside")!.replaceChildren(sign, label);
+      }
+    }
+  }
+
+  /** Those in sight; in a frame of scrolling too. */
+  drawRows(): void {
+    const { rows } = this.notes;
+    const view = this.viewport.getBoundingClientRect();
+    const { top } = this.body.getBoundingClientRect();
+    const { first, end } = this.window.find(rows, view.top - MARGIN - top, view.bottom + MARGIN - top);
+    const shown = rows.slice(first, end);
+    const kept =
+      this.keptRow && rows.includes(this.keptRow) && !shown.includes(this.keptRow) ? this.keptRow : undefined;
+    const isKeptAbove = kept !== undefined && rows.indexOf(kept) < first;
+    const mounted = new Set(kept ? [...shown, kept] : shown);
+    for (const [id, row] of this.drawn) if (row.element !== this.header && !mounted.has(id)) this.erase(id, row);
+    const columns = this.notes.data?.visible ?? [];
+    const elements = [...mounted].map((id) => [id, this.drawRow(id, columns)] as const);
+    const [above, below] = this.gaps;
+    const keptElement = elements.find(([id]) => id === kept)?.[1];
+    const inside = elements.filter(([id]) => id !== kept).map(([, element]) => element);
+    above.style.height = `${this.window.heightOfAll(rows.slice(0, first).filter((id) => id !== kept))}px`;
+    below.style.height = `${this.window.heightOfAll(rows.slice(end).filter((id) => id !== kept))}px`;
+    const order = [
+      ...(isKeptAbove ? [keptElement!] : []),
+      ...(first > 0 ? [above] : []),
+      ...inside,
+      ...(end < rows.length ? [below] : []),
+      ...(keptElement && !isKeptAbove ? [keptElement] : []),
+    ];
+    placeInOrder(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
+    void this.notes.loadCells([...mounted]).then((isNew) => {
+      if (isNew && this.element.isConnected) this.drawRows();
+    });
+  }
+
+  private drawRow(rowId: string, columns: readonly ZibObject[]): HTMLElement {
+    let row = this.drawn.get(rowId);
+    if (!row) {
+      const handle = make("button", "outline-table-row-handle");
+      handle.ariaLabel = translate("Row");
+      row = { element: make("div", "outline-table-row", handle), cells: new Map() };
+      row.element.dataset.row = rowId;
+      this.drawn.set(rowId, row);
+      this.resizes.observe(row.element);
+    }
+    this.placeCells(row, columns, "");
+    for (const { _id: columnId } of columns) this.drawCellAt(row, { rowId, columnId });
+    return row.element;
+  }
+
+  private placeCells(row: DrawnRow, columns: readonly ZibObject[], className: string): void {
+    const ids = columns.map(({ _id }) => _id);
+    if (dequal([...row.cells.keys()], ids)) return;
+    const before = new Map(row.cells);
+    row.cells.clear();
+    for (const id of ids) {
+      const cell = before.get(id) ?? {
+        element: make("div", `outline-table-cell ${className}`, make("div", "outline-table-cell-inside")),
+      };
+      cell.element.dataset.column = id;
+      cell.element.setAttribute("role", className ? "columnheader" : "gridcell");
+      row.cells.set(id, cell);
+      before.delete(id);
+      row.element.append(cell.element);
+    }
+    for (const { element } of before.values()) element.remove();
+  }
+
+  private drawCellAt(row: DrawnRow, place: CellPlace): void {
+    if (keyOfPlace(place) === this.liveKey) return;
+    const cell = row.cells.get(place.columnId)!;
+    const { find, ...look } = this.notes.lookOf(place);
+    const isChosen = look.type === FieldType.SINGLE_SELECT || look.type === FieldType.MULTI_SELECT;
+    // Options have names and colours of their own.
+    if (!isChosen && cell.look && dequal(cell.look, look)) return;
+    cell.look = look;
+    drawCell(cell.element.firstElementChild as HTMLElement, { ...look, find });
+  }
+
+  /** What the editor has left in the cell is drawn anew. */
+  forget(place: CellPlace): void {
+    const cell = this.drawn.get(place.rowId)?.cells.get(place.columnId);
+    if (cell) cell.look = undefined;
+  }
+
+  cellAt({ rowId, columnId }: CellPlace): HTMLElement | undefined {
+    return this.drawn.get(rowId)?.cells.get(columnId)?.element;
+  }
+
+  placeOf(target: EventTarget | null): CellPlace | undefined {
+    const cell = target instanceof Element ? target.closest<HTMLElement>(".outline-table-cell") : null;
+    const row = cell?.closest<HTMLElement>(".outline-table-row");
+    return row && this.element.contains(row) ? { rowId: row.dataset.row!, columnId: cell!.dataset.column! } : undefined;
+  }
+
+  showSelected(grid: Grid, range: CellRange | undefined, active: CellPlace | undefined): void {
+    const rows = new Set(range && grid.rows.slice(range.top, range.bottom + 1));
+    const columns = new Set(range && grid.columns.slice(range.left, range.right + 1));
+    const isMany = rows.size * columns.size > 1;
+    for (const [rowId, row] of this.drawn) {
+      for (const [columnId, { element }] of row.cells) {
+        element.classList.toggle("is-selected", isMany && rows.has(rowId) && columns.has(columnId));
+        element.classList.toggle("is-active", active?.rowId === rowId && active.columnId === columnId);
+      }
+    }
+  }
+
+  private erase(id: string, row: DrawnRow): void {
+    this.drawn.delete(id);
+    this.resizes.unobserve(row.element);
+    for (const text of row.element.querySelectorAll<HTMLElement>(".outline-table-text, .outline-table-list-line"))
+      eraseLine(text);
+    row.element.remove();
+  }
+}
+
+/** The one with the caret is not moved: it would lose it. */
+function placeInOrder(parent: HTMLElement, children: readonly HTMLElement[], fixed: HTMLElement | undefined): void {
+  const wanted = new Set(children);
+  for (const child of [...parent.children]) if (!wanted.has(child as HTMLElement)) child.remove();
+  const at = fixed?.parentElement === parent ? children.indexOf(fixed) : -1;
+  for (let i = 0; i < at; i++)
+    if (parent.children[i] !== children[i]) parent.insertBefore(children[i]!, parent.children[i] ?? null);
+  for (let i = Math.max(0, at); i < children.length; i++) {
+    if (parent.children[i] !== children[i] && i !== at) parent.insertBefore(children[i]!, parent.children[i] ?? null);
+  }
+}

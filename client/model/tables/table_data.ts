@@ -1,0 +1,80 @@
+import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { FIRST_ORDER_KEY } from "../order_keys.ts";
+import { getZibIdsFromRichText } from "../rich_text/rich_text_store.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+export interface TableData {
+  /** Stands for the column with the names of the rows. */
+  tag: ZibObject;
+  /** In order, the tag and hidden ones among them. */
+  columns: readonly ZibObject[];
+  visible: readonly ZibObject[];
+  orderKeys: readonly string[];
+}
+
+const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE } = ZibFieldKeys;
+
+/** Brings into memory what `getTableData` answers from. */
+export async function loadTableData(table: ZibObject): Promise<void> {
+  const tag = await table.getTagForSearchPortalAsync();
+  await tag?.childrenZibAsync();
+}
+
+/** From memory. Nothing while the table has no tag yet. */
+export function getTableData(table: ZibObject): TableData | undefined {
+  const tag = table.getTagForSearchPortal();
+  if (!tag) return undefined;
+  const order = table.getTableColumnOrder();
+  const orderKeys = Object.values(order).map(({ f }) => f);
+  const lastKey = orderKeys.sort().at(-1) ?? FIRST_ORDER_KEY;
+  const slots = tag.childrenZibLazy().filter((child) => child.getIsSlot());
+  // A new column comes last, until somebody moves it. The names come first.
+  const keyed = [tag, ...slots].map((column) => ({
+    column,
+    key: order[column._id]?.f ?? (column === tag ? "" : `${lastKey}~`),
+  }));
+  keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
+  const hidden = new Set(table.getTableHiddenColumns().map(({ zibId }) => zibId));
+  const columns = keyed.map(({ column }) => column);
+  return {
+    tag,
+    columns,
+    visible: columns.filter(({ _id }) => !hidden.has(_id)),
+    orderKeys: keyed.map(({ key }) => key.replace("~", "")),
+  };
+}
+
+/** In the order of the table. From memory: rows that are not there yet are left out. */
+export function rowsOfTable(table: ZibObject): string[] {
+  const included = table[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {};
+  const keyOf = (id: string) => (typeof included[id]?.d === "string" ? included[id].d : FIRST_ORDER_KEY);
+  const ids = table.directlyIncludedZibIds();
+  const present = new Set(
+    getZibCollection(table.owner)
+      .findMany(ids, { reactive: false })
+      .map(({ _id }) => _id),
+  );
+  const keyed = ids.filter((id) => present.has(id)).map((id) => ({ id, key: keyOf(id) }));
+  // Rows that share a key stay in the order in which they came.
+  return keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0)).map(({ id }) => id);
+}
+
+/** By the ids of columns, as far as the row has values. From the children in memory. */
+export function cellsOfRow(row: ZibObject): Map<string, ZibObject> {
+  const cells = new Map<string, ZibObject>();
+  // Two windows may each have made one: the older counts.
+  for (const child of oldestFirst(row.childrenZibLazy())) {
+    const [columnId] = getZibIdsFromRichText(child.key);
+    if (columnId && !cells.has(columnId)) cells.set(columnId, child);
+  }
+  return cells;
+}
+
+export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {
+  return column._id === tag._id ? FieldType.TITLE : (column[FIELD_TYPE] ?? FieldType.TEXT);
+}
+
+export const isSimpleTable = (table: ZibObject): boolean => table[SIMPLE_TABLE] === true;

@@ -1,0 +1,217 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
+import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
+import { FIRST_ORDER_KEY, keysForOrder } from "../order_keys.ts";
+import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
+import { isSelectProperty } from "../properties/property_writing.ts";
+import { removeZibs } from "../removal/removal.ts";
+import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { fieldPath } from "../zib/field_path.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { createPropertyOfTag } from "./new_tables.ts";
+import { getTableData, rowsOfTable } from "./table_data.ts";
+
+const {
+  FIELD_TYPE,
+  GENERATE_CARDS_FOR_COLUMN,
+  KEY,
+  PORTAL_DIRECTLY_INCLUDED_ZIB,
+  SELECT_SOURCE_TYPE,
+  TABLE_SORT,
+  TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT,
+  TABLE_WIDTH,
+  VALUE,
+} = ZibFieldKeys;
+
+/** A text for a place in the table. The row of the tag is the header, its column holds the names of the rows. */
+export interface CellText {
+  rowId: string;
+  columnId: string;
+  text: RichText;
+}
+
+/** Before the row at `index`. They stay at their place until the table is sorted anew. */
+export function addTableRows(table: ZibObject, index: number, count = 1): Promise<ZibObject[]> {
+  return writeGuarantee(`addTableRows.${table._id}`, async () => {
+    const tag = (await table.getTagForSearchPortalAsync())!;
+    const slices = new TimeSlices();
+    const rows: ZibObject[] = [];
+    for (let i = 0; i < count; i++) {
+      await slices.pause();
+      const row = await createChildZib(tag);
+      await row.addTypeParent(tag, true, undefined, Number.POSITIVE_INFINITY);
+      if (table[TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT]) await row.addPowerupByCode(BuiltInPowerupCode.Document);
+      await row.portalContext(table._id).makeRootInFlatList();
+      rows.push(row);
+    }
+    const ids = rows.map(({ _id }) => _id);
+    const others = rowsOfTable(table).filter((id) => !ids.includes(id));
+    await orderRows(table, others.toSpliced(index, 0, ...ids));
+    return rows;
+  });
+}
+
+/** All in one update: rows that nobody has sorted share one key. */
+export async function orderRows(table: ZibObject, rowIds: readonly string[]): Promise<void> {
+  const included = table[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {};
+  const keyOf = (id: string) => (typeof included[id]?.d === "string" ? included[id].d : FIRST_ORDER_KEY);
+  // Without a key of its own it would keep its place by chance only.
+  const siblings = rowIds.map((i) => ({ i, f: included[i]?.d ? keyOf(i) : "" }));
+  const keys = keysForOrder(siblings);
+  if (keys.length === 0) return;
+  await table.update(
+    Object.fromEntries(keys.map(([id, key]) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, "d"), key])),
+  );
+}
+
+/** The new column stands before the one at `index` among all columns, hidden ones included. */
+export function addTableColumn(table: ZibObject, index: number, key: RichText = []): Promise<ZibObject> {
+  return writeGuarantee(`addTableColumn.${table._id}`, async () => {
+    const tag = (await table.getTagForSearchPortalAsync())!;
+    const before = getTableData(table)!.columns;
+    const column = await createPropertyOfTag(tag, { key });
+    await orderColumns(table, before.toSpliced(index, 0, column));
+    return column;
+  });
+}
+
+export async function orderColumns(table: ZibObject, columns: readonly ZibObject[]): Promise<void> {
+  const order = table.getTableColumnOrder();
+  const siblings = columns.map(({ _id }) => ({ i: _id, f: order[_id]?.f ?? "" }));
+  const changed = Object.fromEntries(keysForOrder(siblings).map(([id, f]) => [id, { f }]));
+  if (Object.keys(changed).length > 0) await table.setSearchPortalColumnOrder({ ...order, ...changed });
+}
+
+/** With the values that notes have for it, also of rows that this table does not show. */
+export function removeTableColumn(column: ZibObject): Promise<void> {
+  return writeGuarantee(`removeTableColumn.${column._id}`, async () => {
+    const cells = await cellsOfColumn(column);
+    const options = { skipLargeDeletionConfirmation: true };
+    await removeZibs([...cells, column], RemoveReason.EDITOR_REMOVE_COLUMN, options);
+  });
+}
+
+export async function cellsOfColumn(column: ZibObject): Promise<ZibObject[]> {
+  const naming = await column.referenceZibsAsync();
+  const slots = await Promise.all(naming.map((zib) => zib.getSlotThisRepresentsAsync()));
+  return naming.filter((_, i) => slots[i]?._id === column._id);
+}
+
+/** A copy with the values of the rows and what else their cells hold. */
+export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promise<ZibObject> {
+  return writeGuarantee(`duplicateTableColumn.${table._id}`, async () => {
+    const at = getTableData(table)!.columns.findIndex(({ _id }) => _id === column._id);
+    const copy = await addTableColumn(table, at + 1, column.key ?? []);
+    const look = [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE] as const;
+    await copy.update(Object.fromEntries(look.flatMap((field) => (column[field] ? [[field, column[field]]] : []))));
+    const copyByOption = new Map<string, string>();
+    if (isSelectProperty(column)) {
+      for (const option of await column.childrenZibAsync()) {
+        const other = await createChildZib(copy, { [KEY]: option.key ?? [] });
+        await other.setHighlightColor(option.getHighlightColor());
+        copyByOption.set(option._id, other._id);
+      }
+    }
+    for (const cell of await cellsOfColumn(column)) {
+      const row = await cell.parentZibAsync();
+      if (!row || !cell.value?.length) continue;
+      const value = cell.value.map((item) =>
+        RichTextStore.isRichTextZibReferenceItem(item) && copyByOption.has(item._id)
+          ? { ...item, _id: copyByOption.get(item._id)! }
+          : item,
+      );
+      await (await row.getOrCreateSlotChildAsync(copy._id)).update({ [VALUE]: value });
+    }
+    return copy;
+  });
+}
+
+/** Many cells in one step. An empty text for a cell that nobody has touched makes none. */
+export function writeCells(table: ZibObject, cells: readonly CellText[]): Promise<void> {
+  return writeGuarantee(`writeCells.${table._id}`, async () => {
+    const tag = (await table.getTagForSearchPortalAsync())!;
+    const collection = getZibCollection(table.owner);
+    for (const { rowId, columnId, text } of cells) {
+      const isName = columnId === tag._id || rowId === tag._id;
+      const named = await collection.findOneAsync(rowId === tag._id ? columnId : rowId);
+      if (isName) await named?.update({ [KEY]: text });
+      else if (text.length > 0) await named?.setSlotValue(columnId, text);
+      else await clearCell(await named?.getSlotChildAsync(columnId));
+    }
+  });
+}
+
+async function clearCell(cell: ZibObject | undefined): Promise<void> {
+  if (!cell) return;
+  await cell.update({ [VALUE]: [] });
+  if (!cell.isCellInListMode()) return;
+  await removeZibs(await cell.childrenZibAsync(), RemoveReason.CLEAR_TABLE_CELL, {
+    skipLargeDeletionConfirmation: true,
+  });
+}
+
+/** What a plain text, typed elsewhere, means in a column: options by their names, a day, a ticked box. */
+export async function valueFromText(text: string, column: ZibObject): Promise<RichText> {
+  const trimmed = text.trim();
+  switch (column[FIELD_TYPE]) {
+    case FieldType.CHECKBOX:
+      return trimmed === "" ? [] : [/^(yes|true|x|1|✓|☑)$/i.test(trimmed) ? "Yes" : "No"];
+    case FieldType.MULTI_SELECT: {
+      const names = trimmed.split(/\s*[,;\n]\s*/).filter((name) => name !== "");
+      const options: RichText[] = [];
+      for (const name of names) options.push(await column.getOrCreatePropertyOptionWithText([name]));
+      return options.flat();
+    }
+    case FieldType.DATE: {
+      const day = new Date(/^\d{4}-\d\d-\d\d$/.test(trimmed) ? `${trimmed}T00:00` : trimmed);
+      const document = Number.isNaN(day.getTime()) ? undefined : await getOrCreateDailyDocument(day, column.owner);
+      return document
+        ? RichTextStore.createRichTextWithSingleReference(document)
+        : RichTextStore.richTextFromString(text);
+    }
+    default:
+      return text === "" ? [] : [text];
+  }
+}
+
+/**
+ * Texts become options of a select column, each with a colour of its own. A cell that names options of this column already
+ * stays as it is: somebody has only looked at another type.
+ */
+export function setColumnType(column: ZibObject, type: FieldType): Promise<void> {
+  return writeGuarantee(`setColumnType.${column._id}`, async () => {
+    await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.BELOW });
+    if (!isSelectProperty(column)) return;
+    for (const cell of await cellsOfColumn(column)) {
+      const ids = RichTextStore.getZibIdsFromRichText(cell.value);
+      const options = await getZibCollection(column.owner).findManyAsync(ids);
+      const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
+      if (!cell.value?.length || (!hasText && options.every((option) => option.parent === column._id))) continue;
+      const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
+      await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
+    }
+    await colorNewOptions(column);
+  });
+}
+
+export async function colorNewOptions(column: ZibObject): Promise<void> {
+  for (const option of await column.childrenZibAsync()) {
+    if (!option.getHighlightColor()) await assignUnusedHighlightColor(column, option);
+  }
+}
+
+export function setColumnWidths(table: ZibObject, widths: ReadonlyMap<string, number>): Promise<void> {
+  return table.update(Object.fromEntries([...widths].map(([id, w]) => [fieldPath(TABLE_WIDTH, id, "w"), w])));
+}
+
+/** The last entry decides first. */
+export async function setTableSort(table: ZibObject, sort: readonly TableSortEntry[]): Promise<void> {
+  await table.update({ [TABLE_SORT]: [...sort] });
+}
