@@ -40,6 +40,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   /** Brings what the user has changed to the notes. */
   write(record: DrawingSaveRecord): Promise<void>;
   initialMode?: ToolName;
+  /** Where the view begins, when it is not the first time. */
+  initialView?: { x: number; y: number; zoomLevel: number };
   /** Parts of it can be covered and become cards. */
   hasOcclusion?: boolean;
 }
@@ -100,7 +102,7 @@ export class DrawingCanvasController implements PageCanvas {
       write: options.write,
       mustWait: () => this.pointerInput.isAnyPointerDown() || this.zoomModule.getScrollOrZoomInteractionActive(),
     });
-    const isDark = () => Tracker.nonreactive(isDarkMode);
+    const isDark = () => Tracker.nonreactive(() => this.isDark());
     const { store, zoomModule, frameScheduler, undoRedo, toolSettingsManager } = this;
     this.inkOverlay = new InkOverlay(zoomModule);
     this.pagesView = new PagesView(store);
@@ -108,6 +110,7 @@ export class DrawingCanvasController implements PageCanvas {
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
     element.classList.toggle("is-endless", bounds.type === "infinite");
+    element.classList.toggle("is-on-picture", !!options.hasOcclusion);
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
     this.selectionView = new SelectionView(zoomModule);
@@ -216,6 +219,11 @@ export class DrawingCanvasController implements PageCanvas {
     await this.saveCoordinator.dispose();
   }
 
+  /** Reactive. A picture keeps its colours in the dark theme, and so does the ink on it. */
+  isDark(): boolean {
+    return !this.options.hasOcclusion && isDarkMode();
+  }
+
   /** Reactive. */
   getCurrentMode(): ToolName {
     return this.mode.get();
@@ -288,23 +296,45 @@ export class DrawingCanvasController implements PageCanvas {
   private measure(): void {
     // Hidden, as below another tab: the view stays what it was.
     if (this.element.clientWidth === 0 || this.element.clientHeight === 0) return;
+    const wasFitted = this.isPlaced && Math.abs(this.zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
     this.zoomModule.updateCanvasSize(this.element);
     this.inkOverlay.updateSize();
     if (!this.isPlaced) this.placeFirst();
+    // A page that was seen in its whole width still is when the pane becomes narrow.
+    else if (wasFitted) {
+      const { y } = this.zoomModule.getVisibleWorkspaceRect();
+      this.zoomModule.setZoomLevel(this.fittingZoom());
+      this.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: this.zoomModule.getVisibleWorkspaceRect().x, y });
+    }
     this.updateTransforms();
   }
 
-  /** A page in its own size, or smaller where it would not fit, with a little ground above it. */
+  /** As it was left, else a page in its own size, or smaller where it would not fit, with a little ground above it. */
   private placeFirst(): void {
     const { zoomModule } = this;
     const bounds = this.store.getBounds();
     this.isPlaced = true;
+    const { initialView } = this.options;
+    if (initialView) {
+      const { zoomLevel } = initialView;
+      // Another window may have been wider.
+      zoomModule.setZoomLevel(zoomLevel <= 1 ? Math.min(zoomLevel, this.fittingZoom()) : zoomLevel);
+      zoomModule.alignTopLeftOfCanvasToWorkspacePoint(initialView);
+      return;
+    }
     if (bounds.type === "infinite") return;
-    zoomModule.setZoomLevel(Math.min(1, (zoomModule.canvasWidth - 2 * PAGE_MARGIN) / bounds.width));
+    zoomModule.setZoomLevel(this.fittingZoom());
     zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
       x: zoomModule.getVisibleWorkspaceRect().x,
       y: (bounds.y ?? 0) - PAGE_MARGIN / zoomModule.zoomLevel,
     });
+  }
+
+  /** At which a page is seen in its whole width, and no larger than it is. */
+  private fittingZoom(): number {
+    const bounds = this.store.getBounds();
+    if (bounds.type === "infinite") return 1;
+    return Math.min(1, (this.zoomModule.canvasWidth - 2 * PAGE_MARGIN) / bounds.width);
   }
 
   private updateTransforms(): void {

@@ -16,6 +16,8 @@ export interface DrawingCanvasPointerEvent {
   pointerType: "mouse" | "pen" | "touch";
   /** All places where the pointer was since the last event, the latest at the end. */
   samples: readonly PointerSample[];
+  /** Where it will probably be when the next frame is on the screen. */
+  predicted: readonly PointerSample[];
   ctrlKey: boolean;
   metaKey: boolean;
   altKey: boolean;
@@ -200,6 +202,16 @@ function middleOf(points: readonly DCClientPoint[]): DCClientPoint {
   return new DCClientPoint(sum.clientX / points.length, sum.clientY / points.length);
 }
 
+/** Later ones are guesses: the ink would tremble at its end. */
+const MOST_PREDICTED = 2;
+
+const sampleOf = ({ clientX, clientY, pressure, timeStamp }: PointerEvent): PointerSample => ({
+  clientX,
+  clientY,
+  pressure,
+  timeStamp,
+});
+
 export function normalizeCanvasPointerEvent(event: PointerEvent): DrawingCanvasPointerEvent {
   const coalesced = event.getCoalescedEvents?.() ?? [];
   const { clientX, clientY, pointerId, ctrlKey, metaKey, altKey, shiftKey } = event;
@@ -208,12 +220,8 @@ export function normalizeCanvasPointerEvent(event: PointerEvent): DrawingCanvasP
     clientY,
     pointerId,
     pointerType: event.pointerType === "pen" || event.pointerType === "touch" ? event.pointerType : "mouse",
-    samples: (coalesced.length > 0 ? coalesced : [event]).map((sample) => ({
-      clientX: sample.clientX,
-      clientY: sample.clientY,
-      pressure: sample.pressure,
-      timeStamp: sample.timeStamp,
-    })),
+    samples: (coalesced.length > 0 ? coalesced : [event]).map(sampleOf),
+    predicted: (event.getPredictedEvents?.() ?? []).slice(0, MOST_PREDICTED).map(sampleOf),
     ctrlKey,
     metaKey,
     altKey,

@@ -1,11 +1,14 @@
-import { type MouseEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type ReactElement, type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { BackToContent } from "../toolbar/back_to_content.tsx";
+import { InkThemeContext } from "../toolbar/ink_theme.ts";
 import { MindMapHandles } from "../toolbar/mind_map_handles.tsx";
 import { PageNumber } from "../toolbar/page_number.tsx";
+import { ScrollBars } from "../toolbar/scroll_bars.tsx";
 import { SelectionMenu } from "../toolbar/selection_menu.tsx";
 import { CanvasToolbar } from "../toolbar/toolbar.tsx";
 import { openCanvasMenu, runCanvasKey } from "./canvas_keys.ts";
@@ -57,7 +60,7 @@ export function CanvasFrame({
     };
   }, []);
 
-  return (
+  const frame = (
     // biome-ignore lint/a11y/noStaticElementInteractions: its buttons take the presses
     <div
       className={`flex zq-clr-background-secondary has-[.is-endless]:bg-(--background-primary) ${className}`}
@@ -85,10 +88,14 @@ export function CanvasFrame({
         {controller && <SelectionMenu controller={controller} />}
         {controller && <MindMapHandles controller={controller} />}
         {controller && <PageNumber controller={controller} />}
+        {controller && <ScrollBars controller={controller} />}
+        {controller && <BackToContent controller={controller} />}
         {controller && renderControls?.(controller)}
       </div>
     </div>
   );
+  const isInkDark = useCallback(() => controller?.isDark() ?? false, [controller]);
+  return <InkThemeContext value={isInkDark}>{frame}</InkThemeContext>;
 }
 
 /** After a press on a button beside the canvas the next letter still chooses a tool. */

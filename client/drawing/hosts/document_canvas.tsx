@@ -3,6 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
@@ -10,6 +11,7 @@ import { DrawingCanvasController } from "../canvas/controller.ts";
 import { boundsOfPages, type DrawingPageInfo, type ExtraDrawingInfo } from "../items/pages.ts";
 import { StoredCanvas } from "../store/stored_canvas.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
+import { LastView } from "./last_view.ts";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
 const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
@@ -38,11 +40,13 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
   const isInfinite = document.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas);
   const { pagesInfo } = document.getExtraDrawingInfo() as ExtraDrawingInfo;
   const pages = isInfinite ? [] : pagesInfo.length > 0 ? pagesInfo : FIRST_PAGES;
+  const lastView = new LastView(document, () => controller.zoomModule);
   const controller: DrawingCanvasController = new DrawingCanvasController(element, {
     knowledgeBaseId: document.owner,
     documentId: document._id,
     bounds: isInfinite ? { type: "infinite" } : boundsOfPages(pages),
     pagesInfo: pages,
+    initialView: lastView.stored,
     write: (record) => stored.write(record),
   });
   const stored = new StoredCanvas(
@@ -52,5 +56,10 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
     (info) => info.pagesInfo.length > 0 && !isInfinite && controller.showPages(info.pagesInfo),
   );
   void stored.load();
-  return { controller, close: () => stored.dispose() };
+  const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
+  const close = () => {
+    stored.dispose();
+    void lastView.write().then(forgetView);
+  };
+  return { controller, close };
 }

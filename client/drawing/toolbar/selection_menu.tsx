@@ -5,13 +5,13 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
 import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
+import { useIsInkDark } from "./ink_theme.ts";
 import { placeMenu } from "./place_menu.ts";
 import { TextFormat } from "./text_format.tsx";
 import { ColourChoice, penKinds, Segments } from "./tool_panels.tsx";
@@ -123,7 +123,7 @@ function sizeOf(item: DrawingItem): number {
 }
 
 function ColourButton({ color, isOpen, onClick }: { color: string | number; isOpen: boolean; onClick(): void }) {
-  const isDark = useIsDarkMode();
+  const isDark = useIsInkDark();
   return (
     <Tooltip label={translate("Colour")}>
       <button

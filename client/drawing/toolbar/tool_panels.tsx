@@ -3,7 +3,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, inkColours, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
@@ -19,6 +18,7 @@ import {
   type ToolSettings,
   type ToolSettingsManager,
 } from "../tools/tool_settings.ts";
+import { useIsInkDark } from "./ink_theme.ts";
 
 interface PanelProps {
   controller: DrawingCanvasController;
@@ -310,7 +310,7 @@ interface ColourChoiceProps {
 }
 
 export function ColourChoice({ colours, value, onSelect }: ColourChoiceProps): ReactElement {
-  const isDark = useIsDarkMode();
+  const isDark = useIsInkDark();
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a look of its own
     <div role="group" aria-label={translate("Colour")} className="grid grid-cols-5 justify-items-center gap-y-3">

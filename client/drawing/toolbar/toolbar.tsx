@@ -21,11 +21,11 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
 import { canvasMenuEntries } from "./canvas_menus.ts";
+import { useIsInkDark } from "./ink_theme.ts";
 import { hasToolSettings, ToolSettingsPanel } from "./tool_panels.tsx";
 
 interface ToolLook {
@@ -186,7 +186,7 @@ function ToolButton({ label, icon: Icon, shortcut, isChosen, children, ...rest }
 
 /** The colour with which the tool would draw now. */
 function InkBar({ controller, tool }: { controller: DrawingCanvasController; tool: "pen" | "highlight" }) {
-  const isDark = useIsDarkMode();
+  const isDark = useIsInkDark();
   const color = useReactive(
     () => controller.toolSettingsManager.getToolSettings(tool).color,
     [controller, tool],

@@ -32,6 +32,8 @@ interface StrokeInProgress {
   /** The latest place stands at the end of `points` until a later one is far enough away. */
   isLastSettled: boolean;
   lastTime: number;
+  /** Drawn ahead of the pen, and never kept. */
+  predicted: readonly PointerSample[];
   isPen: boolean;
 }
 
@@ -75,6 +77,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
       points: [],
       isLastSettled: true,
       lastTime: Number.NEGATIVE_INFINITY,
+      predicted: [],
       isPen: event.pointerType === "pen",
     };
     this.take(event.samples);
@@ -82,7 +85,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
     if (this.snapped) this.snapped.moveTo(this.toWorkspace(event));
-    else this.take(event.samples);
+    else this.take(event.samples, event.predicted);
   }
 
   onPointerUp(): void {
@@ -101,11 +104,12 @@ export class DrawingPenMode implements DrawingCanvasMode {
     this.complete();
   }
 
-  private take(samples: readonly PointerSample[]): void {
+  private take(samples: readonly PointerSample[], predicted: readonly PointerSample[] = []): void {
     const { stroke } = this;
     if (!stroke) return;
+    stroke.predicted = stroke.isPen ? predicted : [];
     for (const sample of samples) {
-      const { x, y } = this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(sample));
+      const { x, y } = this.toWorkspace(sample);
       const point: StrokePoint = [x, y, sample.pressure || stroke.points.at(-1)?.[2] || 0.5];
       const last = stroke.points.at(-1);
       // The first move repeats the press, and a still hand its place: two equal points would make a larger dot.
@@ -147,7 +151,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
     this.clear();
   }
 
-  private toWorkspace(event: DrawingCanvasPointerEvent): Point {
+  private toWorkspace(event: { clientX: number; clientY: number }): Point {
     return this.context.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   }
 
@@ -157,8 +161,14 @@ export class DrawingPenMode implements DrawingCanvasMode {
     const { inkOverlay, isDark } = this.context;
     const { strokeType, color } = stroke.look;
     const baseSize = baseSizeOf(stroke.look);
-    const box = inkBox(stroke.points, baseSize * 2);
-    const path = buildCanvasPath({ ...stroke.look, p: stroke.points }, true);
+    const pressure = stroke.points.at(-1)![2];
+    const ahead = stroke.predicted.map((sample): StrokePoint => {
+      const { x, y } = this.toWorkspace(sample);
+      return [x, y, pressure];
+    });
+    const points = [...stroke.points, ...ahead];
+    const box = inkBox(points, baseSize * 2);
+    const path = buildCanvasPath({ ...stroke.look, p: points }, true);
     const isMarker = strokeType === StrokeType.DEFAULT_HIGHLIGHTER;
     const blending = isMarker ? markerBlending(isDark()) : "";
     inkOverlay.draw(
