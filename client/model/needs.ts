@@ -45,6 +45,8 @@ export interface FilteredView {
   setIncluded(zibId: string, isIncluded: boolean): void;
   isExpanded(zibId: string): boolean;
   setExpanded(zibId: string, isExpanded: boolean): void;
+  /** Only those that were found are to be seen below that Zib. */
+  leavesOutChildren(zibId: string): boolean;
   hiddenState(zibId: string): PortalHiddenState | undefined;
   setHiddenState(zibId: string, state: PortalHiddenState): void;
 }

@@ -120,8 +120,14 @@ test("a text that a heading or a finished to-do is joined with stays what it is"
 test("a filter shows lines with what they stand in, and leaves what is stored", async () => {
   provideOutline();
   await zib("a").portalContext("doc").setIsCollapsed(true);
+  await outline.notes.create("a2", { portalId: "doc", parentId: "a", afterId: "a1" });
   outline.showOnly(["a1", "c"]);
   expect(await shown()).toBe("a\n  a1\nc");
+  outline.focusOnChild("doc", "a1");
+  outline.onPressedEnter();
+  expect(await shown()).toBe("a\n  a1\n  |\nc");
+  await outline.writes.whenIdle();
+  expect(await shown()).toBe("a\n  a1\n  |\nc");
   outline.showOnly(undefined);
   expect(await shown()).toBe("a\nb\nc");
 });

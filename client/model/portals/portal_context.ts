@@ -127,7 +127,7 @@ export function shownChildren(parent: PortalView, children: ZibObject[]): ZibObj
 
 /**
  * Whether an expanded Zib shows a child. In a portal, one explicitly included child leaves out the siblings that are not;
- * in a document it doesn't.
+ * in a document it doesn't, unless it is filtered.
  */
 function shownBelow(parent: PortalView): (child: ZibObject) => boolean {
   const context = contextZib(parent);
@@ -136,7 +136,8 @@ function shownBelow(parent: PortalView): (child: ZibObject) => boolean {
     if (!context || child[IS_NOT_SHOWN_IN_EDITOR]) return false;
     const state = stateIn(context, child);
     if (state === EXPLICITLY_INCLUDED || state === ROOT_INCLUDED_IN_FLAT_LIST) return true;
-    leavesOutOthers ??= hasExplicitlyIncludedChild(context, parent);
+    const filter = outlineViews().filteredView(context._id);
+    leavesOutOthers ??= filter ? filter.leavesOutChildren(parent._id) : hasExplicitlyIncludedChild(context, parent);
     return state !== HIDDEN && !leavesOutOthers;
   };
 }

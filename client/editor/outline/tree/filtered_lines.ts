@@ -11,6 +11,8 @@ export class LineFilter implements FilteredView {
   /** Directly below the document. */
   private readonly included = new Set<string>();
   private readonly expanded = new Set<string>();
+  /** What was found stands below them. */
+  private readonly ways = new Set<string>();
   private readonly states = new Map<string, PortalHiddenState>();
 
   constructor(rootId: string, zibIds: Iterable<string>, parentOf: (zibId: string) => string | undefined) {
@@ -20,7 +22,10 @@ export class LineFilter implements FilteredView {
         const parentId = parentOf(id);
         this.states.set(id, EXPLICITLY_INCLUDED);
         if (parentId === rootId) this.included.add(id);
-        else if (parentId) this.expanded.add(parentId);
+        else if (parentId) {
+          this.expanded.add(parentId);
+          this.ways.add(parentId);
+        }
         id = parentId;
       }
     }
@@ -42,6 +47,10 @@ export class LineFilter implements FilteredView {
   setExpanded(zibId: string, isExpanded: boolean): void {
     if (isExpanded) this.expanded.add(zibId);
     else this.expanded.delete(zibId);
+  }
+
+  leavesOutChildren(zibId: string): boolean {
+    return this.ways.has(zibId);
   }
 
   hiddenState(zibId: string): PortalHiddenState {
