@@ -1,13 +1,15 @@
 import { translatePrompts } from "#client/editor/menus/prompts.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
+import { provideFeatures } from "../startup/features.ts";
 
 export { MultipleWindows } from "../panes/multiple_windows.tsx";
 export { DocumentActions } from "./document_actions.tsx";
 export { DocumentView } from "./document_view.tsx";
 
-/** All that draws and edits lines, behind one import. */
+/** All that draws and edits lines, and what features bring, behind one import: the first script stays small. */
 export function provideEditor(): void {
+  provideFeatures();
   provideOutline();
   provideCommands();
   translatePrompts();

@@ -28,7 +28,6 @@ import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 import { StorageTrouble } from "../trouble/storage_trouble.tsx";
-import { provideFeatures } from "./features.ts";
 
 /** What only a window can do for the folders below. */
 export function providePageServices(): void {
@@ -53,7 +52,6 @@ export function providePageServices(): void {
     goToPath: (path) => router.goToPath(path),
     getLastFocusedPaneComponentFocusId: () => (panes.focusedPaneId ? focusIdOfPane(panes.focusedPaneId) : []),
   });
-  provideFeatures();
   showToastsOfWorker();
   listenForRefreshRequests();
 }
