@@ -84,7 +84,7 @@ async function prepareEvent(event: ErrorEvent, error: unknown): Promise<boolean>
   const { isIgnoredError } = await import("./ignored_errors.ts");
   if (!isCriticalReport(event) && isIgnoredError(error, exception)) return false;
   // A promise that was rejected without a reason tells nothing.
-  if (exception.mechanism?.type === "onunhandledrejection" && error === undefined) return false;
+  if (exception?.mechanism?.type === "onunhandledrejection" && error === undefined) return false;
   if (!(await reportedState().canSendErrorReport())) return false;
   event.extra.activeJobs = reportedState().activeJobs();
   return true;

@@ -15,7 +15,7 @@ export function formatDuration(milliseconds: number, format = "D [d] H [hr] m [m
   };
   return format.replace(
     /\[([^\]]*)]|DD?|HH?|mm?|ss?/g,
-    (token, literal?: string) => literal ?? String(Math.trunc(parts[token[0]])).padStart(token.length, "0"),
+    (token, literal?: string) => literal ?? String(Math.trunc(parts[token[0]!]!)).padStart(token.length, "0"),
   );
 }
 

@@ -28,9 +28,10 @@ export function translate(text: string, variables: Record<string, Value | Render
   const pieces = translated.split(new RegExp(`<(${names})>(.*?)</\\1>`, "gs"));
   const parts: unknown[] = [];
   for (let i = 0; i < pieces.length; i += 3) {
-    if (pieces[i]) parts.push(fillPlaceholders(pieces[i], variables));
-    const render = variables[pieces[i + 1]] as Renderer<unknown> | undefined;
-    if (render) parts.push(render(fillPlaceholders(pieces[i + 2], variables)));
+    const text = pieces[i];
+    if (text) parts.push(fillPlaceholders(text, variables));
+    const render = variables[pieces[i + 1]!] as Renderer<unknown> | undefined;
+    if (render) parts.push(render(fillPlaceholders(pieces[i + 2]!, variables)));
   }
   return translatedParts().join(parts);
 }

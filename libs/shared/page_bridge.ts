@@ -34,7 +34,7 @@ const localFilesHost = `local-files${servedDomain}`;
 export function toServedAddress(address: string): string {
   const [, scheme, host, rest] = /^(app|local):\/\/([^/?#]*)([\s\S]*)$/.exec(address) ?? [];
   if (scheme === undefined) return address;
-  const path = rest.startsWith("/") ? rest : `/${rest}`;
+  const path = rest!.startsWith("/") ? rest : `/${rest}`;
   // A local address is one percent-encoded path, without a host of its own.
   return scheme === "app" ? `http://${host}${servedDomain}${path}` : `http://${localFilesHost}/${host}${rest}`;
 }
@@ -43,5 +43,5 @@ export function toServedAddress(address: string): string {
 export function fromServedAddress(address: string): string {
   const [, host, rest] = /^http:\/\/([^/?#]*)([\s\S]*)$/.exec(address) ?? [];
   if (!host?.endsWith(servedDomain)) return address;
-  return host === localFilesHost ? `local://${rest.slice(1)}` : `app://${host.slice(0, -servedDomain.length)}${rest}`;
+  return host === localFilesHost ? `local://${rest!.slice(1)}` : `app://${host.slice(0, -servedDomain.length)}${rest}`;
 }

@@ -267,7 +267,7 @@ export class QueryRunner {
     this.abortedTransactionIdToReason.set(transactionId, reason);
     if (this.abortedTransactionIdToReason.size <= REMEMBERED_ABORTS) return;
     const [oldest] = this.abortedTransactionIdToReason.keys();
-    this.abortedTransactionIdToReason.delete(oldest);
+    this.abortedTransactionIdToReason.delete(oldest!);
   }
 
   /** Never fails: the failure goes to the one who waits for the job. */

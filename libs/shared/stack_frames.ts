@@ -15,7 +15,7 @@ export function parseStackFrames(stack: string | undefined, skip = 0): StackFram
     .slice(0, MAX_STACK_LENGTH)
     .split("\n")
     .slice(skip, skip + MAX_LINES);
-  if (skip === 0 && /^[\w$]*(?:Error|Exception)(?::|$)/.test(lines[0].trim())) lines.shift();
+  if (skip === 0 && /^[\w$]*(?:Error|Exception)(?::|$)/.test(lines[0]!.trim())) lines.shift();
   const frames = lines.flatMap((line) => parseStackFrame(line) ?? []).slice(0, MAX_FRAMES);
   return frames.length > 0 ? frames : undefined;
 }

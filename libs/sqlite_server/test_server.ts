@@ -117,7 +117,7 @@ export class TestServer {
   /** Runs one statement and answers its rows. */
   async query(dbName: string, text: string, ...values: SqlValue[]): Promise<SqlRow[]> {
     const [rows] = await this.run(dbName, { type: "usual", values: [{ text, values }] });
-    return rows;
+    return rows!;
   }
 }
 

@@ -79,7 +79,7 @@ export async function retryUploadRequest<T>(
       const mayPass = status === undefined || status === 408 || status >= 500;
       if (signal?.aborted || !mayPass || attempt >= retryDelaysMs.length) throw error;
       console.warn("Retrying an upload request after a temporary failure", { httpStatus: status });
-      await sleep(retryDelaysMs[attempt], signal);
+      await sleep(retryDelaysMs[attempt]!, signal);
     }
   }
 }

@@ -61,7 +61,7 @@ function nativeOperations(engine: SQLiteAPI, database: number, vfs: BlockVfs): N
     statementsByText.delete(text);
     statementsByText.set(text, statement);
     if (statementsByText.size > KEPT_STATEMENTS) {
-      const [[longestUnused, unused]] = statementsByText;
+      const [longestUnused, unused] = statementsByText.entries().next().value!;
       statementsByText.delete(longestUnused);
       await engine.finalize(unused);
     }

@@ -212,7 +212,7 @@ function matchKeysOf(property: string): string[] {
 }
 
 function isFirstWave([first]: JobInstance[]): boolean {
-  return first.job.runInFirstWave;
+  return first!.job.runInFirstWave;
 }
 
 async function runInChunks(lists: JobInstance[][], setDebugState: (state: string) => void): Promise<void> {
@@ -226,7 +226,7 @@ async function runInChunks(lists: JobInstance[][], setDebugState: (state: string
 }
 
 async function runList(instances: JobInstance[]): Promise<void> {
-  const { job } = instances[0];
+  const { job } = instances[0]!;
   const startedAt = performance.now();
   await runJob(JobCategory.BACKGROUND_JOBS, `backgroundJob- ${job.jobMergeKey}`, () => job.runJob(instances));
   const statistics = statisticsByJob.get(job.jobMergeKey) ?? { runs: 0, milliseconds: 0 };

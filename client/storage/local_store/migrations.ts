@@ -43,7 +43,7 @@ export async function runMigrations(
 async function applyMissing(client: SqlClient, migrations: Migration[], options: MigrationOptions): Promise<void> {
   await runOne(client, MIGRATIONS_TABLE);
   const rows = await runOne(client, "SELECT id FROM migrations");
-  const applied = new Set(rows.map(({ id }) => id as number));
+  const applied = new Set(rows!.map(({ id }) => id as number));
   for (const migration of migrations.toSorted((a, b) => a.id - b.id)) {
     if (applied.has(migration.id)) continue;
     await apply(client, migration, options, applied);

@@ -129,13 +129,13 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
   async greatestNumber(property: string): Promise<number> {
     const field = propertyExpression(property, this.columns);
     const text = `SELECT max(${field}) AS greatest FROM ${this.tableName} WHERE ${field} < ''`;
-    const [{ greatest }] = await this.query({ text, values: [] });
+    const greatest = (await this.query({ text, values: [] }))[0]!.greatest;
     return (greatest as number | null) ?? 0;
   }
 
   async count(): Promise<number> {
-    const [{ count }] = await this.query({ text: `SELECT count(*) AS count FROM ${this.tableName}`, values: [] });
-    return count as number;
+    const [row] = await this.query({ text: `SELECT count(*) AS count FROM ${this.tableName}`, values: [] });
+    return row!.count as number;
   }
 
   async primaryKeys(): Promise<string[]> {
@@ -209,7 +209,7 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
   }
 
   private async query(query: IQuery): Promise<SqlRow[]> {
-    return (await this.client.run({ type: "usual", values: [query] }))[0];
+    return (await this.client.run({ type: "usual", values: [query] }))[0]!;
   }
 
   private equals(property: string, value: unknown): IQuery {

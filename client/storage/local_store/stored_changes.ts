@@ -33,8 +33,8 @@ export function readChanges(owner: KnowledgeBaseId, range: ChangeRange, limit: n
 export async function countChanges(owner: KnowledgeBaseId, range: ChangeRange): Promise<number> {
   const tables = indexedDbTables().of(owner);
   if (tables) return tables.countChanges(range);
-  const [{ count }] = await execQuery<{ count: number }>(owner, sql`SELECT COUNT(*) AS count FROM (${select(range)})`);
-  return count;
+  const [row] = await execQuery<{ count: number }>(owner, sql`SELECT COUNT(*) AS count FROM (${select(range)})`);
+  return row!.count;
 }
 
 function select({ collectionName, timeField, afterTime, afterId, upTo }: ChangeRange): Sql {

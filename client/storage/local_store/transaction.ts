@@ -93,7 +93,7 @@ export function toBatches(queries: IQuery[]): QueryBatch[] {
   for (const { run, size } of runsOfSameText(queries)) {
     if (run.length >= MIN_PREPARED_ROWS || usualSize + size > MAX_BATCH_TEXT) endUsual();
     if (run.length >= MIN_PREPARED_ROWS) {
-      const query = { text: run[0].text, values: [] };
+      const query = { text: run[0]!.text, values: [] };
       batches.push({ type: "prepared", query, preparedValues: run.map(({ values }) => values) });
     } else {
       usual.push(...run);
@@ -108,7 +108,7 @@ function* runsOfSameText(queries: IQuery[]): Generator<{ run: IQuery[]; size: nu
   let run: IQuery[] = [];
   let size = 0;
   for (const query of queries) {
-    if (run.length > 0 && (run[0].text !== query.text || size > MAX_BATCH_TEXT)) {
+    if (run.length > 0 && (run[0]!.text !== query.text || size > MAX_BATCH_TEXT)) {
       yield { run, size };
       run = [];
       size = 0;

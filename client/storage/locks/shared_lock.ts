@@ -154,7 +154,7 @@ export class SharedLock {
       return this.exclusiveMoments.withLock(async () => {
         for (let attempt = 0; ; attempt++) {
           const answer = await navigator.locks.request(this.lockName, { ifAvailable: true }, (lock) => lock && [fn()]);
-          if (answer) return answer[0];
+          if (answer) return answer[0]!;
           await sleep(100 + 10 * attempt);
           setDebugState(`Wait${attempt}`);
         }

@@ -19,12 +19,12 @@ export function startSyncInWindow(): void {
       return undefined;
     },
     async syncAll(owner, runAgain, reason) {
-      await askUntilAnswered((worker) => worker.syncAllDatabase(owner, runAgain, reason));
+      await askUntilAnswered((worker) => worker.syncAllDatabase!(owner, runAgain, reason));
       await waitForWorkerWrites();
     },
     async haveUnsyncedInformationAsync(owner) {
       await waitUntilFinishedAllWriteGuarantees("haveUnsyncedInformationAsync");
-      return askUntilAnswered((worker) => worker.haveUnsyncedInformationAsync(owner));
+      return askUntilAnswered((worker) => worker.haveUnsyncedInformationAsync!(owner));
     },
   });
   heavyWorkerReadyEvent.addListener(() => {
@@ -36,5 +36,5 @@ export function startSyncInWindow(): void {
 /** A worker that ends meanwhile is told again when the next one is ready. */
 async function tellWorker(command: string, argument: string): Promise<void> {
   const worker = await getHeavyWorker();
-  await worker[command](argument).catch(() => {});
+  await worker[command]!(argument).catch(() => {});
 }

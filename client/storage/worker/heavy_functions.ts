@@ -46,6 +46,6 @@ export async function runHeavyFunctionHere(name: string, args: unknown[]): Promi
   const modules = heavyFunctionModules();
   if (!Object.hasOwn(modules, name)) throw new Error(`Nobody provides the heavy function "${name}"`);
   if (optionsByName.get(name)?.startAfterElection) await waitUntilElected();
-  const run = await modules[name]();
+  const run = await modules[name]!();
   return run(...args);
 }

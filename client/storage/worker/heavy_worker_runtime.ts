@@ -81,7 +81,7 @@ const servingCommands = {
       // Its window hears that it was refused. Those of the others must not wait for it.
       const collections = await found.catch(() => []);
       await runJob(JobCategory.WINDOW_SYNCING, `receivedMadeChanges.${name}`, () =>
-        Promise.all(collections.map((collection, index) => collection.applyMadeChanges(madeChanges[index]))),
+        Promise.all(collections.map((collection, index) => collection.applyMadeChanges(madeChanges[index]!))),
       );
       for (const collection of collections) untold.add(collection);
       if (waitingBatches === 1 || Date.now() - toldAt > LONGEST_UNTOLD_MS) tellWindows();

@@ -11,5 +11,5 @@ export function registerWindowFunctions(
 export function runTabFunction(routeKey: string, name: string, args: unknown[]): unknown {
   const functions = functionsByRoute.get(routeKey);
   if (!functions || !Object.hasOwn(functions, name)) throw new Error(`No window function ${routeKey}.${name}`);
-  return functions[name](...args);
+  return functions[name]!(...args);
 }

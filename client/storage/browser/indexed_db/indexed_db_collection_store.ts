@@ -26,7 +26,7 @@ export class IndexedDbCollectionStore implements ClientDatabaseStore {
   async get(selector: Record<string, unknown>): Promise<StoredDocument | undefined> {
     const conditions = Object.entries(selector);
     if (conditions.length === 0) return undefined;
-    const [property, value] = conditions.find(([field]) => isIndexed(field)) ?? conditions[0];
+    const [property, value] = conditions.find(([field]) => isIndexed(field)) ?? conditions[0]!;
     const candidates = await this.wherePropertyEquals(property, value);
     return candidates.find((document) => conditions.every(([field, wanted]) => has(document, field, wanted)));
   }
@@ -71,16 +71,16 @@ export class IndexedDbCollectionStore implements ClientDatabaseStore {
     }
     const numbers = IDBKeyRange.bound([this.tableName], [this.tableName, Infinity]);
     const [last] = await this.rows.read((rows) => [rows.index(property).openKeyCursor(numbers, "prev")]);
-    return last ? (last.key as number[])[1] : 0;
+    return last ? (last.key as [number, number])[1] : 0;
   }
 
   async count(): Promise<number> {
-    return (await this.rows.read((rows) => [rows.count(keysBelow([this.tableName]))]))[0];
+    return (await this.rows.read((rows) => [rows.count(keysBelow([this.tableName]))]))[0]!;
   }
 
   async primaryKeys(): Promise<string[]> {
     const [keys] = await this.rows.read((rows) => [rows.getAllKeys(keysBelow([this.tableName]))]);
-    return (keys as string[][]).map(([, id]) => id);
+    return (keys as [string, string][]).map(([, id]) => id);
   }
 
   async idsWithoutRow(ids: string[]): Promise<string[]> {
@@ -124,14 +124,14 @@ export class IndexedDbCollectionStore implements ClientDatabaseStore {
   }
 
   async rowsIn(column: string, range: IDBKeyRange, limit?: number): Promise<Row[]> {
-    return (await this.rows.read((rows) => [rows.index(column).getAll(range, limit)]))[0];
+    return (await this.rows.read((rows) => [rows.index(column).getAll(range, limit)]))[0]!;
   }
 
   /** All rows by id, a page at a time. */
   async *pages(): AsyncGenerator<Row[]> {
     for (let lastId: string | undefined; ; ) {
       const range = keysBelow([this.tableName], lastId);
-      const [page] = await this.rows.read<Row[]>((rows) => [rows.getAll(range, ROWS_PER_PAGE)]);
+      const page = (await this.rows.read<Row[]>((rows) => [rows.getAll(range, ROWS_PER_PAGE)]))[0]!;
       yield page;
       if (page.length < ROWS_PER_PAGE) return;
       lastId = page.at(-1)!._id;

@@ -65,7 +65,7 @@ export class IndexedDbTables {
       // There are few: each is applied before the next is asked for.
       oldest: async () => {
         const [all] = await this.rows.read<StagedRow[]>((rows) => [rows.getAll(keysBelow([table]))]);
-        return all.sort((one, other) => one.time - other.time)[0];
+        return all!.sort((one, other) => one.time - other.time)[0];
       },
       write: ({ added, progress, applied }) =>
         indexedDbTransactionItem((rows) => {

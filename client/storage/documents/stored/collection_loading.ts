@@ -126,7 +126,7 @@ export class CollectionLoading<T> {
     const tables = [collectionName, deletedTableOf(collectionName)];
     const [store, deletedStore] = await Promise.all(tables.map((table) => database.getClientDatabaseStore(table)));
     if (storageRole().ownsLocalStore) {
-      const times = await Promise.all([store, deletedStore].map((table) => table.greatestNumber(Y_LAST_LOCAL_TIME)));
+      const times = await Promise.all([store, deletedStore].map((table) => table!.greatestNumber(Y_LAST_LOCAL_TIME)));
       database.storeClock.sealUpTo(Math.max(...times));
     }
     // Together: a flush may come at any time and needs both.

@@ -28,9 +28,9 @@ function withoutOutdatedFields(set: ChangeSet, stored: StoredDocument | undefine
   if (!stored) return set;
   const isOutdated = (path: string, value: unknown): boolean => {
     if (isTime(path)) return (valueAtPath(stored, path) as number) > (value as number);
-    const [field, entry] = path.split(".");
+    const [field, entry] = path.split(".") as [string, string?];
     const editedAt = set[`${field}.${entry}.${EDIT_TIME}`] ?? set[field + EDIT_TIME] ?? set[`${EDIT_TIME}.${field}`];
-    return Math.max(timeOfField(stored, field), timeOfEntry(stored[field]?.[entry])) > (editedAt as number);
+    return Math.max(timeOfField(stored, field), timeOfEntry(entry && stored[field]?.[entry])) > (editedAt as number);
   };
   return Object.fromEntries(Object.entries(set).filter(([path, value]) => !isOutdated(path, value)));
 }

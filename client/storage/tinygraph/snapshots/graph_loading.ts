@@ -73,7 +73,7 @@ async function load(graph: TinyGraph, collections: ClientCollection[]): Promise<
   }
   if (storageRole().ownsLocalStore) {
     const flushTime = Math.max(graph.getLastFlushedTime(), Number(metadata.lastFlushedTime ?? 0));
-    collections[0].database.storeClock.sealUpTo(flushTime - 1);
+    collections[0]!.database.storeClock.sealUpTo(flushTime - 1);
   }
   const isEmpty = graph.getLastFlushedTime() === 0;
   if (isEmpty && !storageRole().ownsLocalStore && (await restoreFromWorker(graph))) mustBuild = false;

@@ -13,7 +13,7 @@ export async function answerCommand(
       const known = Object.keys(handlers).join(", ");
       throw new Error(`Command=${command} not found! Known commands are: ${known}`);
     }
-    const res = await handlers[command](sender, ...args);
+    const res = await handlers[command]!(sender, ...args);
     post({ type: "commandHandled", data: { id, command, res } }, transferablesOf([res]));
   } catch (error) {
     post({ type: "commandRaisedException", data: { id, command, ...toSentError(error) } });

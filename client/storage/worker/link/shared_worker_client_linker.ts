@@ -113,7 +113,7 @@ export class SharedWorkerClientLinker implements Linker {
     return this.sendCommand(command, args);
   }
 
-  getCurrentRefs(): LinkerRef[] {
+  getCurrentRefs(): [LinkerRef] {
     const { port } = this;
     return [{ current: port, type: this.refType, isEqual: (other) => other.current === port }];
   }
