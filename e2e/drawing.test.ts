@@ -39,6 +39,20 @@ const line = (y: number) => Array.from({ length: 30 }, (_, i) => [100 + i * 8, y
 const strokesOn = (target: Page) =>
   target.evaluate(() => (globalThis as { drawingCanvas?: { store: { size: number } } }).drawingCanvas?.store.size);
 
+const typesOn = (target: Page) =>
+  target.evaluate(() =>
+    (globalThis as unknown as { drawingCanvas: { getDrawingItemsSortedByZIndex(): { type: string }[] } }).drawingCanvas
+      .getDrawingItemsSortedByZIndex()
+      .map(({ type }) => type),
+  );
+
+async function openNewDrawing(): Promise<void> {
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByText("New drawing").click();
+  await page.locator(".drawing-canvas").waitFor();
+  await expect.poll(() => strokesOn(page)).toBe(0);
+}
+
 const strokesOnDisk = () => {
   const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
   const count = "SELECT sum((SELECT count(*) FROM json_each(doc, '$.drawing_items'))) FROM quanta";
@@ -61,10 +75,7 @@ const hasInkAt = (target: Page, y: number) =>
   }, y);
 
 test("strokes are there again after the document, the window and the whole application were closed", async () => {
-  await page.getByRole("button", { name: "New document or folder" }).last().click();
-  await page.getByText("New drawing").click();
-  await page.locator(".drawing-canvas").waitFor();
-  await expect.poll(() => strokesOn(page)).toBe(0);
+  await openNewDrawing();
   await draw(page, line(100));
   await draw(page, line(150));
   await expect.poll(() => hasInkAt(page, 100)).toBe(true);
@@ -115,4 +126,39 @@ test("two windows on one canvas show the same strokes, and undo takes back only 
   await expect.poll(async () => [await strokesOn(page), await strokesOn(other)]).toEqual([5, 5]);
   await expect.poll(() => hasInkAt(page, 350)).toBe(false);
   expect(await hasInkAt(page, 300)).toBe(true);
+});
+
+test("a stroke stays when the window loses the pen, and a held one becomes a clean shape", async () => {
+  await openNewDrawing();
+  const session = await page.context().newCDPSession(page);
+  const { x, y } = (await page.locator(".drawing-canvas").boundingBox())!;
+  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [px, py]: readonly [number, number]) =>
+    session.send("Input.dispatchMouseEvent", { type, x: x + px, y: y + py, button: "left", buttons: 1, clickCount: 1 });
+  await send("mousePressed", line(100)[0]!);
+  for (const point of line(100)) await send("mouseMoved", point);
+  await page.evaluate(() => dispatchEvent(new Event("blur")));
+  await expect.poll(() => strokesOn(page)).toBe(1);
+  await send("mouseReleased", line(100).at(-1)!);
+
+  await send("mousePressed", line(200)[0]!);
+  for (const point of line(200)) await send("mouseMoved", point);
+  await expect.poll(() => typesOn(page)).toEqual(["squiggle", "line_segments"]);
+  await send("mouseReleased", line(200).at(-1)!);
+  expect(await typesOn(page)).toEqual(["squiggle", "line_segments"]);
+});
+
+test("a covered part of a page is asked in practice", async () => {
+  await openNewDrawing();
+  await draw(page, line(200));
+  await page.locator('[data-test="Drawing Tool: occlusion_box"]').click();
+  await draw(page, [
+    [90, 180],
+    [150, 200],
+    [250, 220],
+  ]);
+  await page.locator('[data-test="Cover Menu"]').waitFor();
+  await page.getByRole("button", { name: "Practise 1" }).click();
+  await page.locator('.is-drawing [data-look="asked"]').waitFor();
+  await page.keyboard.press("Space");
+  await page.locator('.is-drawing [data-look="shown"]').waitFor();
 });

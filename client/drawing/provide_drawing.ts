@@ -42,6 +42,7 @@ export function provideDrawing(): void {
       void import("./occlusion/line_covers.ts").then(({ drawLineCovers }) => drawLineCovers(host, image));
     },
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
+    CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
       if (zib) (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);

@@ -44,6 +44,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   initialView?: { x: number; y: number; zoomLevel: number };
   /** Parts of it can be covered and become cards. */
   hasOcclusion?: boolean;
+  /** It lies on a picture, which looks the same in the dark theme. */
+  isOnPicture?: boolean;
 }
 
 /**
@@ -110,7 +112,7 @@ export class DrawingCanvasController implements PageCanvas {
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
     element.classList.toggle("is-endless", bounds.type === "infinite");
-    element.classList.toggle("is-on-picture", !!options.hasOcclusion);
+    element.classList.toggle("is-on-picture", !!options.isOnPicture);
     element.append(this.pagesView.element, this.underlay, this.layers.element, this.inkOverlay.element, this.overlay);
 
     this.selectionView = new SelectionView(zoomModule);
@@ -221,7 +223,7 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Reactive. A picture keeps its colours in the dark theme, and so does the ink on it. */
   isDark(): boolean {
-    return !this.options.hasOcclusion && isDarkMode();
+    return !this.options.isOnPicture && isDarkMode();
   }
 
   /** Reactive. */

@@ -9,6 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { boundsOfPages, type DrawingPageInfo, type ExtraDrawingInfo } from "../items/pages.ts";
+import { CoverControls } from "../occlusion/cover_controls.tsx";
 import { StoredCanvas } from "../store/stored_canvas.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 import { LastView } from "./last_view.ts";
@@ -30,7 +31,15 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
     { type: FocusContext.DocumentDrawingCanvas, key: zibId, blockUndoRedo: true },
   ];
   const open = (element: HTMLElement) => openDocumentCanvas(element, document);
-  return <CanvasFrame key={zibId} open={open} focusId={focusId} className="h-full" />;
+  return (
+    <CanvasFrame
+      key={zibId}
+      open={open}
+      focusId={focusId}
+      className="h-full"
+      renderControls={(controller) => <CoverControls controller={controller} zib={document} />}
+    />
+  );
 }
 
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
@@ -47,6 +56,7 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
     bounds: isInfinite ? { type: "infinite" } : boundsOfPages(pages),
     pagesInfo: pages,
     initialView: lastView.stored,
+    hasOcclusion: true,
     write: (record) => stored.write(record),
   });
   const stored = new StoredCanvas(

@@ -53,7 +53,7 @@ export interface PractisedCover {
   label?: string;
 }
 
-interface Practice {
+export interface Practice {
   clozeId: string;
   /** The clozes of a picture that is asked area by area. */
   order?: readonly string[];

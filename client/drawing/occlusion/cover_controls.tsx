@@ -69,7 +69,6 @@ export function CoverControls({ controller, zib }: CoverControlsProps): ReactEle
           })}
         {!isBusy && selected.length > 0 && <CoverMenu {...{ controller, zib, selected }} isOff={disabled(card!)} />}
       </div>
-      <ZoomButtons controller={controller} />
       {covers.length > 1 && !isMerged && !isClosed && <MergeHint />}
     </>
   );
@@ -200,7 +199,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
   );
 }
 
-function ZoomButtons({ controller: { zoomModule } }: { controller: DrawingCanvasController }): ReactElement {
+export function ZoomButtons({ controller: { zoomModule } }: { controller: DrawingCanvasController }): ReactElement {
   const buttons = [
     { label: translate("Zoom in"), shortcut: "Mod+Plus", Icon: ZoomInButtonIcon, run: () => zoomModule.zoomIn() },
     { label: translate("Zoom out"), shortcut: "Mod+-", Icon: ZoomOutButtonIcon, run: () => zoomModule.zoomOut() },

@@ -20,7 +20,7 @@ import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import { areasOfImage, boundsOfImage } from "./areas.ts";
-import { CoverControls } from "./cover_controls.tsx";
+import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import "./occlusion.css";
 
 type Order = "random" | "sequence";
@@ -73,6 +73,7 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
       pagesInfo: [{ background: "transparent", width: bounds.width, height: bounds.height }],
       initialMode: "occlusion_box",
       hasOcclusion: true,
+      isOnPicture: true,
       write: async (record) => {
         await saveLinkedDrawing(zib, imgId, record as never);
         if (orderOf(zib, imgId) === "sequence") await setOrder(zib, imgId, "sequence");
@@ -103,7 +104,12 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
         focusId={[{ type: FocusContext.Drawing, key: `${image.url}_popup_editor`, blockUndoRedo: true }]}
         className="min-h-0 flex-1"
         takesFocus
-        renderControls={(controller) => <CoverControls controller={controller} zib={zib} />}
+        renderControls={(controller) => (
+          <>
+            <CoverControls controller={controller} zib={zib} />
+            <ZoomButtons controller={controller} />
+          </>
+        )}
       />
       <OcclusionFooter zib={zib} imgId={imgId} clozeIds={clozeIds} />
     </div>

@@ -42,7 +42,8 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
   useLayoutEffect(() => {
     if (menu.current) placeMenu(menu.current, controller);
   });
-  if (isAway || items.length === 0) return null;
+  // Covers have a menu of their own.
+  if (isAway || items.every(({ occlusionCard }) => occlusionCard)) return null;
 
   const hasOnlyTexts = items.every(({ type }) => type === "text" || type === "mindmap");
   if (isWriting || hasOnlyTexts) {

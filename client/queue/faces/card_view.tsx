@@ -1,4 +1,6 @@
 import { type MouseEvent, type ReactElement, useCallback, useEffect, useRef } from "react";
+import { pictureEditors } from "#client/editor/images/needs.ts";
+import { coverClozeIds } from "#client/model/payloads/cover_clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -76,6 +78,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
             {(!asksByLines || hidden) && <CardText zib={q} text={face.question} revealed={isRevealed} />}
             {asksByLines && <LinesBelow zib={q} isShown={isCardItem} className="queue-answer font-normal" />}
           </div>
+          <HandwrittenQuestion card={card} isRevealed={isRevealed} />
           <ExtraSlots zib={q} side="front" />
           <div aria-live="polite">
             <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
@@ -91,6 +94,16 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
 
 const isCardItem = (line: ZibObject) => line.getIsCardItem();
 const isExtraDetail = (line: ZibObject) => line.getIsExtraCardDetail() && !line.getIsCardItem();
+
+/** What a card of a handwritten page asks for stands on that page. */
+function HandwrittenQuestion({ card, isRevealed }: { card: SpacedRepetitionBase; isRevealed: boolean }) {
+  const { cardType, q } = card.item;
+  const { CoveredDrawing } = pictureEditors();
+  const isCovered = useReactive(() => coverClozeIds(q).includes(cardType), [q, cardType], "handwrittenQuestion");
+  if (!isCovered || !CoveredDrawing) return null;
+  const practice = { clozeId: cardType, isRevealed, hidesOthers: !!q.hide_all_test_one };
+  return <CoveredDrawing zib={q} {...practice} />;
+}
 
 /** Reactive. */
 function faceOf(card: SpacedRepetitionBase): CardFace {

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { areasOfImage, boundsOfImage, coversFor } from "./areas.ts";
+
+const image = {
+  i: "i",
+  url: "eye.png",
+  width: 400,
+  height: 200,
+  blocks: ["a", "b", "c"].map((cId, i) => ({
+    cId,
+    x: 0.25 * i,
+    y: 0.5,
+    width: 0.1,
+    height: 0.1,
+    label: `word ${cId}`,
+  })),
+} as unknown as ImageElement;
+const areas = areasOfImage(image);
+const looks = (practice: Partial<Parameters<typeof coversFor>[1]>) =>
+  coversFor(areas, { clozeId: "b", isRevealed: false, hidesOthers: false, ...practice })
+    .map(({ area, look, label }) => `${area.occlusionCard!.cId} ${look}${label ? `: ${label}` : ""}`)
+    .join(", ");
+
+test("covers of old images stand where they were", () => {
+  expect(boundsOfImage(image)).toEqual({ type: "fixed", width: 400, height: 200 });
+  expect(areas.map(({ x, y, width, height }) => [x, y, width, height])).toEqual([
+    [0, 100, 40, 20],
+    [100, 100, 40, 20],
+    [200, 100, 40, 20],
+  ]);
+});
+
+test.each([
+  ["only what it asks for", {}, "b asked"],
+  ["all others too", { hidesOthers: true }, "a hidden, b asked, c hidden"],
+  ["nothing with the answer", { hidesOthers: true, isRevealed: true }, "b shown: word b"],
+  ["in order what is still to come", { order: ["a", "b", "c"], isRevealed: true }, "b shown: word b, c hidden"],
+])("a card covers %s", (_, practice, covers) => expect(looks(practice)).toBe(covers));
