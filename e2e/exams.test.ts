@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
@@ -10,10 +11,28 @@ beforeAll(async () => {
 });
 afterAll(() => application?.stop());
 
+const wizardOf = (page: Page) => page.getByRole("dialog", { name: "Exam setup" });
+const goOnIn = (page: Page) => wizardOf(page).locator('[data-test="Exam Wizard Continue"]');
+
+/** From the date to the last question. */
+async function answerTheRest(page: Page): Promise<void> {
+  await goOnIn(page).click();
+  for (const words of [
+    "tuned for exam day",
+    "once more before the exam?",
+    "Recommended",
+    "Stay on track",
+    "On which days",
+    "Ensure mastery?",
+  ]) {
+    await wizardOf(page).getByText(words).waitFor();
+    await goOnIn(page).click();
+  }
+}
+
 test("an exam is set up question by question, has its part of the day, and is removed again", async () => {
   const page = await application.window();
-  const wizard = page.getByRole("dialog", { name: "Exam setup" });
-  const goOn = wizard.locator('[data-test="Exam Wizard Continue"]');
+  const wizard = wizardOf(page);
   const open = async () => {
     await page.locator(".outline-title").click();
     await press(page, "Control+/", "Set Exam Date", "Enter");
@@ -30,15 +49,7 @@ test("an exam is set up question by question, has its part of the day, and is re
   await press(page, "Escape");
   await page.getByText("Leave exam setup?").waitFor();
   await page.getByRole("button", { name: "Keep Editing" }).click();
-  await goOn.click();
-  for (const title of ["tuned for exam day", "once more before the exam?", "Recommended", "Stay on track"]) {
-    await wizard.getByText(title).waitFor();
-    await goOn.click();
-  }
-  await wizard.getByText("On which days").waitFor();
-  await goOn.click();
-  await wizard.getByText("Ensure mastery?").waitFor();
-  await goOn.click();
+  await answerTheRest(page);
   await wizard.getByRole("button", { name: "Confirm Schedule" }).click();
   await wizard.waitFor({ state: "detached" });
 
@@ -62,5 +73,36 @@ test("an exam is set up question by question, has its part of the day, and is re
   await wizard.waitFor({ state: "detached" });
   await open();
   await wizard.getByText("Ace your exam.").waitFor();
+  await press(page, "Escape");
+  await wizard.waitFor({ state: "detached" });
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("an exam on some documents of a folder is a deck of its own", async () => {
+  const page = await application.window();
+  const wizard = wizardOf(page);
+  const goOn = goOnIn(page);
+  await writeDocument(page, "Course", "on genes");
+  await press(page, "Enter", "Tab", "What is DNA>>A molecule", "Enter", "Shift+Tab", "on cells", "Enter", "Tab");
+  await press(page, "Smallest living thing>>The cell", "Enter");
+  await page.getByRole("button", { name: "Practise 2" }).waitFor();
+  await withNotes(page, ["on genes", "on cells"], (...zibs) => Promise.all(zibs.map((zib) => zib.setIsDocument(true))));
+  await page.locator(".outline-title").click();
+  await press(page, "Control+/", "Set Exam Date", "Enter");
+  await wizard.getByText("Ace your exam.").waitFor();
+  await goOn.click();
+  await wizard.getByText("Select Specific Documents").click();
+  await goOn.click();
+  await wizard.getByLabel("on cells").uncheck();
+  await goOn.click();
+  await wizard.getByLabel("Name your exam").fill("Midterm");
+  await press(page, "Enter");
+  await wizard.getByText("When is your exam?").waitFor();
+  await press(page, "PageDown", "Enter");
+  await answerTheRest(page);
+  await wizard.getByText("Midterm").waitFor();
+  await wizard.getByRole("button", { name: "Confirm Schedule" }).click();
+  await wizard.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /Midterm in \d+ days/ }).waitFor();
   expect(application.pageErrors).toEqual([]);
 });

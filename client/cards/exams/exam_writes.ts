@@ -7,6 +7,7 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -15,6 +16,7 @@ import { withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { examConfigLock } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
 import { dayNumberToQueueDueTime } from "./day_numbers.ts";
 import type { UpcomingExam } from "./exam_dates.ts";
@@ -39,14 +41,16 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
   const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
   // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
   await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
-  await writeGuarantee("setExamDateForDeck", silently, async () => {
-    await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, noon.toISOString());
-    const hue = config.eventColorHue ?? (await hueForExam(deck, noon));
-    await deck.setExamConfig({ ...config, eventColorHue: hue } as ExamConfig);
-    await storeReviewPeriod(deck, schedule);
-    await deck.setDeckStatus(DeckStatus.UpcomingExam, true);
-    await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
-  });
+  await withLock(examConfigLock(deck), () =>
+    writeGuarantee("setExamDateForDeck", silently, async () => {
+      await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, noon.toISOString());
+      const hue = config.eventColorHue ?? (await hueForExam(deck, noon));
+      await deck.setExamConfig({ ...config, eventColorHue: hue } as ExamConfig);
+      await storeReviewPeriod(deck, schedule);
+      await deck.setDeckStatus(DeckStatus.UpcomingExam, true);
+      await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
+    }),
+  );
 }
 
 /** The present plan of an exam, after its cards have been scheduled anew. */

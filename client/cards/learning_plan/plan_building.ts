@@ -3,6 +3,7 @@ import { addDays, daysBetween, parseDayText, toDayText } from "#client/model/tod
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { contentToCome } from "../needs.ts";
 import { type CardsPerWeek, getLearningPlan, makeLearningPlan } from "./plan_record.ts";
@@ -51,15 +52,28 @@ export async function upgradeExamLearningPlanIfNeeded(project: ZibObject): Promi
   const changes = before && (await planFor(project, before.config));
   if (!changes) return false;
   // The user may have saved something else meanwhile: only the plan's own fields are written.
-  const isWritten = await writeGuarantee("upgradeExamLearningPlan", { pauseUndoRedo: true }, async () => {
-    const now = read(project);
-    if (!now || !dequal(basisOf(now), basisOf(before))) return false;
-    const config = JSON.stringify({ ...now.config, ...changes });
-    await project.setPowerupPropertyAsEnum(Deck, ConfigSlot, config);
-    return true;
-  });
+  const isWritten = await changeStoredConfig(project, (now) =>
+    dequal(basisOf(now), basisOf(before)) ? { ...now.config, ...changes } : undefined,
+  );
   return isWritten || upgradeExamLearningPlanIfNeeded(project);
 }
+
+type Stored = NonNullable<ReturnType<typeof read>>;
+
+/** The configuration is one text with several writers. Answers whether `change` gave a new one. */
+function changeStoredConfig(project: ZibObject, change: (now: Stored) => StoredConfig | undefined): Promise<boolean> {
+  return withLock(examConfigLock(project), () =>
+    writeGuarantee("changeExamConfig", { pauseUndoRedo: true }, async () => {
+      const now = read(project);
+      const config = now && change(now);
+      if (config) await project.setPowerupPropertyAsEnum(Deck, ConfigSlot, JSON.stringify(config));
+      return !!config;
+    }),
+  );
+}
+
+/** Whoever writes the configuration of an exam holds it. */
+export const examConfigLock = ({ _id, owner }: ZibObject): string => `examConfig:${owner}:${_id}`;
 
 function read(project: ZibObject): { config: StoredConfig; examDate?: string } | undefined {
   const config: StoredConfig | null = project.getPowerupPropertyJSON(Deck, ConfigSlot);
@@ -68,7 +82,7 @@ function read(project: ZibObject): { config: StoredConfig; examDate?: string } |
 }
 
 /** What a plan follows from. */
-function basisOf({ config, examDate }: NonNullable<ReturnType<typeof read>>): unknown[] {
+function basisOf({ config, examDate }: Stored): unknown[] {
   const { learningCardUnitsPerWeek, learningEndDate, learningStartDate, newAmountAddedDaily } = config;
   return [examDate, learningCardUnitsPerWeek, learningStartDate, learningEndDate, newAmountAddedDaily];
 }
@@ -151,17 +165,12 @@ export async function replanLearning(project: ZibObject): Promise<void> {
   const expected = shareOut(expectedNewCards, Object.entries(cardsPerWeek));
   const withoutExpected = expected.map(([week, count]) => [week, Math.max(0, cardsPerWeek[week]! - count)]);
   const learningCardUnitsPerWeek = Object.fromEntries(withoutExpected);
-  await writeGuarantee("replanLearning", { pauseUndoRedo: true }, async () => {
-    const now = read(project);
-    if (!now) return;
-    const config: StoredConfig = {
-      ...now.config,
-      ...changes,
-      learningCardUnitsPerWeek,
-      learningCardUnitsPerWeekAtKessaro1_28_54Upgrade: learningCardUnitsPerWeek,
-    };
-    await project.setPowerupPropertyAsEnum(Deck, ConfigSlot, JSON.stringify(config));
-  });
+  await changeStoredConfig(project, ({ config }) => ({
+    ...config,
+    ...changes,
+    learningCardUnitsPerWeek,
+    learningCardUnitsPerWeekAtKessaro1_28_54Upgrade: learningCardUnitsPerWeek,
+  }));
 }
 
 /** The weeks from now on share what is not learnt yet as the old plan did. What was learnt stays in its week. */

@@ -4,10 +4,16 @@ import { answersOf, configOf, type ExamAnswers, slidesOf } from "./exam_answers.
 const answers: ExamAnswers = { ...answersOf(undefined), examDate: new Date(2030, 0, 1) };
 
 test("only questions that matter are asked", () => {
-  const first = slidesOf(answers, { isExisting: false, overdueCards: 0 });
+  const first = slidesOf(answers, { isExisting: false, overdueCards: 0, documentCount: 1 });
   expect([first[0], first.includes("catch-up"), first.includes("mastery")]).toEqual(["welcome", false, true]);
-  const without = slidesOf({ ...answers, hasFinalReview: false }, { isExisting: false, overdueCards: 4 });
+  const without = slidesOf(
+    { ...answers, hasFinalReview: false },
+    { isExisting: false, overdueCards: 4, documentCount: 2 },
+  );
+  expect(without.slice(0, 3)).toEqual(["welcome", "content", "exam-date"]);
   expect([without.includes("catch-up"), without.includes("mastery")]).toEqual([true, false]);
+  const ofSome = slidesOf({ ...answers, documentIds: [] }, { isExisting: false, overdueCards: 0, documentCount: 2 });
+  expect(ofSome.slice(1, 4)).toEqual(["content", "content-select", "deck-name"]);
 });
 
 test("without the last review cards can't be asked until they are known, whatever that switch says", () => {

@@ -3,6 +3,10 @@ import type { WeekdayKey } from "#client/records/weekdays.ts";
 
 /** What the user has answered while setting up an exam. Nothing of it is written before the last slide. */
 export interface ExamAnswers {
+  /** Documents of the folder that the exam is on. All of it when not given. */
+  documentIds?: readonly string[];
+  /** Of an exam on some documents. */
+  name: string;
   examDate?: Date;
   hasFinalReview: boolean;
   hasMastery: boolean;
@@ -22,6 +26,9 @@ export interface ChosenGoal {
 /** In the order in which they are shown. The names are stored with the usage of the application. */
 export const examSchedulerSlides = [
   "welcome",
+  "content",
+  "content-select",
+  "deck-name",
   "exam-date",
   "how-it-works",
   "catch-up",
@@ -39,10 +46,15 @@ export interface SetupState {
   isExisting: boolean;
   /** Cards that were left undone. */
   overdueCards: number;
+  /** How many documents with cards there are to choose from. */
+  documentCount: number;
 }
 
-export function slidesOf({ hasFinalReview }: ExamAnswers, { isExisting, overdueCards }: SetupState): ExamSlide[] {
+export function slidesOf({ documentIds, hasFinalReview }: ExamAnswers, state: SetupState): ExamSlide[] {
+  const { documentCount, isExisting, overdueCards } = state;
   const left = new Set<ExamSlide>();
+  if (isExisting || documentCount < 2) left.add("content");
+  if (isExisting || !documentIds) for (const slide of ["content-select", "deck-name"] as const) left.add(slide);
   if (isExisting)
     for (const slide of ["welcome", "how-it-works", "catch-up", "daily-goal-preview"] as const) left.add(slide);
   if (overdueCards === 0) left.add("catch-up");
@@ -52,8 +64,9 @@ export function slidesOf({ hasFinalReview }: ExamAnswers, { isExisting, overdueC
 }
 
 export function answersOf(config: ExamConfig | undefined): ExamAnswers {
-  if (!config) return { hasFinalReview: true, hasMastery: true, studyDays: [] };
+  if (!config) return { name: "", hasFinalReview: true, hasMastery: true, studyDays: [] };
   return {
+    name: "",
     examDate: config.examDate,
     hasFinalReview: config.enableRetrievabilityPeriod,
     hasMastery: config.enableMasteryGuarantee,

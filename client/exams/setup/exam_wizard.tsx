@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { checkIfBehindOnExams } from "#client/cards/exams/exam_check_call.ts";
 import { removeExamDate, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { examPlanner, getCatchUpOptions, planCardsPerDay } from "#client/cards/exams/exam_planner.ts";
@@ -13,6 +13,7 @@ import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ArrowLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { answersOf, configOf, type ExamAnswers, type ExamSlide, slidesOf } from "./exam_answers.ts";
+import { createExamCollectionDeck, findExamDocuments } from "./exam_content.ts";
 import { goalOptions } from "./goal_options.ts";
 import { type SlideProps, slideViews } from "./slides.tsx";
 import { usePlan } from "./use_plan.ts";
@@ -31,16 +32,25 @@ export interface ExamWizardProps {
 export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizardProps): ReactElement | null {
   const [existing] = useState(() => deck.getExamConfig());
   const [answers, setAnswers] = useState<ExamAnswers>(() => answersOf(existing));
-  const overdueCards = useAsync(() => countOverdueCards(deck), [deck]);
-  const slides = slidesOf(answers, { isExisting: !!existing, overdueCards: overdueCards ?? 0 });
+  const found = useAsync(async () => {
+    const documents = existing ? [] : await findExamDocuments(deck);
+    return { documents, overdueCards: await countOverdueCards(deck) };
+  }, [deck]);
+  const { documents = [], overdueCards = 0 } = found ?? {};
+  const slides = slidesOf(answers, { isExisting: !!existing, overdueCards, documentCount: documents.length });
   const [slide, setSlide] = useState<ExamSlide>(existing ? "confirm" : "welcome");
   const place = Math.max(0, slides.indexOf(slide));
 
   const plans = usePlans(deck, answers, existing, overdueCards);
+  // Made once, also when saving fails and is tried again.
+  const collection = useRef<Promise<ZibObject>>(undefined);
   const saving = useAsyncAction(async () => {
     if (!plans.config) return;
+    const { documentIds, name } = answers;
     try {
-      await setExamDateForDeck(deck, plans.config.examDate, plans.config);
+      if (documentIds) collection.current ??= createExamCollectionDeck(deck, name.trim(), documentIds);
+      const exam = documentIds ? await collection.current! : deck;
+      await setExamDateForDeck(exam, plans.config.examDate, plans.config);
     } catch (error) {
       captureException(error, { tags: { context: "setExamDate" } });
       toast.error(translate("The exam could not be saved. Please try again."));
@@ -56,7 +66,7 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
   useEffect(() => {
     if (slide !== "welcome" || existing) onChanged?.();
   }, [slide, existing, onChanged]);
-  if (overdueCards === undefined) return null;
+  if (!found) return null;
 
   // From the summary of an exam, a question leads back to it.
   const next = () => setSlide(existing ? "confirm" : slides[place + 1]!);
@@ -65,6 +75,7 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
     deck,
     isExisting: !!existing,
     answers,
+    documents,
     overdueCards,
     plans,
     next,
@@ -125,17 +136,22 @@ export type ExamPlans = ReturnType<typeof usePlans>;
 function usePlans(deck: ZibObject, answers: ExamAnswers, existing: ExamConfig | undefined, overdueCards = 0) {
   const { _id, owner } = deck;
   const basis = configOf({ ...answers, goal: undefined }, existing);
-  const keyOf = (config: ExamConfig | undefined) => (config ? JSON.stringify(config) : undefined);
+  const keyOf = (config: ExamConfig | undefined) =>
+    config ? JSON.stringify([config, answers.documentIds]) : undefined;
+  const sourceIds = answers.documentIds;
   const range = usePlan(answers.goal ? undefined : keyOf(basis), async (askedBy) => {
-    const proposed = await planCardsPerDay(_id, owner, basis!, { askedBy });
-    const catchUps = overdueCards > 0 ? await getCatchUpOptions(_id, owner, basis!, proposed, { askedBy }) : [];
+    const options = { askedBy, sourceIds };
+    const proposed = await planCardsPerDay(_id, owner, basis!, options);
+    const catchUps = overdueCards > 0 ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
     return goalOptions(proposed, catchUps);
   });
   const options = range.isComputing ? undefined : range.plan;
   const chosen = options?.find(({ key }) => key === answers.goalKey) ?? options?.find((each) => each.isRecommended);
   const goal = answers.goal ?? chosen?.goal;
   const config = goal && configOf({ ...answers, goal }, existing);
-  const schedule = usePlan(keyOf(config), (askedBy) => examPlanner.schedule(_id, owner, config!, { askedBy }));
+  const schedule = usePlan(keyOf(config), (askedBy) =>
+    examPlanner.schedule(_id, owner, config!, { askedBy, sourceIds }),
+  );
   return { range, options, chosen, config, schedule };
 }
 

@@ -45,11 +45,7 @@ export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactE
             }}
             className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
           >
-            <span
-              className={`grid size-[22px] shrink-0 place-items-center rounded-full ${isChosen ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-(--border-control) border-[1.5px]"}`}
-            >
-              {isChosen && <CheckMark size={14} />}
-            </span>
+            <ChoiceMark isChosen={isChosen} />
             <span className="font-medium">{option.title}</span>
             {option.isRecommended && (
               <span className="rounded-[4px] px-1.5 font-semibold text-xs zq-clr-background-accent zq-clr-content-accent">
@@ -68,6 +64,15 @@ export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactE
         );
       })}
     </div>
+  );
+}
+
+export function ChoiceMark({ isChosen }: { isChosen: boolean }): ReactElement {
+  const look = isChosen ? "bg-(--content-accent) zq-clr-content-on-accent" : "border-(--border-control) border-[1.5px]";
+  return (
+    <span className={`grid size-[22px] shrink-0 place-items-center rounded-full ${look}`}>
+      {isChosen && <CheckMark size={14} />}
+    </span>
   );
 }
 

@@ -10,20 +10,24 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, RecorderEditIcon } from "#client/ui/icons/icons.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { ExamChart } from "../chart/exam_chart.tsx";
 import type { ExamAnswers, ExamSlide } from "./exam_answers.ts";
+import { defaultExamName, type ExamDocument } from "./exam_content.ts";
 import type { ExamPlans } from "./exam_wizard.tsx";
-import { GoalTable, WaitingBox } from "./goal_table.tsx";
+import { ChoiceMark, GoalTable, WaitingBox } from "./goal_table.tsx";
 
 /** One question each. They show the answers, and tell what was answered. */
 export interface SlideProps {
   deck: ZibObject;
   isExisting: boolean;
   answers: ExamAnswers;
+  /** Of a folder, those that have cards. */
+  documents: readonly ExamDocument[];
   overdueCards: number;
   plans: ExamPlans;
   change(answers: Partial<ExamAnswers>): void;
@@ -37,6 +41,9 @@ export interface SlideProps {
 
 export const slideViews: Record<ExamSlide, ComponentType<SlideProps>> = {
   welcome: WelcomeSlide,
+  content: ContentSlide,
+  "content-select": DocumentsSlide,
+  "deck-name": NameSlide,
   "exam-date": ExamDateSlide,
   "how-it-works": HowItWorksSlide,
   "catch-up": CatchUpSlide,
@@ -104,6 +111,92 @@ function WelcomeSlide({ next }: SlideProps): ReactElement {
       label={translate("Get Started")}
       onContinue={next}
     />
+  );
+}
+
+function ContentSlide({ answers: { documentIds, name }, change, deck, documents, next }: SlideProps): ReactElement {
+  const ofSome = documentIds !== undefined;
+  const chooseSome = () =>
+    change({ documentIds: documentIds ?? documents.map(({ id }) => id), name: name || defaultExamName(deck) });
+  return (
+    <SlideFrame title={translate("What content is on this exam?")} onContinue={next}>
+      <OptionCard
+        title={translate("Everything in This Folder")}
+        isChosen={!ofSome}
+        onChoose={() => change({ documentIds: undefined })}
+      />
+      <OptionCard title={translate("Select Specific Documents")} isChosen={ofSome} onChoose={chooseSome} />
+    </SlideFrame>
+  );
+}
+
+function OptionCard({
+  isChosen,
+  onChoose,
+  title,
+}: {
+  title: string;
+  isChosen: boolean;
+  onChoose(): void;
+}): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      onClick={onChoose}
+      className={`mb-2 flex w-[440px] max-w-full items-center gap-3 rounded-md border p-4 text-left font-medium text-md ${isChosen ? "zq-clr-border-accent" : "hover:zq-clr-background-secondary"}`}
+    >
+      <ChoiceMark isChosen={isChosen} />
+      {title}
+    </button>
+  );
+}
+
+function DocumentsSlide({ answers, change, documents, next }: SlideProps): ReactElement {
+  const { documentIds = [] } = answers;
+  return (
+    <SlideFrame
+      title={translate("Which documents are on this exam?")}
+      disabled={documentIds.length === 0}
+      onContinue={next}
+    >
+      <div className="flex max-h-[360px] w-[440px] max-w-full flex-col gap-3 overflow-y-auto rounded-md border p-4">
+        {documents.map(({ cards, id, title }) => (
+          <Checkbox
+            key={id}
+            checked={documentIds.includes(id)}
+            onChange={(isOn) =>
+              change({ documentIds: isOn ? [...documentIds, id] : documentIds.filter((each) => each !== id) })
+            }
+            label={title}
+            hint={cards === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: cards })}
+            className="text-left"
+          />
+        ))}
+      </div>
+    </SlideFrame>
+  );
+}
+
+function NameSlide({ answers: { documentIds = [], name }, change, next }: SlideProps): ReactElement {
+  return (
+    <SlideFrame
+      title={translate("Name your exam")}
+      subtitle={translate("Your {{documentCount, number}} selected documents will be collected under this exam.", {
+        documentCount: documentIds.length,
+      })}
+      disabled={!name.trim()}
+      onContinue={next}
+    >
+      <TextField
+        data-autofocus
+        aria-label={translate("Name your exam")}
+        placeholder={translate("Exam 1")}
+        className="w-[420px] max-w-full"
+        value={name}
+        onChange={(text) => change({ name: text })}
+      />
+    </SlideFrame>
   );
 }
 
@@ -375,7 +468,10 @@ function ConfirmSlide({ answers, deck, edit, isExisting, isSaving, plans, remove
     >
       {config && schedule.plan && <ExamChart schedule={schedule.plan} config={config} />}
       <div className="mt-4 w-full">
-        <SummaryRow label={translate("Exam")} value={deck.getKeyAsString() || translate("Untitled")} />
+        <SummaryRow
+          label={translate("Exam")}
+          value={answers.documentIds ? answers.name : deck.getKeyAsString() || translate("Untitled")}
+        />
         <SummaryRow label={translate("Exam date")} value={date} onEdit={() => edit("exam-date")} />
         <SummaryRow
           label={translate("Cards a day")}

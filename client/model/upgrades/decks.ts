@@ -50,23 +50,12 @@ export const removeExamDates: UpgradeAction = (context) =>
     }
   });
 
-interface StoredExamConfig {
-  version?: number;
-  learningCardUnitsPerWeek?: unknown;
-  learningPlan?: unknown;
-  learningSectionsPerWeek?: Record<string, number>;
-}
-
-/** Plans for exams have to be made anew, which only their scheduler can. */
-async function laterIfAnyExam(
-  context: UpgradeContext,
-  step: string,
-  isOld: (config: StoredExamConfig) => boolean,
-): Promise<unknown> {
+/** Configurations of the first form have to be made anew. Nothing does that so far. */
+async function laterIfAnyOldExam(context: UpgradeContext, step: string): Promise<unknown> {
   let isAnyOld = false;
   await forEachZibWithPowerup(context, step, Deck, async (deck) => {
-    const config: StoredExamConfig | null = deck.getPowerupPropertyJSON(Deck, ExamConfig);
-    isAnyOld ||= !!config && typeof config === "object" && isOld(config);
+    const config: { version?: number } | null = deck.getPowerupPropertyJSON(Deck, ExamConfig);
+    isAnyOld ||= !!config && typeof config === "object" && config.version !== 2;
   });
   return isAnyOld ? LATER : undefined;
 }
@@ -78,21 +67,8 @@ export const migrateExamSchedulerConfigsToV2: UpgradeAction = async (context) =>
     if (!isCollection || deck.getPowerupProperty(Deck, ExamSchedulerCollection)) return;
     await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerCollection, "true");
   });
-  return laterIfAnyExam(context, step, ({ version }) => version !== 2);
+  return laterIfAnyOldExam(context, step);
 };
-
-export const examLearningPlanCardUnits: UpgradeAction = (context) =>
-  laterIfAnyExam(context, "migrateExamLearningPlansToCardUnits", (config) => {
-    const { learningCardUnitsPerWeek, learningSectionsPerWeek = {}, version } = config;
-    return version === 2 && !learningCardUnitsPerWeek && Object.keys(learningSectionsPerWeek).length > 0;
-  });
-
-export const examLearningPlan: UpgradeAction = (context) =>
-  laterIfAnyExam(
-    context,
-    "migrateExamLearningPlansToVersionedPlan",
-    ({ learningPlan, version }) => version === 2 && !learningPlan,
-  );
 
 function oldSlotText(deck: ZibObject, slotCode: string): string | undefined {
   const values = deck[DEPRECATED_POWERUP_CACHE]?.[Deck] ?? deck[BACKUP_POWERUP_CACHE]?.[Deck];

@@ -1,7 +1,5 @@
 import { dailyDocTimestamp, ensureDatePowerupInstancesHaveSingletonKeys } from "./daily_dates.ts";
 import {
-  examLearningPlan,
-  examLearningPlanCardUnits,
   fixBadQuizExplanation,
   fixSuspendedCards,
   flagZibsOfNotYetLearnedCards,
@@ -156,13 +154,13 @@ const steps: Record<number, GlobalUpgrade> = {
   120: { name: "perKbStreakAndGoals", action: inCards("perKbStreakAndGoals") },
   121: { name: "migrateDocumentSidebarFractionalIndices", action: migrateDocumentSidebarFractionalIndices },
   122: { name: "may2026PowerupMigration", action: runMay2026CriticalPowerupMigrationOnDeviceIfNeeded },
-  123: { name: "examLearningPlanCardUnits", action: examLearningPlanCardUnits },
+  123: { name: "examLearningPlanCardUnits", action: inCards("examLearningPlanCardUnits") },
   124: {
     name: "splitLearnPdfGenerationSpineOutOfLearnPdfState",
     action: splitLearnPdfGenerationSpineOutOfLearnPdfState,
   },
   125: { name: "flagZibsOfNotYetLearnedCards", action: flagZibsOfNotYetLearnedCards },
-  126: { name: "examLearningPlan", action: examLearningPlan },
+  126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
 };
 
 for (const number of retired) steps[number] = { name: "retired", action: async () => {} };

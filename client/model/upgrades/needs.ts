@@ -4,6 +4,8 @@ import type { UpgradeAction } from "./upgrade_step.ts";
 type CardStep =
   | "checkCards"
   | "deleteTooManySchedulers"
+  | "examLearningPlan"
+  | "examLearningPlanCardUnits"
   | "fixCardsWithBadSyncMetadataTimestamps"
   | "fixImportedCards"
   | "migrateDailyGoalAndCountersToCRDT"
