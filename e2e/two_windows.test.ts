@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { Application } from "./application.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
+import { writeDocument } from "./written_notes.ts";
 
 // What the application gives its console.
 declare const Zib: (knowledgeBaseId: string) => ZibCollection;
@@ -150,3 +151,21 @@ test.each(seeds)(
   },
   120_000,
 );
+
+test("two people may write in one line", async () => {
+  const [here, there] = windows as [Page, Page];
+  await writeDocument(here, "shared", "middle");
+  await here.waitForTimeout(1500);
+  await there.goto(here.url());
+  const lineIn = (page: Page) => page.locator(".outline-text", { hasText: "middle" });
+  await lineIn(there).click();
+  await there.keyboard.press("End");
+  await here.keyboard.press("Home");
+  await Promise.all([
+    here.keyboard.type("one two three four ", { delay: 80 }),
+    there.keyboard.type(" five six seven eight", { delay: 80 }),
+  ]);
+  for (const page of windows) {
+    await expect.poll(() => lineIn(page).textContent()).toBe("one two three four middle five six seven eight");
+  }
+});

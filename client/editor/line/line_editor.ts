@@ -1,4 +1,5 @@
 import { dequal } from "dequal";
+import { followChange } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { EditorCommands } from "./editor_commands.ts";
 import { listenToClipboard } from "./input/clipboard.ts";
@@ -302,8 +303,10 @@ export class LineEditor {
     this.endCurrentActiveComposition();
     const offsets = this.isInFocus() ? (this.inputs.focus?.getOffsets() ?? this.core.selectionOffsets()) : undefined;
     const { items } = normalizeText(richTextToLinearEditorText(text));
+    const before = this.richText;
+    const follow = (offset: number) => followChange(before, text, offset);
     this.core.setText(keepKnownItems(this.core.text, items), { dontOnChange: true });
-    if (offsets) this.core.setSelection(this.core.selectionAt(offsets.anchor, offsets.focus));
+    if (offsets) this.core.setSelection(this.core.selectionAt(follow(offsets.anchor), follow(offsets.focus)));
     this.history.forget();
     this.showWhetherEmpty();
   }

@@ -83,6 +83,23 @@ test("a cache in which nobody typed writes nothing over newer text", async () =>
   expect(new ZibTextCache("z").getCurrentRichText()).toEqual(["newer, from another window"]);
 });
 
+test("what another window has written meanwhile stays in the text", async () => {
+  const cache = new ZibTextCache("z");
+  cache.edit(typed("old times"));
+  stored.z = typed("very old");
+  expect(cache.takeStored()).toBe(true);
+  expect(cache.currentZibCache).toEqual(typed("very old times"));
+  await vi.advanceTimersByTimeAsync(600);
+  // Its own text comes back.
+  expect(cache.takeStored()).toBe(true);
+  cache.edit(typed("very old times!"));
+  expect(cache.takeStored()).toBe(false);
+  const written = cache.dispose();
+  await vi.advanceTimersByTimeAsync(100);
+  await written;
+  expect(stored.z).toEqual(typed("very old times!"));
+});
+
 test("what is typed during a write is written after it, never beside it", async () => {
   const cache = new ZibTextCache("z");
   cache.edit(typed("a"));

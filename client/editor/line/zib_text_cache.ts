@@ -1,7 +1,9 @@
+import { dequal } from "dequal";
+import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import type { EditorCommands } from "./editor_commands.ts";
-import { richTextOfLine } from "./line_text.ts";
+import { lineTextOf, richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
 import { noteSaved, noteUnsaved } from "./unsaved_texts.ts";
 
@@ -43,6 +45,11 @@ export class ZibTextCache {
 
   edit(next: LineText, isComposing = false): void {
     this.pending.take(next, isComposing);
+  }
+
+  /** The stored text has changed. Answers whether the line has to show another one: what is typed here stays in it. */
+  takeStored(): boolean {
+    return this.pending.takeStored();
   }
 
   /** Resolves when everything typed until now is written. Does nothing when nothing was. */
@@ -120,6 +127,8 @@ class PendingText {
   users = 0;
   /** The last edit, until it is written. */
   edit?: LineText;
+  /** The stored text that it began with. */
+  private base?: LineText;
   private writing?: Promise<void>;
   /** Edits are counted, so that none is written behind a later one. */
   private lastEdit = 0;
@@ -139,7 +148,19 @@ class PendingText {
     return this.edit ?? lineTexts().read(this.zibId) ?? { key: [] };
   }
 
+  /** Another window may write in the same line. While this one does, nobody can tell whose the stored text is. */
+  takeStored(): boolean {
+    const stored = lineTexts().read(this.zibId);
+    if (!this.edit) return true;
+    if (!stored || !this.base || this.writing || this.isComposing || dequal(stored, this.base)) return false;
+    const [base, mine, theirs] = [this.base, this.edit, stored].map(richTextOfLine) as [RichText, RichText, RichText];
+    this.base = stored;
+    this.take(lineTextOf(mergeTexts(base, mine, theirs)));
+    return true;
+  }
+
   take(next: LineText, isComposing = false): void {
+    if (!this.edit) this.base = lineTexts().read(this.zibId);
     this.edit = next;
     this.lastEdit++;
     this.lastKeyAt = Date.now();
@@ -183,6 +204,7 @@ class PendingText {
 
   private async write(edit: LineText): Promise<void> {
     const { key, value } = edit;
+    this.base = edit;
     try {
       await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value });
       if (this.edit === edit) this.edit = undefined;

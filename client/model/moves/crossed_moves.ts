@@ -8,6 +8,7 @@ import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { settleCrossedTexts } from "./crossed_texts.ts";
 
 const { PARENT, PARENT_FRACTIONAL_INDEX, TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT } = ZibFieldKeys;
 
@@ -24,7 +25,12 @@ interface Edit {
  * takes its place; of two moves that do not go together the later one does not count. A line that was joined with a removed
  * one comes back.
  */
-export async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+export async function settleCrossedEdits(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+  const texts = settleCrossedTexts(taken);
+  return texts.length > 0 ? texts : settleCrossedMoves(collection, taken);
+}
+
+async function settleCrossedMoves(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
   const moved = changed.flatMap(({ _id, set }) => (PARENT in set ? _id : []));
   if (changed.length + whole.length + removed.length === 0) return [];

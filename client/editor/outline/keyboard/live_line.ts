@@ -49,9 +49,9 @@ export class LiveLine {
     this.editor.update(this.inputs());
   }
 
-  /** The stored text has changed. What is typed and not written yet comes first. */
+  /** The stored text has changed. */
   takeStoredText(): void {
-    if (!this.cache.dirty) this.takeText();
+    if (this.cache.takeStored()) this.takeText();
   }
 
   /** The element stays, as a static line. */

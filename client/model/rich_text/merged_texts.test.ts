@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import type { RichText } from "#client/records/rich_text.ts";
+import { followChange, mergeTexts } from "./merged_texts.ts";
+
+const bold = (text: string) => ({ i: "m" as const, text, b: true as const });
+
+test.each<[string, RichText, RichText, RichText, RichText]>([
+  ["at its two ends", ["cat"], ["a cat"], ["cat sat"], ["a cat sat"]],
+  ["the other way round", ["cat"], ["cat sat"], ["a cat"], ["a cat sat"]],
+  ["at the same place", ["see "], ["see me"], ["see you "], ["see you me"]],
+  ["one takes away what the other has not touched", ["a b c"], ["a c"], ["a b c d"], ["a c d"]],
+  ["both change one word", ["the cat"], ["the dog"], ["the cow"], ["the cowdog"]],
+  [
+    "beside marked words",
+    ["a ", bold("b"), " c"],
+    ["a ", bold("b"), " c!"],
+    ["so a ", bold("b"), " c"],
+    ["so a ", bold("b"), " c!"],
+  ],
+  ["only here", ["a"], ["ab"], ["a"], ["ab"]],
+])("two windows write in one text: %s", (_, base, mine, theirs, merged) => {
+  expect(mergeTexts(base, mine, theirs)).toEqual(merged);
+});
+
+test.each([
+  ["cat", "a cat", 2, 4],
+  ["cat", "cat sat", 2, 2],
+  ["cat", "cat sat", 3, 3],
+  ["a cat", "cat", 5, 3],
+])("in %j that becomes %j the caret goes from %i to %i", (before, after, offset, place) => {
+  expect(followChange([before], [after], offset)).toBe(place);
+});
