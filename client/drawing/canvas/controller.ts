@@ -2,6 +2,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -42,6 +43,10 @@ export interface ControllerOptions extends PageCanvasOptions {
   initialMode?: ToolName;
   /** Where the view begins, when it is not the first time. */
   initialView?: { x: number; y: number; zoomLevel: number };
+  /** Files that come from it are named so. */
+  getName?(): string;
+  /** What its menu begins with. */
+  getMenu?(): MenuEntry[];
   /** Parts of it can be covered and become cards. */
   hasOcclusion?: boolean;
   /** It lies on a picture, which looks the same in the dark theme. */

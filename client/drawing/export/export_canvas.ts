@@ -1,3 +1,4 @@
+import { fileNameOf } from "#client/model/files/file_names.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -7,14 +8,19 @@ import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { type Box, boxAround } from "../items/points.ts";
+import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
+import { type PdfPage, pdfOfImages } from "./pdf_of_images.ts";
 
 export type ExportedPart = "page" | "view" | "everything";
 
 const MOST_PIXELS_A_SIDE = 32_767;
 const MOST_PIXELS = 171_000_000;
 const PIXELS_A_UNIT = 2;
+/** 300 to the inch. */
+const PIXELS_A_UNIT_ON_PAPER = 3;
+/** A hundred units are an inch. */
+const POINTS_A_UNIT = 0.72;
 
 /** Saves a part of the canvas where the user wants it, as it looks in the theme of now. */
 export async function exportCanvas(
@@ -29,15 +35,44 @@ export async function exportCanvas(
   const svg = itemsToSvg(items, box, { isDark, addressOf: (url) => addresses.get(url) ?? "" });
   const page = part === "page" && controller.pageManager.getPageCount() > 0;
   const number = controller.pageManager.getCurrentVisiblePageIndex() + 1;
-  const name = page ? translate("Drawing page-{{number}}", { number }) : translate("Drawing");
+  const name = page ? `${nameOf(controller)} ${translate("page-{{number}}", { number })}` : nameOf(controller);
+  const toPng = async () => (await toCanvas(svg, box, { isDark })).convertToBlob({ type: "image/png" });
   try {
-    const blob = format === "svg" ? new Blob([svg], { type: "image/svg+xml" }) : await toPng(svg, box, isDark);
+    const blob = format === "svg" ? new Blob([svg], { type: "image/svg+xml" }) : await toPng();
     await saveExportBlob(blob, `${name}.${format}`);
   } catch (error) {
     console.error("The canvas could not be exported", error);
     toast.error(translate("The drawing could not be exported."));
   }
 }
+
+/** One page after the other, as on paper: dark ink on white whatever the theme. */
+export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
+  try {
+    const all = controller.getDrawingItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
+    const addresses = await imageData(all, controller.options.knowledgeBaseId);
+    const pages: PdfPage[] = [];
+    for (const box of controller.getBoundedPagesWorkspaceFrameRects()) {
+      const items = all.filter((item) => doBoxesMeet(drawnBox(item), box));
+      const svg = itemsToSvg(items, box, { isDark: false, addressOf: (url) => addresses.get(url) ?? "" });
+      const canvas = await toCanvas(svg, box, { isDark: false, pixelsAUnit: PIXELS_A_UNIT_ON_PAPER });
+      const jpeg = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.9 });
+      pages.push({
+        jpeg: new Uint8Array(await jpeg.arrayBuffer()),
+        imageWidth: canvas.width,
+        imageHeight: canvas.height,
+        width: box.width * POINTS_A_UNIT,
+        height: box.height * POINTS_A_UNIT,
+      });
+    }
+    await saveExportBlob(pdfOfImages(pages), `${nameOf(controller)}.pdf`);
+  } catch (error) {
+    console.error("The pages could not be exported", error);
+    toast.error(translate("The drawing could not be exported."));
+  }
+}
+
+const nameOf = ({ options }: DrawingCanvasController) => fileNameOf(options.getName?.() || translate("Drawing"));
 
 function boxOf({ pageManager, zoomModule, store }: DrawingCanvasController, part: ExportedPart): Box {
   if (part === "view") return zoomModule.getVisibleWorkspaceRect();
@@ -75,9 +110,13 @@ function toDataUrl(blob: Blob): Promise<string> {
   });
 }
 
-async function toPng(svg: string, { width, height }: Box, isDark: boolean): Promise<Blob> {
+async function toCanvas(
+  svg: string,
+  { width, height }: Box,
+  { isDark, pixelsAUnit = PIXELS_A_UNIT }: { isDark: boolean; pixelsAUnit?: number },
+): Promise<OffscreenCanvas> {
   const scale = Math.min(
-    PIXELS_A_UNIT,
+    pixelsAUnit,
     MOST_PIXELS_A_SIDE / Math.max(width, height, 1),
     Math.sqrt(MOST_PIXELS / Math.max(width * height, 1)),
   );
@@ -90,5 +129,5 @@ async function toPng(svg: string, { width, height }: Box, isDark: boolean): Prom
   context.fillStyle = isDark ? "#18181c" : "#ffffff";
   context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
-  return canvas.convertToBlob({ type: "image/png" });
+  return canvas;
 }

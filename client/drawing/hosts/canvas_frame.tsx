@@ -1,9 +1,20 @@
-import { type MouseEvent, type ReactElement, type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import {
+  type DragEvent,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { DCClientPoint } from "../items/points.ts";
 import { BackToContent } from "../toolbar/back_to_content.tsx";
 import { InkThemeContext } from "../toolbar/ink_theme.ts";
 import { MindMapHandles } from "../toolbar/mind_map_handles.tsx";
@@ -76,6 +87,8 @@ export function CanvasFrame({
           tabIndex={0}
           className="size-full"
           onContextMenu={(event) => controller && openCanvasMenu(event.nativeEvent, controller)}
+          onDragOver={(event) => event.dataTransfer.types.includes("Files") && event.preventDefault()}
+          onDrop={(event) => controller && dropImages(event, controller)}
           onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
           onKeyDown={(event) => {
             // Who writes a text means letters.
@@ -96,6 +109,20 @@ export function CanvasFrame({
   );
   const isInkDark = useCallback(() => controller?.isDark() ?? false, [controller]);
   return <InkThemeContext value={isInkDark}>{frame}</InkThemeContext>;
+}
+
+function dropImages(event: DragEvent, { clipboard, zoomModule }: DrawingCanvasController): void {
+  const images = [...event.dataTransfer.files].filter(({ type }) => type.startsWith("image/"));
+  if (images.length === 0) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const point = zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
+  for (const image of images) {
+    clipboard.insertImage(image, point).catch((error) => {
+      console.error("The image could not be put on the canvas", error);
+      toast.error(translate("The image could not be loaded."));
+    });
+  }
 }
 
 /** After a press on a button beside the canvas the next letter still chooses a tool. */

@@ -1,8 +1,12 @@
 import type { ReactElement } from "react";
+import { askForText } from "#client/editor/line/text_question.tsx";
+import { openLines } from "#client/model/lines/needs.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -42,6 +46,19 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
   );
 }
 
+const nameOf = (document: ZibObject) => richTextToString((document.refind({ reactive: false }) ?? document).key ?? []);
+
+/** A canvas shows no title that could be typed in. */
+async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
+  const { x, y, width } = canvas.getBoundingClientRect();
+  const name = await askForText({
+    anchor: new DOMRect(x + Math.max(16, width / 2 - 180), y, 0, 0),
+    label: translate("Name"),
+    before: nameOf(document),
+  });
+  if (name) await openLines().rewrite(document, () => ({ key: [name] }));
+}
+
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
 const FIRST_PAGES: readonly DrawingPageInfo[] = [{ background: "blank" }];
 
@@ -57,6 +74,8 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
     pagesInfo: pages,
     initialView: lastView.stored,
     hasOcclusion: true,
+    getName: () => nameOf(document),
+    getMenu: () => [{ label: translate("Rename"), action: () => void rename(document, element) }, "divider"],
     write: (record) => stored.write(record),
   });
   const stored = new StoredCanvas(

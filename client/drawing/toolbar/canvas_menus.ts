@@ -2,7 +2,7 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import { exportCanvas } from "../export/export_canvas.ts";
+import { exportCanvas, exportPagesAsPdf } from "../export/export_canvas.ts";
 
 /** For the selected items. */
 export function selectionMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
@@ -65,6 +65,7 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
   const page = pageManager.getCurrentVisiblePageIndex();
   const background = pageManager.getPageBackground(page);
   return [
+    ...(controller.options.getMenu?.() ?? []),
     ...(hasPages
       ? [
           { label: translate("Add page below"), action: () => pageManager.insertPage("below") },
@@ -109,6 +110,9 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
     {
       label: translate("Export"),
       options: [
+        ...(hasPages
+          ? [{ label: translate("All pages as PDF"), action: () => void exportPagesAsPdf(controller) }]
+          : []),
         { label: translate("Page as PNG"), action: () => void exportCanvas(controller, "page", "png") },
         { label: translate("Page as SVG"), action: () => void exportCanvas(controller, "page", "svg") },
         { label: translate("Visible part as PNG"), action: () => void exportCanvas(controller, "view", "png") },

@@ -1,4 +1,4 @@
-import { fileNameOf } from "./export_names.ts";
+import { fileNameOf } from "#client/model/files/file_names.ts";
 
 export interface ExportedDocument {
   id: string;
