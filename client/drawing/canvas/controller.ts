@@ -273,10 +273,10 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** Pages as they are stored. */
   showPages(pagesInfo: readonly DrawingPageInfo[]): void {
-    const topLeft = this.zoomModule.getVisibleWorkspaceRect();
-    this.store.setPagesInfo(pagesInfo);
-    if (pagesInfo.length > 0) this.store.setBounds(boundsOfPages(pagesInfo));
-    if (this.isPlaced) this.zoomModule.alignTopLeftOfCanvasToWorkspacePoint(topLeft);
+    this.keepingView(() => {
+      this.store.setPagesInfo(pagesInfo);
+      if (pagesInfo.length > 0) this.store.setBounds(boundsOfPages(pagesInfo));
+    });
   }
 
   /** Answers whether the key was for the canvas. */
@@ -296,24 +296,29 @@ export class DrawingCanvasController implements PageCanvas {
     return this.modes[this.mode.getNonReactive()]!;
   }
 
-  private showCursor(): void {
-    this.element.style.cursor = this.currentMode().getCursor();
+  /** That of the tool, unless something lies there that has its own. */
+  showCursor(cursor = this.currentMode().getCursor()): void {
+    this.element.style.cursor = cursor;
   }
 
   private measure(): void {
     // Hidden, as below another tab: the view stays what it was.
     if (this.element.clientWidth === 0 || this.element.clientHeight === 0) return;
-    const wasFitted = this.isPlaced && Math.abs(this.zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
-    this.zoomModule.updateCanvasSize(this.element);
+    this.keepingView(() => this.zoomModule.updateCanvasSize(this.element));
     this.inkOverlay.updateSize();
     if (!this.isPlaced) this.placeFirst();
-    // A page that was seen in its whole width still is when the pane becomes narrow.
-    else if (wasFitted) {
-      const { y } = this.zoomModule.getVisibleWorkspaceRect();
-      this.zoomModule.setZoomLevel(this.fittingZoom());
-      this.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: this.zoomModule.getVisibleWorkspaceRect().x, y });
-    }
     this.updateTransforms();
+  }
+
+  /** What was at the upper edge is there again. Pages that were seen in their whole width still are. */
+  private keepingView(change: () => void): void {
+    const { zoomModule, isPlaced } = this;
+    const { x, y } = zoomModule.getVisibleWorkspaceRect();
+    const wasFitted = Math.abs(zoomModule.zoomLevel - this.fittingZoom()) < 0.001;
+    change();
+    if (!isPlaced) return;
+    if (wasFitted) zoomModule.setZoomLevel(this.fittingZoom());
+    zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: wasFitted ? zoomModule.getVisibleWorkspaceRect().x : x, y });
   }
 
   /** As it was left, else a page in its own size, or smaller where it would not fit, with a little ground above it. */

@@ -17,6 +17,7 @@ import { CoverControls } from "../occlusion/cover_controls.tsx";
 import { StoredCanvas } from "../store/stored_canvas.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 import { LastView } from "./last_view.ts";
+import { layOverPdf } from "./pdf_layer.ts";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
 const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
@@ -86,7 +87,9 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
   );
   void stored.load();
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
+  const leavePdf = layOverPdf(controller, document._id);
   const close = () => {
+    leavePdf?.();
     stored.dispose();
     void lastView.write().then(forgetView);
   };
