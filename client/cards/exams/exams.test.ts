@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -104,4 +105,53 @@ test("schedules that are worked out anew leave an exam's cards where its plan wa
   await recomputeScheduleForAllCards("userA");
   await fixActiveNextTimeOnAllDecks("userA");
   expect((await datesOf(deck)).every((time) => time <= Math.max(...planned))).toBe(true);
+});
+
+test("a deck that is paused gives up its exam with all that follows", async () => {
+  const { provide } = await import("#libs/shared/service.ts");
+  const { questions } = await import("#client/model/card_settings/needs.ts");
+  const deck = await makeDeck([40]);
+  const before = await datesOf(deck);
+  await exams.setExamDateForDeck(deck, inDays(20), normalizeExamConfig({}, inDays(20)));
+  provide(questions, { confirm: async () => true });
+  await deck.setDeckStatus(DeckStatus.Paused);
+  await expect.poll(() => exams.getExamGoalsByExamIdForToday("userA")[deck._id]).toBeUndefined();
+  const [card] = await deck.allCardsInDeck({ onlyDueCards: false, includeDisabled: true });
+  await expect.poll(() => card!.nextTime).toBe(before[0]);
+  expect([deck.getDeckStatus(), deck.getExamDate()]).toEqual([DeckStatus.Paused, undefined]);
+  expect(exams.coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === deck._id)).toBe(false);
+});
+
+test("the day after the exam its plan goes, and of the account's list only what is over or gone", async () => {
+  const [over, coming] = [await makeDeck([3]), await makeDeck([3])];
+  for (const [deck, days] of [
+    [over, 1],
+    [coming, 9],
+  ] as const)
+    await exams.setExamDateForDeck(deck, inDays(days), normalizeExamConfig({}, inDays(days)));
+  const entry = { title: "", examDate: +inDays(9) };
+  const others = ["gone", "elsewhere"].map((zibId) => ({
+    ...entry,
+    zibId,
+    owner: zibId === "gone" ? "userA" : "userB",
+  }));
+  await exams.coreUserSettings.upcomingExams.set((list) => [...list, ...others]);
+  const moveTo = (days: number) =>
+    over.setPowerupPropertyAsEnum(
+      BuiltInPowerupCode.Deck,
+      PowerupSlotCodes.Deck.ExamSchedulerDate,
+      inDays(days).toISOString(),
+    );
+  await moveTo(0);
+  await exams.removeExamDateFromDecksIfItHasPassed("userA");
+  expect(over.getExamDate()).toBeDefined();
+  await moveTo(-1);
+  await exams.removeExamDateFromDecksIfItHasPassed("userA");
+  await exams.cleanupUpcomingExams("userA");
+  expect([over.getExamDate(), over.getDeckStatus()]).toEqual([undefined, DeckStatus.Active]);
+  expect(exams.recentlyPassedExamDateDecks.getNested(over._id)).toBeDefined();
+  const listed = exams.coreUserSettings.upcomingExams.get().map(({ zibId }) => zibId);
+  expect(listed).toEqual(expect.arrayContaining([coming._id, "elsewhere"]));
+  expect(listed).not.toEqual(expect.arrayContaining([over._id]));
+  expect(listed).not.toContain("gone");
 });

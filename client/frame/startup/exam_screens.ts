@@ -5,9 +5,6 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { examScreens } from "../documents/needs.ts";
 
-const checks = () => import("#client/cards/exams/exam_check_call.ts");
-const dates = () => import("#client/cards/exams/exam_dates.ts");
-
 /** Where other screens lead to exams, and practice keeps their plans in step. */
 export function provideExamScreens(): void {
   provide(examScreens, {
@@ -15,13 +12,26 @@ export function provideExamScreens(): void {
     openCreateChildExamDeckPopup: (folder) => void openExamSetup(folder),
   });
   provide(examProgress, {
-    checkIfBehindOnExams: () =>
-      inBackground(checks().then((module) => module.checkIfBehindOnExams({ throttled: true }))),
-    removeExamDateFromDecksIfItHasPassed: () =>
-      inBackground(dates().then((module) => module.removeExamDateFromDecksIfItHasPassed())),
+    checkIfBehindOnExams: () => inBackground(checkExams()),
+    removeExamDateFromDecksIfItHasPassed: () => inBackground(clearUpExams()),
   });
   provide(flashcardScreens, {
     ...flashcardScreens(),
     DeckExamScheduleConfig: lazyComponent(async () => (await import("#client/exams/setup/exam_wizard.tsx")).ExamWizard),
   });
+}
+
+/** An exam that is over needs no plan any more. */
+async function clearUpExams(): Promise<void> {
+  const { cleanupUpcomingExams, removeExamDateFromDecksIfItHasPassed } = await import(
+    "#client/cards/exams/exam_dates.ts"
+  );
+  await removeExamDateFromDecksIfItHasPassed();
+  await cleanupUpcomingExams();
+}
+
+async function checkExams(): Promise<void> {
+  await clearUpExams();
+  const { checkIfBehindOnExams } = await import("#client/cards/exams/exam_check_call.ts");
+  await checkIfBehindOnExams({ throttled: true });
 }
