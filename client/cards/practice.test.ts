@@ -192,6 +192,8 @@ test("a flight over the date line leaves out a day, and the streak goes on", asy
 });
 
 test("today's cards come by turns: an exam that wants more, the decks that are studied, then the others", async () => {
+  // In the evening, a card that comes back later that day has only just been answered.
+  vi.useFakeTimers({ now: new Date().setHours(10), toFake: ["Date"] });
   const { createZib, dueCards, followUp, markExamGoalSatisfied, todaysCards } = await openCards();
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
   const { scheduleByHand } = await import("./card/card_history.ts");
@@ -224,6 +226,9 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
   await markExamGoalSatisfied(soon._id, "goal_met", "userA");
   expect(await turn()).toEqual([["late exam"], 2]);
   expect(await turn({ skippedExamIds: [soon._id, late._id] })).toEqual([["studied"], 2]);
+  // What an exam has beyond its part of the day waits behind everything else.
+  await markExamGoalSatisfied(late._id, "goal_met", "userA");
+  expect((await turn())[0]).toEqual(["studied"]);
   const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
   expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
   expect(await turn({ skippedPriorities, declinedExtraNewCards: true })).toEqual([[], 0]);

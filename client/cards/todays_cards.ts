@@ -51,7 +51,7 @@ export async function todaysCards(
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const ofExam = options.skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(owner, options);
-  const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getCardsOfDay(owner, options);
+  const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getOtherCards(owner, options);
   const numDue = isAll ? 0 : await countTodaysCards(owner, options);
   // An exam also asks for what comes due later in the day, which is not among these.
   const numCounted = cards.filter(({ card }) => card.nextTime <= currentTimeMs()).length;
@@ -118,6 +118,18 @@ export function isExamDoneForToday({ _id, owner }: ZibObject): boolean {
     const practised = getPracticedByScopeForToday(owner)[_id] ?? 0;
     return isExamGoalSatisfiedToday(_id, owner) || (goal !== undefined && practised >= Math.ceil(goal));
   });
+}
+
+/** Exams that have had their part of the day come again only when nothing else is left: their plans count on it. */
+async function getOtherCards(owner: string, options: TodaysCardsOptions): ReturnType<typeof getCardsOfDay> {
+  const done = (await getUpcomingExamDecks(owner)).filter(isExamDoneForToday).map(({ _id }) => _id);
+  if (done.length > 0) {
+    const skippedExamIds = [...new Set([...(options.skippedExamIds ?? []), ...done])];
+    const { cards, isAll } = await getCardsOfDay(owner, { ...options, skippedExamIds });
+    const areExamsSkipped = !!options.skippedPriorities?.includes(InAnyExam);
+    if (cards.length > 0) return { cards, isAll: isAll && areExamsSkipped };
+  }
+  return getCardsOfDay(owner, options);
 }
 
 async function getCardsOfDay(
