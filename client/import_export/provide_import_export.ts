@@ -2,6 +2,7 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { fileImport } from "#client/ui/needs.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
 import { importRunsHere } from "./writing/importing_state.ts";
 
@@ -14,6 +15,11 @@ export function provideImportExport(): void {
         run: async ({ document }) => (await import("./dialog/export_dialog.tsx")).openExportPopup(document),
       },
     },
+  });
+  addSettings({
+    pane: "General",
+    order: 10,
+    load: async () => (await import("./dialog/import_export_settings.ts")).importExportSettings(),
   });
   provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
   showImportsOfOtherWindows();
