@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { oldestPackage } from "#client/import_export/anki/test_packages.ts";
+import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts";
+import { engineInNode, oldestPackage } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { indentedLines } from "./written_notes.ts";
@@ -43,6 +44,16 @@ async function importFile(name: string, content: Buffer): Promise<void> {
   await page.locator("[data-test=import-start]").click();
 }
 
+async function exportAs(format: string): Promise<Buffer<ArrayBuffer>> {
+  const saved = path.join(folder, "saved.zib");
+  rmSync(saved, { force: true });
+  await runCommand("Export");
+  await page.locator(`[data-test=export-${format}]`).click();
+  await page.locator("[data-test=export-start]").click();
+  await expect.poll(() => existsSync(saved)).toBe(true);
+  return readFileSync(saved);
+}
+
 const shownImages = () =>
   page.evaluate(() => [...document.images].filter(({ naturalWidth }) => naturalWidth > 0).length);
 const lines = ["Capital of France? →Paris ", "Capital of Peru?→Lima"];
@@ -70,15 +81,21 @@ test("an Anki package arrives with its pictures and sounds, once", async () => {
   expect(storedFiles()).toHaveLength(2);
 });
 
+test("an Anki package that goes out holds the cards with their pictures", async () => {
+  const reader = await AnkiPackageReader.open(new Blob([await exportAs("ANKI")]), engineInNode());
+  const notes = await reader.readNotes(0, 9);
+  const faces = notes.flatMap(({ fieldValues }) => fieldValues).join();
+  const picture = /(?<=img src=")[^"]+/.exec(faces)![0];
+  expect(await reader.archive.readMedia(picture)).toEqual(new Uint8Array(Buffer.from(PICTURE, "base64")));
+});
+
 test("a backup has all that another computer needs, pictures included", async () => {
-  await runCommand("Export");
-  await page.locator("[data-test=export-start]").click();
-  await page.getByText("The export is saved").waitFor();
+  const backup = await exportAs("JSON");
   await application.stop();
 
   application = await Application.start();
   page = await application.window();
-  await importFile("saved.zib", readFileSync(path.join(folder, "saved.zib")));
+  await importFile("saved.zib", backup);
   await page.getByText("0 were here already").waitFor();
   await page.locator("aside").getByText("Geo").waitFor();
   await expect.poll(shownImages).toBe(1);

@@ -1,11 +1,12 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
-import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { removeStoredFile } from "#client/model/files/stored_files.ts";
+import { type KeptFile, keepFile } from "../writing/kept_files.ts";
 
 const AT_ONCE = 4;
 
 /** Brings the pictures and sounds of a package into the files of the knowledge base: each once, and before its note. */
 export class AnkiMedia {
-  private readonly addresses = new Map<string, string | undefined>();
+  private readonly kept = new Map<string, KeptFile | undefined>();
 
   constructor(
     private readonly knowledgeBaseId: string,
@@ -13,36 +14,36 @@ export class AnkiMedia {
   ) {}
 
   async save(names: Iterable<string>): Promise<void> {
-    const missing = [...new Set(names)].filter((name) => !this.addresses.has(name));
+    const missing = [...new Set(names)].filter((name) => !this.kept.has(name));
     const saveNext = async () => {
       for (let name = missing.pop(); name !== undefined; name = missing.pop()) {
-        this.addresses.set(name, await this.saveOne(name));
+        this.kept.set(name, await this.saveOne(name));
       }
     };
     await Promise.all(Array.from({ length: AT_ONCE }, saveNext));
   }
 
   /** Nothing for a file that the package doesn't have. */
-  addressOf(name: string): string | undefined {
-    return this.addresses.get(name);
+  fileOf(name: string): KeptFile | undefined {
+    return this.kept.get(name);
   }
 
   get missingNames(): string[] {
-    return [...this.addresses].filter(([, address]) => address === undefined).map(([name]) => name);
+    return [...this.kept].filter(([, file]) => file === undefined).map(([name]) => name);
   }
 
   /** After an import that failed: no note names them. */
   async removeAll(): Promise<void> {
-    const saved = [...this.addresses.values()].filter((address) => address !== undefined);
-    await Promise.allSettled(saved.map((address) => removeStoredFile(address, this.knowledgeBaseId)));
+    const saved = [...this.kept.values()].filter((file) => file !== undefined);
+    await Promise.allSettled(saved.map(({ url }) => removeStoredFile(url, this.knowledgeBaseId)));
   }
 
-  private async saveOne(name: string): Promise<string | undefined> {
+  private async saveOne(name: string): Promise<KeptFile | undefined> {
     const content = (await this.read(name)) ?? (await this.read(decoded(name)));
     if (!content) return undefined;
     const extension = /\.([^.]+)$/.exec(name)?.[1] ?? "";
     const type = typeOfExtension(extension);
-    return saveFile(new Blob([content], { type }), extensionOf(type) ?? extension, this.knowledgeBaseId);
+    return keepFile(new Blob([content], { type }), extensionOf(type) ?? extension, this.knowledgeBaseId);
   }
 }
 

@@ -102,9 +102,11 @@ export function chosenCards({ tags, cards }: AnkiNote, choice: AnkiChoice): Anki
 function readField(html: string, names: readonly FieldMedia[], media: AnkiMedia): RichText[] {
   const fileOf = (index: number): RichTextItem => {
     const { kind, name } = names[index]!;
-    const url = media.addressOf(name);
-    if (!url) return name;
-    return kind === "sound" ? { i: RichTextElementKind.AUDIO, url } : { i: RichTextElementKind.IMAGE, url };
+    const file = media.fileOf(name);
+    if (!file) return name;
+    return kind === "sound"
+      ? { i: RichTextElementKind.AUDIO, url: file.url }
+      : { i: RichTextElementKind.IMAGE, ...file };
   };
   // A cloze may begin in one line and end in another: the markers are read over all of them.
   const lines = linesOfField(html);

@@ -12,6 +12,7 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
+import { coveredPicture } from "./covered_pictures.ts";
 import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
 import { type NotePlan, planNote } from "./note_types.ts";
 import type { AnkiCard, AnkiDeck, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
@@ -25,6 +26,7 @@ const {
   ENABLE_BACK_SR,
   FIELD_LOCATION,
   FIELD_TYPE,
+  HIDE_ALL_TEST_ONE,
   IS_NOT_SHOWN_IN_EDITOR,
   KEY,
   PARENT,
@@ -100,8 +102,9 @@ export class PackageDocuments {
     for (const card of chosen) this.addCard(card, plan, zibId, true);
   }
 
-  /** `lines`: those of each field, with its files in their places. */
-  async addNote(note: AnkiNote, chosen: readonly AnkiCard[], lines: readonly RichText[][]): Promise<void> {
+  /** `fields`: the lines of each, with its files in their places. */
+  async addNote(note: AnkiNote, chosen: readonly AnkiCard[], fields: readonly RichText[][]): Promise<void> {
+    const { lines, hidesOthers } = coveredPicture(note.fieldValues, fields) ?? { lines: fields, hidesOthers: false };
     const type = this.noteTypes.get(note.noteTypeId);
     if (!type) throw new Error(`The note ${note.id} has no type`);
     const plan = planNote(type, (field) => (lines[field]?.length ?? 0) > 0);
@@ -127,6 +130,7 @@ export class PackageDocuments {
       ...(active.has(BACKWARD_CARD_TYPE) && { [ENABLE_BACK_SR]: true }),
       ...(isOffForward && { [DISABLE_FORWARD_CARD]: true }),
       ...(clozesOff.length > 0 && { [DISABLED_CLOZE_IDS]: clozesOff }),
+      ...(hidesOthers && { [HIDE_ALL_TEST_ONE]: true }),
     });
     const below = [
       ...(isList ? answer.map((text) => ({ [KEY]: text, ...this.powerups(MultiLineCard) })) : []),

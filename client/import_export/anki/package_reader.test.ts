@@ -76,7 +76,6 @@ test("a package of the current form: its tables, schedules and histories", async
       isClozeModel: true,
       fieldNames: ["Text", "Extra"],
       templateData: [{ front: "{{cloze:Text}}", back: "{{cloze:Text}}{{Extra}}" }],
-      originalStockKind: 5,
     },
   ]);
   const [note] = await reader.readNotes(0, 9);

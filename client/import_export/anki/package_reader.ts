@@ -170,7 +170,6 @@ export class AnkiPackageReader {
         isClozeModel: settings.number(1) === 1,
         fieldNames: fields.filter(({ ntid }) => ntid === id).map((field) => String(field.name)),
         templateData: texts.map((template) => ({ front: template.text(1), back: template.text(2) })),
-        originalStockKind: settings.number(9),
       };
     });
   }
@@ -192,19 +191,17 @@ interface StoredNoteType {
   type: number;
   flds: { name: string; ord?: number }[];
   tmpls: { qfmt: string; afmt: string; ord?: number }[];
-  originalStockKind?: number;
 }
 
 /** As the older forms keep them, by id. */
 export function readNoteTypes(models: Record<string, StoredNoteType>): AnkiNoteType[] {
   const inOrder = <T extends { ord?: number }>(list: T[]) => list.toSorted((a, b) => (a.ord ?? 0) - (b.ord ?? 0));
-  return Object.entries(models).map(([id, { name, type, flds, tmpls, originalStockKind }]) => ({
+  return Object.entries(models).map(([id, { name, type, flds, tmpls }]) => ({
     id,
     name,
     isClozeModel: type === 1,
     fieldNames: inOrder(flds).map((field) => field.name),
     templateData: inOrder(tmpls).map(({ qfmt, afmt }) => ({ front: qfmt, back: afmt })),
-    originalStockKind,
   }));
 }
 

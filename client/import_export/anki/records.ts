@@ -40,8 +40,6 @@ export interface AnkiNoteType {
   fieldNames: string[];
   /** In the order of the cards. */
   templateData: { front: string; back: string }[];
-  /** 6: pictures with parts covered. */
-  originalStockKind?: number;
 }
 
 /** Notes without tags are listed under the empty name. */

@@ -1,11 +1,12 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
-import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { removeStoredFile } from "#client/model/files/stored_files.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
+import { type KeptFile, keepFile } from "../writing/kept_files.ts";
 import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
 
 const SOURCE = "file:";
@@ -43,13 +44,13 @@ export async function importMarkdownFiles(
   const documentIds = new Map(
     texts.flatMap((path) => (known.has(SOURCE + path) ? [[path, known.get(SOURCE + path)!]] : [])),
   );
-  const saved = new Map<string, string>();
+  const saved = new Map<string, KeptFile>();
 
   /** Files beside the texts are kept once they are named. */
   const savePicture = async (path: string) => {
     if (!saved.has(path)) {
       const file = filesByPath.get(path)!;
-      saved.set(path, await saveFile(file, path.split(".").at(-1), knowledgeBaseId));
+      saved.set(path, await keepFile(file, path.split(".").at(-1)!, knowledgeBaseId));
     }
   };
 
@@ -93,7 +94,7 @@ export async function importMarkdownFiles(
   try {
     await importDocuments(read(), { knowledgeBaseId, signal });
   } catch (error) {
-    await Promise.allSettled([...saved.values()].map((address) => removeStoredFile(address, knowledgeBaseId)));
+    await Promise.allSettled([...saved.values()].map(({ url }) => removeStoredFile(url, knowledgeBaseId)));
     throw error;
   }
   const [first] = texts;
@@ -107,19 +108,19 @@ export async function importMarkdownFiles(
 /** With the pictures' own addresses, and references where the words are those of the document. */
 function settled(
   line: CopiedLine,
-  saved: ReadonlyMap<string, string>,
+  saved: ReadonlyMap<string, KeptFile>,
   titles: ReadonlyMap<string, string>,
 ): CopiedLine {
   const fileAt = (url: string) =>
     url.startsWith(PICTURE) ? saved.get(decodeURIComponent(url.slice(PICTURE.length))) : undefined;
   const settleItem = (item: RichTextItem): RichTextItem => {
     if (typeof item === "string") return item;
-    if (item.i === RichTextElementKind.IMAGE) return { ...item, url: fileAt(item.url) ?? item.url };
+    if (item.i === RichTextElementKind.IMAGE) return { ...item, ...fileAt(item.url) };
     if (item.i !== RichTextElementKind.TEXT) return item;
     const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address } = item;
     if (linked && titles.get(linked) === item.text) return { i: RichTextElementKind.ZIB, _id: linked };
-    const file = address && fileAt(address);
-    return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file } : item;
+    const file = address ? fileAt(address) : undefined;
+    return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file.url } : item;
   };
   const settle = (text: RichText) => text.map(settleItem);
   return {
