@@ -174,6 +174,29 @@ test("each kind of card that the editor makes is practised to its end", async ()
   expect(application.pageErrors).toEqual([]);
 });
 
+test("a card cluster asks its lines in their order on one slide, and covers those to come", async () => {
+  const page = await application.window();
+  await page.locator("aside").getByText("All notes").click();
+  await press(page, "Control+n");
+  await page.locator(".outline-title[contenteditable]").waitFor();
+  await press(page, "my circulation", "Enter", "heart /card cluster");
+  await page.getByRole("option", { name: /Card Cluster/ }).click();
+  await press(page, "Enter", "Tab", "left side>>arterial", "Enter", "right side>>venous");
+  await page.getByRole("button", { name: "Practise 2" }).click();
+  const asked = () => card(page).locator("[data-being-tested]").innerText();
+  await expect.poll(asked).toContain("left side");
+  expect(await card(page).innerText()).not.toMatch(/arterial|venous/);
+  await press(page, "Space", "1");
+  await expect.poll(asked).toContain("right side");
+  expect(await card(page).innerText()).toMatch(/arterial(?!.*venous)/s);
+  await press(page, "Space", "3");
+  await expect.poll(asked).toContain("left side");
+  expect(await card(page).innerText()).toContain("venous");
+  await press(page, "Space", "3");
+  await page.getByText("Done: 2 cards").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
 test("a long card is read by keys, a double click answers once, and a card that is put off leaves the queue", async () => {
   const page = await application.window();
   await page.locator("aside").getByText("All notes").click();

@@ -18,6 +18,20 @@ export interface CardItem extends QueueCardData {
   forgottenSubIds?: readonly string[];
   /** The user has gone back to it. */
   inLookbackMode?: boolean;
+  /** Where it is asked among the other cards of its branch. */
+  cluster?: CardCluster;
+}
+
+/** A line whose card and those of all lines below it are asked together. */
+export interface ClusterBranch {
+  root: ZibObject;
+  /** By note: where it comes among the others. */
+  places: ReadonlyMap<string, number>;
+}
+
+/** The cards of a branch that are asked on one slide, one after the other. Each gets an answer of its own. */
+export interface CardCluster extends ClusterBranch {
+  cards: readonly Pick<CardItem, "cardId" | "cardType" | "q">[];
 }
 
 export interface BackData {
@@ -86,6 +100,11 @@ export function isCardItem(item: QueueItem | undefined): item is CardItem {
 
 export function isWithheldCardsItem(item: QueueItem | undefined): item is WithheldCardsItem {
   return item !== undefined && "numCards" in item;
+}
+
+/** As it was before it came on screen. */
+export function unansweredItem({ cluster: _, extraBackData: __, inLookbackMode: ___, ...item }: CardItem): CardItem {
+  return item;
 }
 
 /** Items are the same when their keys are. */

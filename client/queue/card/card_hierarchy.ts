@@ -22,8 +22,9 @@ export function ancestorsOf(zib: ZibObject): ZibObject[] {
     .filter((ancestor) => !ancestor.isPowerup());
 }
 
-export function partitionQueueHierarchyTreeStack(card: CardOfNote): CardHierarchy {
-  const ancestors = ancestorsOf(card.q);
+/** Above another line than that of the card, when more than this one line is shown. */
+export function partitionQueueHierarchyTreeStack(card: CardOfNote, shownFrom = card.q): CardHierarchy {
+  const ancestors = ancestorsOf(shownFrom);
   const hidden = hiddenAncestorOf(card);
   // What stands at the top is looked at as a document, whether or not it was made one.
   let numPlaces = Math.max(
@@ -31,7 +32,7 @@ export function partitionQueueHierarchyTreeStack(card: CardOfNote): CardHierarch
     Number(!ancestors[0]?.value),
   );
   while (ancestors[numPlaces]?.getFontSize() && !ancestors[numPlaces]!.value) numPlaces++;
-  if (hidden) numPlaces = Math.min(numPlaces, ancestors.indexOf(hidden));
+  if (hidden && ancestors.includes(hidden)) numPlaces = Math.min(numPlaces, ancestors.indexOf(hidden));
   return {
     places: ancestors.slice(0, numPlaces),
     lines: ancestors.slice(numPlaces).filter((zib) => !shouldSkipRenderingQueueHierarchyZib(zib)),

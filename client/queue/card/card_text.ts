@@ -29,6 +29,8 @@ export type QuestionPart =
   | { kind: "text"; text: RichText }
   /** What is asked for. */
   | { kind: "blank"; text: RichText; clozeId: string; hint?: string }
+  /** One side of a note that is asked for beside the other. */
+  | { kind: "answer"; text: RichText; hint?: string }
   /** An image of which a part may be asked for. */
   | { kind: "picture"; text: RichText; image: ImageElement; clozeId: string; hidesOthers: boolean }
   /** What another card of the note asks for. */

@@ -1,6 +1,7 @@
 import { loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
@@ -9,6 +10,8 @@ import { allClustersDisabled, queueSettings } from "../queue_settings.ts";
 import type { LoadResult } from "./queue_ports.ts";
 import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 
+const { CardCluster } = BuiltInPowerupCode;
+
 /** One load of a queue: some of today's cards, or all of a deck or of a list. */
 export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly string[]): Promise<LoadResult> {
   const { knowledgeBaseId, showInOrder } = props;
@@ -16,7 +19,9 @@ export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly 
   const loaded = isGlobalQueue(props)
     ? await todaysCards(knowledgeBaseId, { idsToIgnore, shuffleOrder: allClustersDisabled() })
     : { cards: await getCramItems(props), extraExternalCardsToFetch: 0 };
-  const cards = loaded.cards.filter(({ cardId }) => !ignored.has(cardId));
+  const chosen = loaded.cards.filter(({ cardId }) => !ignored.has(cardId));
+  const cards =
+    loaded.extraExternalCardsToFetch > 0 ? await withWholeClusters(chosen, ignored, knowledgeBaseId) : chosen;
   if (showInOrder || allClustersDisabled()) return { ...loaded, cards };
 
   const graph = await getTinyGraphAsync(knowledgeBaseId);
@@ -42,6 +47,24 @@ async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {
   const includePaused = deck.getDeckActiveStatusRecursiveSlow() === DeckActiveStatus.OnlyInPaused;
   if (showInOrder) return deck.allCramItemsInOrder({ filterByIsDue: onlyDueCards, includePaused });
   return deck.allCramItems({ onlyDueCards, includePaused: includePaused || subQueueAllMode });
+}
+
+/** A branch that is asked as a whole comes whole, also what would have its turn in a later load. */
+async function withWholeClusters(
+  cards: readonly QueueCardData[],
+  ignored: ReadonlySet<string>,
+  knowledgeBaseId: string,
+): Promise<QueueCardData[]> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const isInCluster = ({ q }: QueueCardData) => graph.anyAncestorHasPowerup(q[X_NUMBER_ID] ?? 0, CardCluster);
+  const paths = await Promise.all(cards.filter(isInCluster).map(({ q }) => q.getAncestorsAsync()));
+  const roots = new Set(paths.flatMap((path) => path.findLast((zib) => zib.hasPowerup(CardCluster)) ?? []));
+  if (roots.size === 0) return [...cards];
+  const below = (await Promise.all([...roots].map((root) => root.allDescendantsAsync()))).flat();
+  const known = new Set([...ignored, ...cards.map(({ cardId }) => cardId)]);
+  const dueIds = await graph.dueCardsForZibIds(below.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
+  const others = dueIds.filter((id) => !known.has(id));
+  return [...cards, ...(await loadQueueCards(others, knowledgeBaseId))];
 }
 
 /** With what the clusterer goes by, as far as the user wants it to. */

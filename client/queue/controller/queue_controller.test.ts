@@ -3,15 +3,19 @@ import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { InOrderCardProvider } from "../providers/plain_orders.ts";
-import { type CardItem, isCardItem } from "../queue_items.ts";
+import { type CardItem, type ClusterBranch, isCardItem } from "../queue_items.ts";
 import { QueueController } from "./queue_controller.ts";
 
 const { AGAIN, EASY, GOOD } = RepetitionScore;
-const card = (cardId: string) => ({ cardId, q: {}, card: {} }) as CardItem;
+const card = (cardId: string) => ({ cardId, q: { _id: cardId }, card: {} }) as CardItem;
+const branch = {
+  root: { _id: "n" },
+  places: new Map(["n1", "n2!", "n3"].map((id, place) => [id, place])),
+} as unknown as ClusterBranch;
 
 /**
  * A queue over a list of due cards. `batch` is how many are loaded at a time. "a!" is given away by another card, "*a" is in
- * a deck that is being studied.
+ * a deck that is being studied. "n2" and "n1" stand in one branch that is asked as a whole, in the order of their numbers.
  */
 function openQueue(due: string[], { batch = 10 } = {}) {
   const world = {
@@ -54,6 +58,7 @@ function openQueue(due: string[], { batch = 10 } = {}) {
       async prepareToShow(items) {
         for (const { cardId } of items) world.notReady.delete(cardId);
       },
+      clusterAround: ({ cardId }) => (cardId.startsWith("n") ? branch : undefined),
       isGone: ({ cardId }) => world.gone.has(cardId),
       isStillDue: ({ cardId }) => world.due.includes(cardId),
       writeAnswer: write,
@@ -103,6 +108,29 @@ test("cards come one after the other, forgotten ones again at the end, in as man
   }
   expect(seen.filter((id) => id !== undefined)).toEqual(["a", "b", "b", "c", "d", "e"]);
   expect([queue.numDone.get(), queue.numRemaining.get(), world.loads]).toEqual([5, 0, 3]);
+});
+
+test("the cards of a cluster come together in their order, also buried ones, and a forgotten one comes again alone", async () => {
+  const { answer, queue, settle, shown } = openQueue(["a", "n3", "b", "n1", "n2!"]);
+  queue.start();
+  const seen: string[] = [];
+  const look = () => {
+    const { cluster } = queue.currentCard as CardItem;
+    seen.push(`${shown()}:${cluster?.cards.length ?? ""}`);
+  };
+  await settle();
+  for (const score of [GOOD, AGAIN, GOOD]) {
+    look();
+    answer(score);
+  }
+  queue.backHistory.back();
+  for (let i = 0; i < 4; i++) {
+    look();
+    answer(GOOD);
+    await settle();
+  }
+  expect(seen).toEqual(["a:", "n1:3", "n2!:3", "n2!:3", "n3:3", "b:", "n1:1"]);
+  expect([shown(), queue.numDone.get()]).toEqual([undefined, 5]);
 });
 
 test("going back shows the earlier answer, and another one takes its place", async () => {

@@ -15,6 +15,7 @@ import {
   type QueueItem,
   queueItemKey,
   type SlideItem,
+  unansweredItem,
 } from "../queue_items.ts";
 import { AnswerWrites } from "./answer_writes.ts";
 import { BackHistory, type PreviousCard } from "./back_history.ts";
@@ -193,7 +194,7 @@ export class QueueController {
   selectTopic(clusterId: number): void {
     const { clusterer, head } = this.chain;
     const unseen = head.takeCardsFromFront((item) => !item.inLookbackMode);
-    head.addCards(unseen);
+    head.addCards(unseen.map(unansweredItem));
     clusterer?.setNextClusterAndLoadCards(clusterId);
     this.leaveSlide();
   }
@@ -271,8 +272,8 @@ export class QueueController {
     const { countAsPracticedCard = true } = options;
     this.backHistory.add({ item: currentCard, extraBackData });
     if (isMovedToBack) {
-      const { extraBackData: _, inLookbackMode: __, ...unanswered } = currentCard;
-      this.chain.moveToEnd.addCardsToEndOfQueue([{ ...unanswered, forgottenSubIds: extraBackData.forgottenSubIds }]);
+      const { forgottenSubIds } = extraBackData;
+      this.chain.moveToEnd.addCardsToEndOfQueue([{ ...unansweredItem(currentCard), forgottenSubIds }]);
     }
     if (isMovedToBack || !isGradeScore(extraBackData.score)) this.doneCardIds.delete(currentCard.cardId);
     else this.doneCardIds.add(currentCard.cardId);
@@ -283,7 +284,7 @@ export class QueueController {
 
   private noteUnsavedAnswer(item: CardItem): void {
     this.doneCardIds.delete(item.cardId);
-    if (!this.hasCard(item.cardId)) this.unsavedCards.set(item.cardId, item);
+    if (!this.hasCard(item.cardId)) this.unsavedCards.set(item.cardId, unansweredItem(item));
     this.updateCounts();
   }
 
@@ -325,6 +326,7 @@ export class QueueController {
         return loadingItem(translate("Loading cards"), () => queueLoader.loadItems());
       }
     }
+    if (isCardItem(next) && !next.cluster) this.gatherCluster(next);
     const item = next && this.chain.head.popCard();
     // A card that fails here is tried again, and the failure shown, when its turn comes.
     this.preloadCards().catch(() => {});
@@ -337,6 +339,20 @@ export class QueueController {
       if (!isCardItem(next) || !this.ports.isGone(next)) return next;
       this.chain.head.removeCard(next);
     }
+  }
+
+  /** The other cards of its branch come with it, wherever they wait. On one slide they give nothing away. */
+  private gatherCluster(next: CardItem): void {
+    const branch = this.ports.clusterAround(next);
+    if (!branch) return;
+    const { buried, head, withholding } = this.chain;
+    const isWithheld = (item: CardItem) => withholding.some((link) => link !== buried && link.isWithheld(item));
+    const placeOf = ({ q }: CardItem) => branch.places.get(q._id) ?? -1;
+    const isAsked = (item: CardItem) => placeOf(item) >= 0 && !this.ports.isGone(item) && !isWithheld(item);
+    const cards = head.allCards().filter((item) => isSameItem(item, next) || isAsked(item));
+    cards.sort((a, b) => placeOf(a) - placeOf(b));
+    for (const item of cards) head.removeCard(item);
+    head.addCardsToFront(cards.map((item) => ({ ...item, cluster: { ...branch, cards } })));
   }
 
   private hasMoreCardsToLoad(): boolean {

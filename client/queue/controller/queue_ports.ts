@@ -1,6 +1,6 @@
 import type { Answer, RecordedAnswer } from "#client/cards/practice.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
-import type { BackData, CardItem, QueueItem } from "../queue_items.ts";
+import type { BackData, CardItem, ClusterBranch, QueueItem } from "../queue_items.ts";
 
 /** What a queue needs of the world around it. */
 export interface QueuePorts {
@@ -11,6 +11,8 @@ export interface QueuePorts {
   /** All that is shown with the card is in memory. True at the latest when `prepareToShow` has resolved. */
   isReadyToShow(item: CardItem): boolean;
   prepareToShow(items: readonly CardItem[]): Promise<void>;
+  /** Nothing for a card that is asked alone. For those that are ready to be shown. */
+  clusterAround(item: CardItem): ClusterBranch | undefined;
   /** The note was removed, or no longer asks this. */
   isGone(item: CardItem): boolean;
   isStillDue(item: CardItem): boolean;

@@ -10,6 +10,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { preloadMedia } from "../faces/preload_media.ts";
 import type { CardItem } from "../queue_items.ts";
 import { loadCardsOfQueue } from "./card_sources.ts";
+import { ClusterBranches } from "./cluster_branches.ts";
 import type { QueuePorts } from "./queue_ports.ts";
 import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 
@@ -17,6 +18,7 @@ import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 export function storedPorts(props: QueueProps, finishedCardIds: readonly string[] = []): QueuePorts {
   const { noSRS, subQueueAllMode, subQueueId } = props;
   const preparedIds = new Set<string>();
+  const clusters = new ClusterBranches(loadLine);
   /** A deck also asks what comes due later in the day. Such a card stays until somebody moves it. */
   const loadedTimesById = new Map<string, number>();
   return {
@@ -27,14 +29,16 @@ export function storedPorts(props: QueueProps, finishedCardIds: readonly string[
       return result;
     },
     waitUntilCardsAreMade: waitUntilFinishedAllConsumerJobs,
-    isReadyToShow: ({ cardId }) => preparedIds.has(cardId),
+    isReadyToShow: ({ cardId, q }) => preparedIds.has(cardId) || clusters.has(q),
     async prepareToShow(items) {
       const prepare = async ({ cardId, q }: CardItem) => {
         await loadWhatIsShownWith(q);
+        await clusters.load(q);
         preparedIds.add(cardId);
       };
       await Promise.all(items.filter(({ cardId }) => !preparedIds.has(cardId)).map(prepare));
     },
+    clusterAround: ({ q }) => clusters.around(q),
     isGone: (item) => isCardGone(item, props),
     isStillDue({ card, cardId }) {
       const nextTime = card.refind({ reactive: false })?.nextTime;
@@ -62,11 +66,17 @@ export function isCardGone({ cardType, q }: CardItem, props: QueueProps): boolea
 
 /** Where the note stands, the notes that it names, and the lines that belong to the answer. */
 async function loadWhatIsShownWith(zib: ZibObject): Promise<void> {
-  const loadLine = async (line: ZibObject): Promise<void> => {
-    preloadMedia(line);
-    const [children] = await Promise.all([line.childrenZibAsync(), line.zibsBeingReferencedAsync()]);
-    await Promise.all(children.filter((child) => child.getIsCardItem()).map(loadLine));
+  const loadAnswer = async (line: ZibObject): Promise<void> => {
+    const children = await loadLine(line);
+    await Promise.all(children.filter((child) => child.getIsCardItem()).map(loadAnswer));
   };
-  const [ancestors] = await Promise.all([zib.getAncestorsAsync(), loadLine(zib)]);
+  const [ancestors] = await Promise.all([zib.getAncestorsAsync(), loadAnswer(zib)]);
   await Promise.all(ancestors.map((ancestor) => ancestor.zibsBeingReferencedAsync()));
+}
+
+/** Answers the lines below it. */
+async function loadLine(line: ZibObject): Promise<ZibObject[]> {
+  preloadMedia(line);
+  const [children] = await Promise.all([line.childrenZibAsync(), line.zibsBeingReferencedAsync()]);
+  return children;
 }

@@ -185,7 +185,14 @@ export function LinesBelow({ className = "queue-details", isShown, zib }: LinesB
   );
 }
 
-function Row({ children, position, zib }: { zib: ZibObject; position?: number; children: ReactNode }): ReactElement {
+interface RowProps {
+  zib: ZibObject;
+  position?: number;
+  children: ReactNode;
+}
+
+/** A line with its bullet or number. */
+export function Row({ children, position, zib }: RowProps): ReactElement {
   return (
     <div className="flex min-w-0 flex-1 py-0.5">
       <span className="flex h-(--zq-line-height) min-w-6 shrink-0 items-center pe-1 zq-clr-content-tertiary">

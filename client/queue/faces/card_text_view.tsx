@@ -11,7 +11,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { type QuestionPart, textDirectionOf } from "../card/card_text.ts";
 import { highlightCode } from "./code_highlighting.ts";
-import { FillInTheBlank, HiddenCloze } from "./fill_in_the_blank.tsx";
+import { FillInTheBlank, HiddenAnswer, HiddenCloze } from "./fill_in_the_blank.tsx";
 
 interface CardTextProps {
   /** Whose text it is: an image that is resized here keeps its size there. */
@@ -50,9 +50,10 @@ export function CardText({ className = "", maxLength, revealed = false, text, zi
 
 function Part({ part, revealed }: { part: QuestionPart; revealed: boolean }): ReactElement {
   if (part.kind === "hiddenCloze") return <HiddenCloze />;
+  if (part.kind === "answer" && !revealed) return <HiddenAnswer hint={part.hint} />;
   const { CoveredPicture } = pictureEditors();
   if (part.kind === "picture" && CoveredPicture) return <CoveredPicture {...part} isRevealed={revealed} />;
-  const className = part.kind === "otherCloze" ? "queue-stretch queue-beautiful-non-tested-cloze" : "queue-stretch";
+  const className = `queue-stretch ${looks[part.kind] ?? ""}`;
   const text = <RichTextViewer richText={part.text} className={className} />;
   if (part.kind !== "blank") return text;
   return (
@@ -61,6 +62,11 @@ function Part({ part, revealed }: { part: QuestionPart; revealed: boolean }): Re
     </FillInTheBlank>
   );
 }
+
+const looks: { [Kind in QuestionPart["kind"]]?: string } = {
+  answer: "animate-appear",
+  otherCloze: "queue-beautiful-non-tested-cloze",
+};
 
 /** Reactive. "" for code in no known language. */
 function codeLanguageOf(zib: ZibObject): string | undefined {

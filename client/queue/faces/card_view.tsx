@@ -9,19 +9,19 @@ import { answerLinesOf } from "../card/answer_lines.ts";
 import { hiddenAncestorOf, partitionQueueHierarchyTreeStack } from "../card/card_hierarchy.ts";
 import { type CardFace, cardFace, plainLine, textDirectionOf } from "../card/card_text.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
-import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { StandardQueueCard } from "../card/standard_queue_card.ts";
-import { getQueueContentMode } from "../display_mode.ts";
+import { getQueueContentMode, type QueueContentMode } from "../display_mode.ts";
 import { gradeOf } from "../grades.ts";
-import { AnswerLines, LinesBelow } from "./answer_lines_view.tsx";
+import { LinesBelow } from "./answer_lines_view.tsx";
 import "./card.css";
+import { Answer } from "./card_answer.tsx";
 import { LinesAbove, Places, StaticBullet } from "./card_context.tsx";
 import { answerAreaInlineOffset, cardIndentationFor } from "./card_layout.ts";
 import { CardText } from "./card_text_view.tsx";
+import { ClusterLines } from "./cluster_lines.tsx";
 import { ExtraSlots } from "./extra_slots.tsx";
-import { FillInTheBlank, QueueRevealContext, RecallChip } from "./fill_in_the_blank.tsx";
-import { MultipleChoicePrompt } from "./multiple_choice_prompt.tsx";
+import { QueueRevealContext } from "./fill_in_the_blank.tsx";
 import { TypedAnswerResult } from "./typed_answer_result.tsx";
 
 /** The card on screen: where it belongs, the question, and the answer once it is revealed. A click reveals it. */
@@ -29,19 +29,18 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
   const { item } = card;
   const { q } = item;
   const { hidden, lines, mode, places } = useReactive(
-    () => ({ ...partitionQueueHierarchyTreeStack(item), hidden: hiddenAncestorOf(item), mode: getQueueContentMode() }),
+    () => ({
+      ...partitionQueueHierarchyTreeStack(item, item.cluster?.root),
+      hidden: hiddenAncestorOf(item),
+      mode: getQueueContentMode(),
+    }),
     [item],
     "cardHierarchy",
   );
-  const { face, isRevealed, isTyping, typed } = useReactive(
-    () => ({
-      face: faceOf(card),
-      isRevealed: card.revealedAnswer,
-      isTyping: card.numTypedAnswers > 0,
-      typed: card.typedAnswer,
-    }),
+  const { hint, isRevealed, isTyping } = useReactive(
+    () => ({ hint: faceOf(card).hint, isRevealed: card.revealedAnswer, isTyping: card.numTypedAnswers > 0 }),
     [card],
-    "cardFace",
+    "cardView",
   );
   const article = useRef<HTMLElement>(null);
   const reveal = useCallback(() => card.handleRevealAnswer(), [card]);
@@ -52,9 +51,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
     answer?.scrollIntoView({ block: "nearest" });
   }, [isOptions, isRevealed]);
 
-  const indentation = cardIndentationFor(mode, lines.length);
   const direction = textDirectionOf(q.key ?? []);
-  const asksByLines = item.cardType === BACKWARD_CARD_TYPE && answerLinesOf(q).length > 0;
   return (
     <QueueRevealContext value={reveal}>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the page do the same */}
@@ -69,26 +66,56 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
           <Places places={places} />
           <TypeBadge card={card} />
         </div>
-        <LinesAbove lines={lines} hidden={hidden} hint={face.hint} revealed={isRevealed} dir={direction} />
-        <div dir={direction} style={{ marginInlineStart: answerAreaInlineOffset(indentation) }}>
-          <div
-            className={`queue-question ${face.answer || hidden ? "" : "is-sentence"} ${lines.length > 0 ? "mt-1" : "mt-3"}`}
-          >
-            {indentation?.indentationRenderMode === "complex" && <StaticBullet />}
-            {(!asksByLines || hidden) && <CardText zib={q} text={face.question} revealed={isRevealed} />}
-            {asksByLines && <LinesBelow zib={q} isShown={isCardItem} className="queue-answer font-normal" />}
-          </div>
-          <HandwrittenQuestion card={card} isRevealed={isRevealed} />
-          <ExtraSlots zib={q} side="front" />
-          <div aria-live="polite">
-            <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
-            {typed && <TypedAnswerResult answer={typed} />}
-            {isRevealed && <ExtraSlots zib={q} side="back" />}
-            {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
-          </div>
-        </div>
+        <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
+        {item.cluster ? (
+          <ClusterLines card={card} cluster={item.cluster} />
+        ) : (
+          <QuestionAndAnswer card={card} numLinesAbove={lines.length} mode={mode} />
+        )}
       </article>
     </QueueRevealContext>
+  );
+}
+
+interface QuestionAndAnswerProps {
+  card: SpacedRepetitionBase;
+  numLinesAbove: number;
+  mode: QueueContentMode;
+}
+
+function QuestionAndAnswer({ card, mode, numLinesAbove }: QuestionAndAnswerProps): ReactElement {
+  const { item } = card;
+  const { q } = item;
+  const { face, hidden, isRevealed, typed } = useReactive(
+    () => ({
+      face: faceOf(card),
+      hidden: hiddenAncestorOf(item),
+      isRevealed: card.revealedAnswer,
+      typed: card.typedAnswer,
+    }),
+    [card],
+    "cardFace",
+  );
+  const indentation = cardIndentationFor(mode, numLinesAbove);
+  const asksByLines = item.cardType === BACKWARD_CARD_TYPE && answerLinesOf(q).length > 0;
+  return (
+    <div dir={textDirectionOf(q.key ?? [])} style={{ marginInlineStart: answerAreaInlineOffset(indentation) }}>
+      <div
+        className={`queue-question ${face.answer || hidden ? "" : "is-sentence"} ${numLinesAbove > 0 ? "mt-1" : "mt-3"}`}
+      >
+        {indentation?.indentationRenderMode === "complex" && <StaticBullet />}
+        {(!asksByLines || hidden) && <CardText zib={q} text={face.question} revealed={isRevealed} />}
+        {asksByLines && <LinesBelow zib={q} isShown={isCardItem} className="queue-answer font-normal" />}
+      </div>
+      <HandwrittenQuestion card={card} isRevealed={isRevealed} />
+      <ExtraSlots zib={q} side="front" />
+      <div aria-live="polite">
+        <Answer card={card} face={face} isRevealed={isRevealed} isRedesigned={mode === "beautiful"} />
+        {typed && <TypedAnswerResult answer={typed} />}
+        {isRevealed && <ExtraSlots zib={q} side="back" />}
+        {isRevealed && <LinesBelow zib={q} isShown={isExtraDetail} className="queue-details mt-3.5" />}
+      </div>
+    </div>
   );
 }
 
@@ -112,36 +139,6 @@ function faceOf(card: SpacedRepetitionBase): CardFace {
   const face = cardFace(zib, card instanceof StandardQueueCard ? card.testedType : item.cardType, card.revealedAnswer);
   if (!hiddenAncestorOf(item)) return face;
   return { question: [{ kind: "text", text: plainLine(zib.key, zib.value) }], hint: face.hint };
-}
-
-interface AnswerProps {
-  card: SpacedRepetitionBase;
-  face: CardFace;
-  isRevealed: boolean;
-  isRedesigned: boolean;
-}
-
-function Answer({ card, face: { answer, hint }, isRedesigned, isRevealed }: AnswerProps): ReactElement | null {
-  if (card instanceof MultipleChoiceCard) return <MultipleChoicePrompt card={card} />;
-  if (card instanceof OutlineQueueCard) {
-    return (
-      <div className="queue-answer mt-[18px] border-t pt-4">
-        <AnswerLines card={card} hint={hint} isRedesigned={isRedesigned} />
-      </div>
-    );
-  }
-  if (!answer) return null;
-  return (
-    <div className="queue-answer mt-[18px] border-t pt-[18px]" data-is-answer>
-      {isRevealed ? (
-        <CardText zib={card.item.q} text={answer} className="animate-appear" />
-      ) : (
-        <div className="queue-text">
-          {isRedesigned && !hint ? <RecallChip /> : <FillInTheBlank hint={hint} dontScrollInfoView />}
-        </div>
-      )}
-    </div>
-  );
 }
 
 function TypeBadge({ card }: { card: SpacedRepetitionBase }): ReactElement | null {

@@ -4,6 +4,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Env } from "#libs/shared/env.ts";
+import { getQueueContentMode } from "../display_mode.ts";
 import {
   type Blank,
   blankFormOf,
@@ -98,6 +99,12 @@ export function HiddenCloze(): ReactElement {
       <span className="hidden-cloze fill-in-the-blank--hidden">{"\u2012"}</span>
     </Tooltip>
   );
+}
+
+/** Stands for one side of a note. */
+export function HiddenAnswer({ hint }: { hint?: string }): ReactElement {
+  const isRedesigned = useReactive(() => getQueueContentMode() === "beautiful", [], "hiddenAnswer");
+  return isRedesigned && !hint ? <RecallChip /> : <FillInTheBlank hint={hint} dontScrollInfoView />;
 }
 
 export function RecallChip(props: RecallChipProps): ReactElement {

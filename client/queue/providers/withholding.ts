@@ -13,7 +13,7 @@ export class WithholdingCardProvider extends WrappingCardProvider {
     readonly name: string,
     readonly slide: WithheldCardsItem["QueueType"],
     nextCardProvider: CardProvider,
-    private readonly isWithheld: (item: CardItem) => boolean,
+    readonly isWithheld: (item: CardItem) => boolean,
   ) {
     super(nextCardProvider);
   }

@@ -80,7 +80,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
       <GoalBar practice={practice} />
       <div
-        key={keyOf(item)}
+        key={keyOf(card?.item.cluster?.root ?? item)}
         tabIndex={-1}
         data-queue-scroller
         className="min-h-0 flex-1 overflow-y-auto px-6 outline-none [scrollbar-gutter:stable_both-edges]"
@@ -92,7 +92,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
             ) : card ? (
               <>
                 <CardView card={card} />
-                <AnswerControls card={card} practice={practice} />
+                <AnswerControls key={keyOf(item)} card={card} practice={practice} />
               </>
             ) : item && !isCardItem(item) ? (
               <Slide item={item} practice={practice} />

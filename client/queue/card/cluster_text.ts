@@ -1,0 +1,36 @@
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { type CardTexts, cardFace, plainLine, type QuestionPart } from "./card_text.ts";
+
+const arrow = { i: RichTextElementKind.CARD_DELIMITER } as const;
+const NO_CLOZE = "";
+
+interface ClusterQuestions {
+  /** What the line is asked for now. */
+  asked?: CardType;
+  /** What it will be asked for on the same slide. */
+  later: readonly CardType[];
+  /** The card asks for the lines below: the line itself is all question. */
+  isAnswerBelow: boolean;
+}
+
+/** A line among others that are asked with it: question and answer stand on it side by side, as in the outline. */
+export function clusterLine(texts: CardTexts, { asked, isAnswerBelow, later }: ClusterQuestions): QuestionPart[] {
+  const { key, value } = texts;
+  const hasClozeLater = later.some((type) => type !== FORWARD_CARD_TYPE && type !== BACKWARD_CARD_TYPE);
+  const isSide = asked === FORWARD_CARD_TYPE || asked === BACKWARD_CARD_TYPE;
+  if (asked !== undefined && !isSide) {
+    return [...cardFace({ ...texts, hide_all_test_one: texts.hide_all_test_one || hasClozeLater }, asked).question];
+  }
+  const type = asked ?? (later.includes(FORWARD_CARD_TYPE) ? FORWARD_CARD_TYPE : later[0]);
+  if (type === undefined || isAnswerBelow) return [{ kind: "text", text: plainLine(key, value) }];
+  if (type !== FORWARD_CARD_TYPE && type !== BACKWARD_CARD_TYPE) {
+    return [...cardFace({ ...texts, hide_all_test_one: true }, NO_CLOZE).question];
+  }
+  const { answer = [], hint, question } = cardFace(texts, type);
+  const hidden: QuestionPart = asked ? { kind: "answer", text: answer, hint } : { kind: "hiddenCloze", text: answer };
+  const given = question.flatMap(({ text }) => text);
+  return type === FORWARD_CARD_TYPE
+    ? [{ kind: "text", text: [...given, arrow] }, hidden]
+    : [hidden, { kind: "text", text: [arrow, ...given] }];
+}

@@ -1,0 +1,153 @@
+import { type ReactElement, useEffect, useRef } from "react";
+import { listItemPositions } from "#client/model/zib/list_items.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { answerLinesOf } from "../card/answer_lines.ts";
+import { hiddenAncestorOf } from "../card/card_hierarchy.ts";
+import { plainLine } from "../card/card_text.ts";
+import { clusterLine } from "../card/cluster_text.ts";
+import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
+import { OutlineQueueCard } from "../card/outline_queue_card.ts";
+import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { StandardQueueCard } from "../card/standard_queue_card.ts";
+import { getQueueContentMode } from "../display_mode.ts";
+import type { CardCluster } from "../queue_items.ts";
+import { Row } from "./answer_lines_view.tsx";
+import { Answer } from "./card_answer.tsx";
+import { CardText } from "./card_text_view.tsx";
+import { ExtraSlots } from "./extra_slots.tsx";
+import { HiddenCloze } from "./fill_in_the_blank.tsx";
+import { TypedAnswerResult } from "./typed_answer_result.tsx";
+
+const { CardCluster: CardClusterPowerup, SuperPrivate } = BuiltInPowerupCode;
+const { DEPRECATED_REPRESENTS_POWERUP_PROPERTY } = ZibFieldKeys;
+
+interface ClusterLinesProps {
+  /** The one that is asked now. */
+  card: SpacedRepetitionBase;
+  cluster: CardCluster;
+}
+
+/** A whole branch of which one line is asked. What comes later is covered, the rest stands there with its answers. */
+export function ClusterLines(props: ClusterLinesProps): ReactElement {
+  return (
+    <div className="queue-cluster mt-3">
+      <ClusterLine {...props} zib={props.cluster.root} />
+    </div>
+  );
+}
+
+function ClusterLine({ card, cluster, zib }: ClusterLinesProps & { zib: ZibObject }): ReactElement {
+  const { below, hasBlank, isAsked, text } = useReactive(
+    () => lineIn(cluster, card, zib),
+    [card, cluster, zib],
+    "clusterLine",
+  );
+  const isRevealed = useReactive(() => hasBlank && card.revealedAnswer, [card, hasBlank], "isClusterLineRevealed");
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isAsked) element.current!.scrollIntoView({ block: "nearest" });
+  }, [isAsked]);
+  const positions = listItemPositions(below);
+  return (
+    <>
+      <div
+        ref={element}
+        data-being-tested={isAsked || undefined}
+        className={isAsked ? "queue-cluster-asked" : undefined}
+      >
+        <CardText zib={zib} text={text} revealed={isRevealed} />
+        {isAsked && <MoreOfAskedLine card={card} isRevealed={isRevealed} />}
+      </div>
+      {below.length > 0 && (
+        <ul className={zib === cluster.root ? undefined : "ms-0.5"}>
+          {below.map((line) => (
+            <li key={line._id}>
+              <Row zib={line} position={positions.get(line._id)}>
+                {isCoveredAnswer(cluster, card, zib, line) ? (
+                  <div className="queue-text">
+                    <HiddenCloze />
+                  </div>
+                ) : (
+                  <ClusterLine card={card} cluster={cluster} zib={line} />
+                )}
+              </Row>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+/** Reactive. */
+function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject) {
+  const current = zib.reactOnUpdates() ?? zib;
+  const { item } = card;
+  const isAsked = item.q._id === zib._id;
+  // A cluster of its own is asked for itself.
+  if (zib !== cluster.root && current.hasPowerup(CardClusterPowerup)) {
+    return { hasBlank: false, isAsked, text: plainLine(current.key), below: [] };
+  }
+  const isShown = (line: ZibObject) =>
+    !line.isTextEmpty() &&
+    !line[DEPRECATED_REPRESENTS_POWERUP_PROPERTY] &&
+    (FastSession.shouldDisplayPrivateZib.get() || !line.hasPowerup(SuperPrivate)) &&
+    !(isAsked && isAnswerOf(card, line));
+  const below = zib.childrenZibAsyncReactive().flatMap((child) => child.reactOnUpdates() ?? []);
+  const isAskedFromBelow = hiddenAncestorOf(item)?._id === zib._id;
+  const text = isAskedFromBelow
+    ? [{ kind: "answer" as const, text: plainLine(current.key) }]
+    : clusterLine(current, {
+        asked: isAsked && !hiddenAncestorOf(item) ? askedTypeOf(card) : undefined,
+        later: laterTypesOf(cluster, card, zib),
+        isAnswerBelow: answerLinesOf(zib).length > 0,
+      });
+  return { hasBlank: isAsked || isAskedFromBelow, isAsked, text, below: below.filter(isShown) };
+}
+
+const askedTypeOf = (card: SpacedRepetitionBase) =>
+  card instanceof StandardQueueCard ? card.testedType : card.item.cardType;
+
+/** What the rest of the slide asks of that note. */
+function laterTypesOf({ cards }: CardCluster, { item }: SpacedRepetitionBase, zib: ZibObject): string[] {
+  const later = cards.slice(cards.findIndex(({ cardId }) => cardId === item.cardId) + 1);
+  return later.filter(({ q }) => q._id === zib._id).map(({ cardType }) => cardType);
+}
+
+/** The lines that it asks for have looks of their own. */
+const isAnswerOf = (card: SpacedRepetitionBase, line: ZibObject): boolean =>
+  (card instanceof OutlineQueueCard || card instanceof MultipleChoiceCard) && line.getIsCardItem();
+
+function isCoveredAnswer(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject, line: ZibObject): boolean {
+  return line.getIsCardItem() && laterTypesOf(cluster, card, zib).includes(FORWARD_CARD_TYPE);
+}
+
+interface MoreOfAskedLineProps {
+  card: SpacedRepetitionBase;
+  isRevealed: boolean;
+}
+
+/** The lines or options that it asks for, and what the user has typed. */
+function MoreOfAskedLine({ card, isRevealed }: MoreOfAskedLineProps): ReactElement {
+  const { isRedesigned, typed } = useReactive(
+    () => ({ isRedesigned: getQueueContentMode() === "beautiful", typed: card.typedAnswer }),
+    [card],
+    "askedInCluster",
+  );
+  const { q } = card.item;
+  return (
+    <>
+      <ExtraSlots zib={q} side="front" />
+      <div aria-live="polite">
+        <Answer card={card} face={{ question: [] }} isRevealed={isRevealed} isRedesigned={isRedesigned} />
+        {typed && <TypedAnswerResult answer={typed} />}
+        {isRevealed && <ExtraSlots zib={q} side="back" />}
+      </div>
+    </>
+  );
+}
