@@ -24,6 +24,7 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       dataTest: "practice-all-flashcards",
       action: () => void practiseDocument(zib, "all"),
     },
+    { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
   ];
 }
 
@@ -36,7 +37,7 @@ export async function practiseDocument(zib: ZibObject, cards: "due" | "all"): Pr
 }
 
 /** Without its paused cards a paused document would have nothing to ask. */
-async function practiceGate(zib: ZibObject): Promise<{ allow: boolean; paused: boolean }> {
+export async function practiceGate(zib: ZibObject): Promise<{ allow: boolean; paused: boolean }> {
   if (zib.getDeckActiveStatusRecursiveSlow() !== DeckActiveStatus.OnlyInPaused) return { allow: true, paused: false };
   const allow = await confirmUser(translate("These cards are paused. Practise them all the same?"), {
     acceptButtonLabel: translate("Practise"),

@@ -20,6 +20,12 @@ export const StreakHistoryPage = lazyComponent<object>(
   null,
 );
 
+/** All cards, or those of the documents that the filter names. */
+export const CardTable = lazyComponent<object>(
+  async () => (await import("./card_table/card_table.tsx")).CardTable,
+  null,
+);
+
 /** Practice alone in a window, without what stands around other screens. */
 export function StandaloneQueue(): ReactElement {
   return (

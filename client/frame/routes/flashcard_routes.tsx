@@ -1,5 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
+import { CardTable, QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
 import { currentRoute, examProgress, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
@@ -50,8 +50,10 @@ const waysHome: [string, string, (params: RouteParams) => FlashcardsHomeProps][]
     "/flashcards_home/statistics/:id?",
     ({ id }) => ({ tab: "STATISTICS", navigateBackToDocumentID: id }),
   ],
-  ["Cards", "/cards/:id?", prepareCardTable],
-  ["Flashcards.deck", "/flashcards_home/deck/:id", prepareCardTable],
+];
+const waysToCards: [string, string][] = [
+  ["Cards", "/cards/:id?"],
+  ["Flashcards.deck", "/flashcards_home/deck/:id"],
 ];
 
 /** Practice, and the screens around it. Their code loads when they are first shown. */
@@ -103,6 +105,7 @@ export function flashcardRoutes(): RouteDefinitionTable {
     };
     routes.route({ name, path, title, action, disabled: () => !flashcardScreens().FlashcardsHome });
   }
+  for (const [name, path] of waysToCards) routes.route({ name, path, title: "Cards", action: showCards });
   return routes;
 }
 
@@ -148,9 +151,12 @@ function prepareHome(): FlashcardsHomeProps {
   return { tab: "HOME" };
 }
 
-function prepareCardTable({ id }: RouteParams): FlashcardsHomeProps {
+/** On a tab of the flashcards home, where there is one. */
+function showCards({ id }: RouteParams): void {
+  if (checkRedirects()) return;
   if (id) FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.defaultValue, documents: [id] });
-  return { tab: "CARDS", navigateBackToDocumentID: id };
+  const { FlashcardsHome } = flashcardScreens();
+  showScreen(FlashcardsHome ? <FlashcardsHome tab="CARDS" navigateBackToDocumentID={id} /> : <CardTable />);
 }
 
 function learnByChoices({ id }: RouteParams, { cardIds }: RouteParams): void {

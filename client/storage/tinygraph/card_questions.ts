@@ -8,10 +8,21 @@ import { CardFlag, DeckActiveStatus, LinkType } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
 import { CardCensus, CardFact } from "./queries/card_census.ts";
 import {
+  type CardListing,
+  type CardOrder,
+  type CardSort,
+  CardState,
+  cardStates,
+  inOrder,
+  listCards,
+  orderKeyOf,
+} from "./queries/card_list.ts";
+import {
   cardsWhere,
   countCards,
   countDeck,
   type DueTimes,
+  forEachCard,
   isDue,
   type MasteryCounts,
   nextPracticeTime,
@@ -164,6 +175,41 @@ export class CardQuestions extends DeckQuestions {
       deckIds: home.decks.flatMap((zib) => idByZib.get(zib) ?? []),
       totalNonPriorityCards: home.totalNonPriorityCards,
     };
+  }
+
+  // Lists of cards, by number id: they may hold all cards there are
+
+  /** The cards of these decks, or all. Each stands once, the older ones first. */
+  cardsToList(decks: readonly number[]): Uint32Array<ArrayBuffer> {
+    const { ids } = this.graph.cards;
+    const isListed = new Uint8Array(ids.last + 1);
+    let length = 0;
+    for (const scope of decks.length > 0 ? decks.map((deck) => this.scopeOf(deck)) : [undefined]) {
+      forEachCard(this.graph, scope, (card) => {
+        length += 1 - isListed[card]!;
+        isListed[card] = 1;
+      });
+    }
+    const cards = new Uint32Array(length);
+    for (let card = 1, index = 0; index < length; card++) if (isListed[card] === 1) cards[index++] = card;
+    return cards;
+  }
+
+  listCards(cards: Uint32Array, options: { sort?: CardSort; withDisabled?: boolean }): CardListing {
+    const times = { cutoff: this.endOfDay(), now: practiceTimes().queueCutoffSeconds() };
+    return listCards(this.graph, cards, times, options);
+  }
+
+  cardsInOrder(cards: Uint32Array, order: CardOrder, isDescending: boolean): Uint32Array<ArrayBuffer> {
+    return inOrder(cards, orderKeyOf(this.graph, this.deckStatuses(), order), isDescending);
+  }
+
+  zibOfCard(card: number): number {
+    return this.graph.cards.zib[card] ?? 0;
+  }
+
+  isCardEnabled(card: number): boolean {
+    return cardStates(this.graph)(card) === CardState.ENABLED;
   }
 
   // The cards of Zibs

@@ -1,0 +1,214 @@
+import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
+import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
+import type { SearchQuery } from "#client/records/search_query.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { queryIsEmpty } from "#client/search/query/query_trees.ts";
+import type { CardTableFilter } from "#client/settings/fast_session.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ChevronDownIcon, CloseIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { type QuickFilter, quickFilters } from "./card_filter.ts";
+import type { CardList } from "./card_list.ts";
+
+const QueryBuilder = lazyComponent(
+  async () => (await import("#client/editor/query_builder/query_builder.tsx")).QueryBuilder,
+  <CenteredSpinner />,
+);
+
+const SEARCH_AFTER_MS = 200;
+
+interface FilterBarProps {
+  filter: CardTableFilter;
+  setFilter(change: Partial<CardTableFilter>): void;
+  list: CardList | undefined;
+  searchField: RefObject<HTMLInputElement | null>;
+}
+
+export function FilterBar({ filter, setFilter, list, searchField }: FilterBarProps): ReactElement {
+  return (
+    <div className="flex min-w-0 flex-1 items-center gap-1.5 overflow-x-auto py-1 ps-1 -ms-1 [scrollbar-width:none]">
+      <SearchField search={filter.search} onChange={(search) => setFilter({ search })} field={searchField} />
+      <NoteChip
+        name={translate("Document")}
+        ids={filter.documents}
+        onChange={(documents) => setFilter({ documents })}
+      />
+      <NoteChip name={translate("Tag")} ids={filter.tags} onChange={(tags) => setFilter({ tags })} />
+      <QueryChip query={filter.query} onChange={(query) => setFilter({ query })} />
+      <span className="mx-1 h-4 shrink-0 border-s" />
+      {quickFilters.map((key) => {
+        const isChosen = filter.quickFilter === key;
+        const count = key === "struggling" ? undefined : list?.counts[key];
+        if (!isChosen && (count === 0 || !list || (key === "struggling" && list.enabled === 0))) return null;
+        return (
+          <Chip key={key} isChosen={isChosen} onClick={() => setFilter({ quickFilter: isChosen ? null : key })}>
+            {nameOf(key)}
+            {isChosen ? <CloseIcon size={12} /> : count !== undefined && <Count count={count} />}
+          </Chip>
+        );
+      })}
+    </div>
+  );
+}
+
+function nameOf(filter: QuickFilter): string {
+  return {
+    due: translate("Due"),
+    new: translate("New"),
+    stale: translate("Overdue"),
+    struggling: translate("Struggling"),
+    notYetLearned: translate("Not yet learned"),
+    disabled: translate("Disabled"),
+  }[filter];
+}
+
+function Count({ count }: { count: number }): ReactElement {
+  return <span className="tabular-nums zq-clr-content-tertiary">{translate("{{count, number}}", { count })}</span>;
+}
+
+interface ChipProps {
+  isChosen: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+function Chip({ isChosen, onClick, children }: ChipProps): ReactElement {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      className={`flex h-[26px] max-w-52 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-sm px-2 text-sm transition-colors ${isChosen ? "zq-clr-background-accent zq-clr-content-accent" : "zq-clr-background-secondary zq-clr-content-secondary hover:zq-clr-background-tertiary"}`}
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  );
+}
+
+interface SearchFieldProps {
+  search: string;
+  onChange(search: string): void;
+  field: RefObject<HTMLInputElement | null>;
+}
+
+/** The table follows a moment behind the keys. */
+function SearchField({ search, onChange, field }: SearchFieldProps): ReactElement {
+  const [text, setText] = useState(search);
+  const written = useRef(search);
+  useEffect(() => {
+    if (search === written.current) return;
+    written.current = search;
+    setText(search);
+  }, [search]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what is typed counts
+  useEffect(() => {
+    if (text === written.current) return;
+    const timer = setTimeout(() => {
+      written.current = text;
+      onChange(text);
+    }, SEARCH_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return (
+    <TextField
+      ref={field}
+      value={text}
+      onChange={setText}
+      icon={SidebarSearchIcon}
+      aria-label={translate("Search cards")}
+      placeholder={translate("Search cards")}
+      className="w-60 shrink-0"
+      endContent={<KeyHint keys="Mod+F" />}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        if (text) setText("");
+        else event.currentTarget.blur();
+      }}
+    />
+  );
+}
+
+/** Names the chosen notes. A press on them takes them away, one without any searches for one. */
+function NoteChip(props: { name: string; ids: readonly string[]; onChange(ids: string[]): void }): ReactElement {
+  const { name, ids, onChange } = props;
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const box = useRef<HTMLSpanElement>(null);
+  const names = useReactive(
+    () =>
+      getZibCollection(CURRENT_KNOWLEDGE_BASE)
+        .findManyAsyncReactive([...ids])
+        .map((zib) => zib.getKeyAsStringAsyncReactive() || translate("Untitled"))
+        .join(", "),
+    [ids],
+    "NoteChip",
+  );
+  return (
+    <span ref={box} className="shrink-0">
+      <Chip isChosen={ids.length > 0} onClick={() => (ids.length > 0 ? onChange([]) : setAnchor(box.current))}>
+        <span className="truncate">{ids.length > 0 ? names : name}</span>
+        {ids.length > 0 ? <CloseIcon size={12} className="shrink-0" /> : <ChevronDownIcon size={12} />}
+      </Chip>
+      {anchor && (
+        <Popup anchor={anchor} onClose={() => setAnchor(null)} aria-label={name}>
+          <div className="w-72 p-2">
+            <NoteSearch
+              label={name}
+              autoFocus
+              options={{ filterPowerups: true }}
+              onChoose={({ zibId }) => {
+                setAnchor(null);
+                onChange([zibId]);
+              }}
+            />
+          </div>
+        </Popup>
+      )}
+    </span>
+  );
+}
+
+function QueryChip(props: { query: SearchQuery | null; onChange(query: SearchQuery | null): void }): ReactElement {
+  const { query, onChange } = props;
+  const [isOpen, setOpen] = useState(false);
+  const [edited, setEdited] = useState<SearchQuery | undefined>(query ?? undefined);
+  const box = useRef<HTMLSpanElement>(null);
+  return (
+    <span ref={box} className="shrink-0">
+      <Chip isChosen={!!query} onClick={() => setOpen(!isOpen)}>
+        {translate("More")}
+        <ChevronDownIcon size={12} />
+      </Chip>
+      {isOpen && (
+        <Popup
+          anchor={box.current}
+          onClose={() => setOpen(false)}
+          aria-label={translate("Edit Query")}
+          className="max-h-[60vh]"
+        >
+          <div className="w-[min(640px,calc(100vw-32px))]">
+            <QueryBuilder
+              query={query ? edited : undefined}
+              setQuery={(next) => {
+                setEdited(next);
+                const asked = withoutBlanks(next);
+                onChange(queryIsEmpty(asked) ? null : asked);
+              }}
+              focusId={[{ type: FocusContext.CardTableSearchQuery }]}
+              queryContext={{}}
+              allowSecondaryFilter
+            />
+          </div>
+        </Popup>
+      )}
+    </span>
+  );
+}

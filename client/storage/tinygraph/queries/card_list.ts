@@ -1,0 +1,124 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { Graph } from "../core/graph.ts";
+import type { KindTest } from "../core/zib_kinds.ts";
+import { CardFlag } from "../graph_codes.ts";
+import { type DueTimes, isDue, isNew, isStale } from "./cards.ts";
+import type { DeckStatuses } from "./deck_statuses.ts";
+import { hasPowerup } from "./kind_tests.ts";
+
+/** Sorts of cards that lists offer at a press, with the number of each. */
+export const cardSorts = ["due", "new", "stale", "notYetLearned", "disabled"] as const;
+export type CardSort = (typeof cardSorts)[number];
+const [DUE, NEW, STALE, NOT_YET_LEARNED, DISABLED] = [0, 1, 2, 3, 4];
+
+/** What the graph can put cards in order by. */
+export type CardOrder = "due" | "priority" | "createdOn" | "lastPracticed" | "interval";
+
+export interface CardListing {
+  cards: Uint32Array<ArrayBuffer>;
+  enabled: number;
+  disabled: number;
+  /** Kept for their history: their notes no longer make them. */
+  deleted: number;
+  /** How many there are of each sort. */
+  counts: Record<CardSort, number>;
+}
+
+export const CardState = { ENABLED: 0, DISABLED: 1, DELETED: 2 } as const;
+export type CardState = (typeof CardState)[keyof typeof CardState];
+
+const waitsForEdit: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.EditLater);
+
+/** Whoever marked a line "Edit Later" has not switched its cards off. */
+export function cardStates(graph: Graph): (card: number) => CardState {
+  const waiting = graph.kinds.select(waitsForEdit);
+  const { flags, zib } = graph.cards;
+  return (card) => {
+    const flag = flags[card]!;
+    if ((flag & CardFlag.WANTED) === 0) return CardState.DELETED;
+    const isEnabled = (flag & CardFlag.ACTIVE) !== 0 || waiting[graph.kindOf[zib[card]!]!] === 1;
+    return isEnabled ? CardState.ENABLED : CardState.DISABLED;
+  };
+}
+
+/** Counts the cards, and leaves those of one sort, or those that are enabled. */
+export function listCards(
+  graph: Graph,
+  cards: Uint32Array,
+  times: DueTimes,
+  { sort, withDisabled = false }: { sort?: CardSort; withDisabled?: boolean },
+): CardListing {
+  const stateOf = cardStates(graph);
+  /** The number of a card's sort. No card is of two, but for those that are due. */
+  const sortOf = (card: number, state: CardState) => {
+    if (state !== CardState.ENABLED) return state === CardState.DISABLED ? DISABLED : -1;
+    if (graph.cards.has(card, CardFlag.NOT_YET_LEARNED)) return NOT_YET_LEARNED;
+    if (isNew(graph, card)) return NEW;
+    return isStale(graph, card, times.now) ? STALE : -1;
+  };
+  const wanted = sort ? cardSorts.indexOf(sort) : -1;
+  const counts = cardSorts.map(() => 0);
+  const states = [0, 0, 0];
+  const left = new Uint32Array(cards.length);
+  let length = 0;
+  for (const card of cards) {
+    const state = stateOf(card);
+    states[state]!++;
+    const isCardDue = state === CardState.ENABLED && isDue(graph, card, times);
+    if (isCardDue) counts[DUE]!++;
+    const own = sortOf(card, state);
+    if (own >= 0) counts[own]!++;
+    const isLeft =
+      wanted < 0 ? withDisabled || state === CardState.ENABLED : wanted === DUE ? isCardDue : wanted === own;
+    if (isLeft) left[length++] = card;
+  }
+  const [enabled, disabled, deleted] = states as [number, number, number];
+  const bySort = Object.fromEntries(cardSorts.map((each, index) => [each, counts[index]!])) as Record<CardSort, number>;
+  return { cards: left.slice(0, length), enabled, disabled, deleted, counts: bySort };
+}
+
+/** Whole numbers below 2 ** 32 - 1 to order cards by. Nothing for one that always comes last. */
+export type OrderKey = (card: number) => number | undefined;
+
+export function orderKeyOf(graph: Graph, statuses: DeckStatuses, order: CardOrder): OrderKey {
+  const { cards } = graph;
+  const isPractised = (card: number) => cards.lastRepetitionTime[card] !== 0;
+  switch (order) {
+    case "due":
+      return (card) => (cards.isActive(card) ? cards.nextTime[card] : undefined);
+    case "priority":
+      return (card) => statuses.ofCard(card);
+    case "createdOn":
+      return (card) => cards.createdMinutes[card];
+    case "lastPracticed":
+      return (card) => (isPractised(card) ? cards.lastRepetitionTime[card] : undefined);
+    case "interval":
+      return (card) =>
+        isPractised(card) ? Math.max(0, cards.nextTime[card]! - cards.lastRepetitionTime[card]!) : undefined;
+  }
+}
+
+const LAST = 2 ** 32 - 1;
+const DIGIT = 2 ** 16;
+
+/** Sorts a million cards in some hundredths of a second: by the lower half of their keys, then by the upper one. */
+export function inOrder(cards: Uint32Array, keyOf: OrderKey, isDescending = false): Uint32Array<ArrayBuffer> {
+  let from = { cards: new Uint32Array(cards), keys: new Uint32Array(cards.length) };
+  for (const [index, card] of cards.entries()) {
+    const key = keyOf(card);
+    from.keys[index] = key === undefined ? LAST : isDescending ? LAST - 1 - key : key;
+  }
+  let to = { cards: new Uint32Array(cards.length), keys: new Uint32Array(cards.length) };
+  for (const shift of [0, 16]) {
+    const places = new Uint32Array(DIGIT + 1);
+    for (const key of from.keys) places[((key >>> shift) & (DIGIT - 1)) + 1]!++;
+    for (let digit = 1; digit < DIGIT; digit++) places[digit]! += places[digit - 1]!;
+    for (const [index, key] of from.keys.entries()) {
+      const place = places[(key >>> shift) & (DIGIT - 1)]!++;
+      to.cards[place] = from.cards[index]!;
+      to.keys[place] = key;
+    }
+    [from, to] = [to, from];
+  }
+  return from.cards;
+}
