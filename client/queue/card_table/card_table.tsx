@@ -98,7 +98,7 @@ export function CardTable(): ReactElement {
       <div className="h-full overflow-auto px-6 [container-type:inline-size] [scrollbar-gutter:stable]">
         <div className="mx-auto max-w-[1240px] pb-24" style={{ minWidth: grid.minWidth }}>
           <header className="sticky start-0 flex max-w-[calc(100cqw-48px)] items-end gap-6 pt-8 pb-4">
-            <h1 className="flex-1 font-[650] text-2xl">{translate("Cards")}</h1>
+            <h1 className="flex-1 font-[650] text-2xl">{!flashcardScreens().FlashcardsHome && translate("Cards")}</h1>
             <Figure label={translate("Enabled Cards")} count={list?.enabled} />
             <Figure label={translate("Disabled Cards")} count={list?.disabled} />
           </header>
