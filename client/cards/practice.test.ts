@@ -91,6 +91,27 @@ test("an answer can be taken back, or given anew in its place", async () => {
   expect(card.nextTime).toBe(due);
 });
 
+test("an older answer that is given anew stays where it was, also in the counts of its day", async () => {
+  const cards = await openCards();
+  const { goalSettings } = await import("./goals/goal_settings.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.dueCards();
+  const first = await cards.answerCard(item!, { score: AGAIN, answerTime: Date.now() - DAY });
+  await cards.answerCard(item!, { score: GOOD });
+  const due = item!.card.nextTime;
+  await cards.answerCard(item!, { score: EASY, replaces: first });
+  const { history, nextTime } = item!.card;
+  expect(history.map(({ score }) => score)).toEqual([EASY, GOOD]);
+  expect(history[0]!.date).toBe(first.interaction.date);
+  expect(nextTime).toBeGreaterThanOrEqual(due!);
+  const counts = Object.values(goalSettings.scoreCountsPerDay.getNestedDict({ owner: "userA" }) ?? {});
+  expect(counts.map(({ v: scores }) => [scores?.[AGAIN], scores?.[EASY], scores?.[GOOD]])).toEqual([
+    [0, 1, undefined],
+    [undefined, undefined, 1],
+  ]);
+});
+
 test("without a usable scheduler nothing is written or counted", async () => {
   const cards = await openCards();
   const { createGlobalSchedulerIfDoesntExist } = await import("./schedulers/scheduler_collection.ts");

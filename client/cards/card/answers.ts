@@ -30,7 +30,7 @@ export interface Answer extends Omit<RepetitionInteraction, "date" | "scheduled"
   fuzz?: boolean;
   /** For answers that a tool gives in the user's place. */
   dontRecordTrackableUsage?: boolean;
-  /** An answer that the user has gone back to, and gives anew. */
+  /** An answer that the user has gone back to, and gives anew. It keeps its place in the history, and its time. */
   replaces?: RecordedAnswer;
 }
 
@@ -62,9 +62,11 @@ export async function updateCardRepetitionStatus(
       const practiceScopeKey = getPracticeScopeKeyForCard(context);
       pending?.moveTo(practiceScopeKey);
       const interaction = interactionFor(card, answer);
-      const history = historyBefore(interaction.date, replaces ? historyWithout(card, replaces) : card.history);
+      const history = replaces
+        ? [...historyWithout(card, replaces), interaction].sort((a, b) => a.date - b.date)
+        : [...historyBefore(interaction.date, card.history), interaction];
       const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
-      const status = await statusAfter(card, [...history, interaction], context, {
+      const status = await statusAfter(card, history, context, {
         fuzz: answer.fuzz,
         notYetLearned: wasToBeLearned && !isLearned,
       });
@@ -134,7 +136,12 @@ function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
   const isSkip = answer.score === RepetitionScore.TOO_EARLY;
   const explanation: NextTimeExplanation | undefined =
     reason && isSkip ? { ...reason, text: SKIPPED + (reason.text ?? "") } : (reason ?? undefined);
-  const interaction = { date: answerTime ?? currentTimeMs(), scheduled, explanation, ...given };
+  const interaction = {
+    date: replaces?.interaction.date ?? answerTime ?? currentTimeMs(),
+    scheduled,
+    explanation,
+    ...given,
+  };
   const present = Object.entries(interaction).filter(([, value]) => value !== undefined);
   return Object.fromEntries(present) as unknown as RepetitionInteraction;
 }

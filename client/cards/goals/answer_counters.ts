@@ -29,7 +29,7 @@ const LONGEST_COUNTED_RESPONSE_MS = 60_000;
  */
 export async function countAnswer(answer: CountedAnswer, onCounted: () => void): Promise<void> {
   const { knowledgeBaseId: owner, interaction } = answer;
-  const writes = [addScore(answer)];
+  const writes = [addScore(answer, 1)];
   if (isGradeScore(interaction.score)) {
     const responseTime = Math.min(interaction.responseTime ?? 0, LONGEST_COUNTED_RESPONSE_MS);
     writes.push(getTimeInQueueCounter(owner).increment(responseTime), settled(countBy(answer, 1)).then(onCounted));
@@ -39,7 +39,7 @@ export async function countAnswer(answer: CountedAnswer, onCounted: () => void):
 }
 
 export async function countAnswerTakenBack(answer: CountedAnswer): Promise<void> {
-  if (isGradeScore(answer.interaction.score)) await settled(countBy(answer, -1));
+  await settled([addScore(answer, -1), ...(isGradeScore(answer.interaction.score) ? countBy(answer, -1) : [])]);
 }
 
 function countBy(answer: CountedAnswer, delta: number): Promise<void>[] {
@@ -71,9 +71,10 @@ async function addToScopes(
   await setting.setNested(key, add, { owner, ...NOT_FOR_UNDO });
 }
 
-function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer): Promise<void> {
+/** To the day of the answer. */
+function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer, delta: number): Promise<void> {
   const add = (counts: Record<string, number> = {}) => {
-    return { ...counts, [interaction.score]: (counts[interaction.score] ?? 0) + 1 };
+    return { ...counts, [interaction.score]: Math.max(0, (counts[interaction.score] ?? 0) + delta) };
   };
   return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...NOT_FOR_UNDO });
 }
