@@ -9,6 +9,7 @@ import { cardReader, practiceTimes } from "#client/storage/tinygraph/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 // Defines the collection of cards.
 import "./card/card_collection.ts";
+import { historyMerged } from "./card/crossed_answers.ts";
 import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
@@ -54,6 +55,10 @@ export function provideCards(): void {
       const { totalCards: numCards, totalCardsPerDay, totalInteractions } = await examPlanner.schedule(_id, owner);
       return { numCards, totalCardsPerDay, totalInteractions };
     },
+  });
+  historyMerged.addListener(async (card) => {
+    const { recomputeCardStatus } = await import("./card/card_history.ts");
+    await recomputeCardStatus(card);
   });
   keepCardsUpToDate();
   enableCardBackgroundJobManager();

@@ -9,6 +9,7 @@ import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { createCardLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { type Card, MakeCardObject } from "./card_object.ts";
+import { settleCrossedAnswers } from "./crossed_answers.ts";
 
 /** Fields by which cards in memory are looked up. */
 export const indexedCardFields: string[] = [CardFieldKeys.ZIB_ID, CardFieldKeys.SINGLETON_KEY];
@@ -27,6 +28,7 @@ const collections = new ClientCollectionCache<ClientCollection<Card>>(
       lazyLoadFromDatabaseStore: true,
       constructTinyGraphLinker: createCardLinker,
       getBackgroundJobManager: getCardBackgroundJobManager,
+      settleCrossed: settleCrossedAnswers,
     }),
 );
 
