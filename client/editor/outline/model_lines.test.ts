@@ -51,6 +51,15 @@ test("portals are made, filled and emptied", async () => {
   expect(zib("b").parent).toBeNull();
 });
 
+test("a portal goes with the last line that it shows, wherever that is removed", async () => {
+  const { notes } = outline;
+  await notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await notes.remove(["a"], "doc");
+  await expect.poll(shown).toBe("b\nc\n((\n  b");
+  await notes.remove(["b"], "doc");
+  await expect.poll(shown).toBe("c");
+});
+
 test("items of a portal that are wrapped stay in it", async () => {
   await zib("a").portalContext("doc").setIsCollapsed(true);
   await outline.notes.showInPortalAt(["a1", "b"], { portalId: "doc", parentId: "doc", afterId: "c" });

@@ -499,8 +499,13 @@ export class ZibNotes implements NotesPort {
 
   async remove(zibIds: readonly string[], portalId: string, reason?: RemoveReason): Promise<void> {
     reason ??= zibIds.length > 1 ? RemoveReason.EDITOR_REMOVE_IN_RANGE : RemoveReason.EDITOR_REMOVE_SINGLE_LINE;
-    await removeZibs(await this.collection.findManyAsync([...zibIds]), reason, { skipLargeDeletionConfirmation: true });
-    await this.deletePortalIfEmpty(portalId);
+    const zibs = await this.collection.findManyAsync([...zibIds]);
+    // Other documents may show nothing but these.
+    const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
+    const portals = await Promise.all([...zibs, ...below].map((zib) => zib.directlyIncludedPortalsInAsync()));
+    await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
+    const portalIds = new Set([portalId, ...portals.flat().map(({ _id }) => _id)]);
+    for (const id of portalIds) await this.deletePortalIfEmpty(id);
   }
 
   async removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void> {
