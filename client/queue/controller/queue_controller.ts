@@ -27,6 +27,7 @@ export interface QueueOptions {
   rules: ChainRules;
   /** The set of cards does not change while it is practised, whether or not they are due. */
   isFixedCardSetQueue?: boolean;
+  onNoCardsToStart?(): void;
 }
 
 interface LeaveOptions {
@@ -74,11 +75,11 @@ export class QueueController {
   private hasStopped = false;
   private wasLeft: ((item: CardItem) => boolean) | undefined;
 
-  constructor({ ports, rules, isFixedCardSetQueue }: QueueOptions) {
+  constructor({ ports, rules, isFixedCardSetQueue, onNoCardsToStart }: QueueOptions) {
     this.ports = ports;
     this.chain = buildProviderChain(rules);
     this.answers = new AnswerWrites(ports, (item) => this.noteUnsavedAnswer(item));
-    this.queueLoader = new QueueLoader(this, ports, isFixedCardSetQueue);
+    this.queueLoader = new QueueLoader(this, ports, isFixedCardSetQueue, onNoCardsToStart);
   }
 
   /** The card at which the user left an earlier run comes first, if it is still to be practised. */

@@ -22,6 +22,7 @@ export class QueueLoader {
     private readonly queue: LoadedQueue,
     private readonly ports: Pick<QueuePorts, "isGone" | "load" | "waitUntilCardsAreMade">,
     private readonly isFixedCardSetQueue = false,
+    private readonly onNoCardsToStart?: () => void,
   ) {}
 
   /** One at a time: whoever asks meanwhile gets the same load. */
@@ -64,6 +65,7 @@ export class QueueLoader {
       if (!isFixedCardSetQueue) usedCards.clear();
       await ports.waitUntilCardsAreMade();
       result = await ports.load([...usedCards, ...goneCardIds]);
+      if (result.cards.length === 0) this.onNoCardsToStart?.();
     }
     this.loadedCount++;
     for (const item of queue.loadCards(result)) (ports.isGone(item) ? goneCardIds : usedCards).add(item.cardId);

@@ -8,6 +8,8 @@ export interface QueueProps {
   subQueueAllMode?: boolean;
   /** In the order of the notes. */
   showInOrder?: boolean;
+  /** There is nothing to practise, and nothing has come after a second look. */
+  onNoCardsToStart?(): void;
   /** Answers change nothing. */
   noSRS?: boolean;
 }

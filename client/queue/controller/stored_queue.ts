@@ -42,7 +42,12 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   const { subQueueAllMode, subQueueId } = props;
   const finishedCards = FinishedCards.of(props);
   const ports = storedPorts(props, finishedCards?.cardIds);
-  const queue = new QueueController({ ports, rules: rulesFor(props), isFixedCardSetQueue: subQueueAllMode });
+  const queue = new QueueController({
+    ports,
+    rules: rulesFor(props),
+    isFixedCardSetQueue: subQueueAllMode,
+    onNoCardsToStart: props.onNoCardsToStart,
+  });
   const deck = subQueueId ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
   const plugins = [buryingWatcher(queue, props), eventsForPlugins, new QueueCheckpointTracker(), deck, finishedCards];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
