@@ -1,12 +1,15 @@
 import {
+  closeSync,
   copyFileSync,
   existsSync,
+  openSync,
   readdirSync,
   renameSync,
   rmSync,
   statSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -16,7 +19,7 @@ import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { setClockAhead } from "./shifted_clock.ts";
-import { notesFolderIn } from "./stored_notes.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { clickNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
@@ -164,6 +167,19 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   renameSync(`${file}.backup`, file);
   await application.restart();
   page = await application.window();
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+});
+
+test("the repair makes an index anew that cannot be read", async () => {
+  await application.kill("SIGTERM");
+  const file = path.join(notesFolder(), "kessaro.db");
+  const [rootPage] = storedColumn<number>(file, "SELECT rootpage FROM sqlite_schema WHERE name = 'quanta_x'");
+  const handle = openSync(file, "r+");
+  writeSync(handle, Buffer.alloc(4096, 7), 0, 4096, (rootPage! - 1) * 4096);
+  closeSync(handle);
+  await application.restart();
+  page = await application.window();
+  await page.getByRole("button", { name: "Repair the database" }).click();
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });
 

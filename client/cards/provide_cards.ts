@@ -9,6 +9,7 @@ import { cardReader, practiceTimes } from "#client/storage/tinygraph/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 // Defines the collection of cards.
 import "./card/card_collection.ts";
+import { recomputeCardStatus } from "./card/card_history.ts";
 import { historyMerged } from "./card/crossed_answers.ts";
 import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
@@ -56,10 +57,7 @@ export function provideCards(): void {
       return { numCards, totalCardsPerDay, totalInteractions };
     },
   });
-  historyMerged.addListener(async (card) => {
-    const { recomputeCardStatus } = await import("./card/card_history.ts");
-    await recomputeCardStatus(card);
-  });
+  historyMerged.addListener((card) => void recomputeCardStatus(card));
   keepCardsUpToDate();
   enableCardBackgroundJobManager();
 }

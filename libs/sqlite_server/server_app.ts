@@ -18,6 +18,7 @@ import {
 import type { DatabaseCommands } from "./database_commands.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import type { ErrorReports } from "./error_reports.ts";
+import { rebuildIndexes } from "./index_repair.ts";
 import { sendErrorToRenderer } from "./parent_process.ts";
 
 interface ServerAppOptions {
@@ -177,6 +178,12 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
     const dbName = String(request.query.dbName);
     console.log("Closing db", dbName);
     databases.closeDb(dbName);
+    response.type("text").send("ok");
+  });
+
+  app.get("/rebuild-indexes", async (request, response) => {
+    const dbName = String(request.query.dbName);
+    await databases.whileClosed(dbName, async () => rebuildIndexes(databases.getDbFilePath(dbName)));
     response.type("text").send("ok");
   });
 

@@ -1,11 +1,12 @@
 import { flushSync } from "react-dom";
-import { createRoot } from "react-dom/client";
+import { createRoot, type Root } from "react-dom/client";
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
 import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { startFirstLoad } from "#client/runtime/first_load.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
@@ -37,10 +38,22 @@ import { openLastKnowledgeBase } from "./open_knowledge_base.ts";
 import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
 
+const ERROR_IS_KNOWN_MS = 1000;
 const loadLanguage = () => import("../language/interface_language.ts");
 
 /** Brings a window from its empty page to its first screen. */
 export async function startPage(heavyWorkerAddress: string): Promise<void> {
+  try {
+    await start(heavyWorkerAddress);
+  } catch (error) {
+    // Whoever reads from a damaged database fails a moment before that is known.
+    await Promise.race([hasDatabaseErrorFlag.waitUntilTrue(), sleep(ERROR_IS_KNOWN_MS)]);
+    if (!hasDatabaseErrorFlag.triggered) throw error;
+    drawTrouble();
+  }
+}
+
+async function start(heavyWorkerAddress: string): Promise<void> {
   performance.mark("heavy-worker:bootstrap-tab-loaded");
   startFirstLoad();
   setUpConsole();
@@ -101,11 +114,13 @@ function drawTrouble(): void {
   forgetEarlyKeys();
 }
 
+let root: Root | undefined;
+
 function drawMountedScreen(): void {
-  const root = createRoot(document.getElementById("root")!);
+  const shown = (root ??= createRoot(document.getElementById("root")!));
   // At once: the loader must not go before the screen is there.
   flushSync(() =>
-    root.render(
+    shown.render(
       <>
         <MountedScreen />
         <PopupLayer />

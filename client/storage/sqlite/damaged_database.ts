@@ -1,11 +1,9 @@
 import { ipcExists, ipcRenameFile } from "#client/runtime/desktop_host.ts";
-import { connectToDatabase } from "./databases.ts";
 import { whenSqliteServerStarted } from "./server_state.ts";
 
 /** Makes all indexes of a database anew from its rows: cures searches that miss rows or fail. */
 export async function rebuildIndexes(databaseName: string): Promise<void> {
-  // Not through the opened database: opening may be what fails.
-  await connectToDatabase(databaseName).run({ type: "usual", values: [{ text: "REINDEX", values: [] }] });
+  await askServer("rebuild-indexes", databaseName);
 }
 
 /**
@@ -33,7 +31,7 @@ export async function moveDatabaseAside(databaseName: string): Promise<string> {
   return target;
 }
 
-async function askServer(route: "db-path" | "db-close", databaseName: string): Promise<string> {
+async function askServer(route: "db-path" | "db-close" | "rebuild-indexes", databaseName: string): Promise<string> {
   const { port, authToken } = await whenSqliteServerStarted();
   const address = `http://127.0.0.1:${port}/${route}?dbName=${encodeURIComponent(databaseName)}`;
   const response = await fetch(address, { headers: { Authorization: `Basic ${authToken}` } });
