@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { followChange } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { EditorCommands } from "./editor_commands.ts";
 import { listenToClipboard } from "./input/clipboard.ts";
 import { Composition } from "./input/composition.ts";
@@ -85,7 +86,7 @@ export class LineEditor {
     this.listening.abort();
     this.view.drawText();
     this.view.dispose();
-    this.element.removeAttribute("contenteditable");
+    for (const name of ["contenteditable", "role", "aria-multiline", "aria-label"]) this.element.removeAttribute(name);
     delete this.element.dataset.empty;
   }
 
@@ -321,6 +322,9 @@ export class LineEditor {
     const { element, inputs } = this;
     const editable = String(!inputs.readOnly);
     if (element.getAttribute("contenteditable") !== editable) element.setAttribute("contenteditable", editable);
+    element.role = "textbox";
+    element.ariaMultiLine = "true";
+    element.ariaLabel ??= translate("Text");
     if (inputs.spellCheck === undefined) element.removeAttribute("spellcheck");
     else if (element.spellcheck !== inputs.spellCheck) element.spellcheck = inputs.spellCheck;
     if (inputs.placeholder !== undefined) element.dataset.placeholder = inputs.placeholder;

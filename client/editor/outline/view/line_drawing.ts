@@ -117,9 +117,15 @@ export class LineDrawing {
     const isLastIn = (portal: EditorTreeNode) => !next || next.depth <= portal.depth;
     const first =
       node.nodeType === EditorNodeType.PORTAL ? (node.childrenNodes[0]?.zibId ?? node.associatedDuplicateNodeId) : "";
-    const place = `${node.depth} ${hasChildren} ${marker} ${frames.filter(isLastIn).length} ${first} ${node.nodePositionAmongstSiblings > 0}`;
+    const isOpen = node.childrenNodes.length > 0;
+    const place = `${node.depth} ${hasChildren} ${isOpen} ${marker} ${frames.filter(isLastIn).length} ${first} ${node.nodePositionAmongstSiblings > 0}`;
     if (line.place === place) return;
     line.place = place;
+    if (node.nodeType === EditorNodeType.ZIB) {
+      line.row.role = "treeitem";
+      line.row.ariaLevel = String(node.depth);
+      line.row.ariaExpanded = hasChildren ? String(isOpen) : null;
+    }
     if (node.nodeType === EditorNodeType.PORTAL) this.updatePortal(line, node);
     line.row.classList.toggle("has-children", hasChildren);
     line.row.classList.toggle("follows-sibling", node.nodePositionAmongstSiblings > 0);

@@ -71,6 +71,7 @@ export class OutlineView {
   constructor(private readonly parts: OutlineViewParts) {
     const { element, scroller } = parts;
     element.classList.add("outline");
+    element.role = "tree";
     this.resizes = new ResizeObserver((entries) => this.onResize(entries));
     this.resizes.observe(scroller);
     this.resizes.observe(element);
