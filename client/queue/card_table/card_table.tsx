@@ -18,6 +18,7 @@ import {
   TwoColumnsIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { flashcardScreens } from "../needs.ts";
 import {
   type CardTableColumn,
   cardTableColumns,
