@@ -147,6 +147,26 @@ test("a stroke stays when the window loses the pen, and a held one becomes a cle
   expect(await typesOn(page)).toEqual(["squiggle", "line_segments"]);
 });
 
+test("the hand that rests on the page neither draws on it nor moves it", async () => {
+  await openNewDrawing();
+  const session = await page.context().newCDPSession(page);
+  const { x, y } = (await page.locator(".drawing-canvas").boundingBox())!;
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...points: [number, number][]) =>
+    session.send("Input.dispatchTouchEvent", {
+      type,
+      touchPoints: points.map(([px, py]) => ({ x: x + px, y: y + py })),
+    });
+  const placeOfPage = () => page.locator(".drawing-page").first().boundingBox();
+  const before = await placeOfPage();
+  await touch("touchStart", [500, 400]);
+  await touch("touchMove", [505, 404]);
+  await draw(page, line(200));
+  await touch("touchMove", [540, 340]);
+  await touch("touchEnd");
+  await expect.poll(() => strokesOn(page)).toBe(1);
+  expect(await placeOfPage()).toEqual(before);
+});
+
 test("a covered part of a page is asked in practice", async () => {
   await openNewDrawing();
   await draw(page, line(200));

@@ -191,7 +191,11 @@ export class DrawingCanvasController implements PageCanvas {
       zoomModule,
       getTarget: (event) => this.targetOf(event),
       onPress: () => element.focus({ preventScroll: true }),
-      onAllReleased: () => this.saveCoordinator.flushDeferredSave(),
+      onAllReleased: () => {
+        // The other end of the pen has erased.
+        if (this.currentMode() !== this.modes.erase) this.modes.erase?.onModeExit?.();
+        this.saveCoordinator.flushDeferredSave();
+      },
     });
     this.resizeObserver = new ResizeObserver(() => this.measure());
     this.resizeObserver.observe(element);

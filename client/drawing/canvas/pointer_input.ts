@@ -56,6 +56,8 @@ interface Press {
 export const ERASER_BUTTON = 5;
 /** Two fingers never touch at the same moment. What is drawn for longer was meant. */
 const PINCH_BEGINS_WITHIN_MS = 250;
+/** Over the glass or on it: what touches the page then is the hand that holds it. */
+const PEN_IS_NEAR_MS = 400;
 
 /** Buttons and texts on the canvas carry it: a press there is theirs. */
 export const CANVAS_CONTROL = "data-canvas-control";
@@ -68,7 +70,9 @@ export class PointerInput {
   private press?: Press;
   private pan?: { pointerId: number; last: DCClientPoint };
   private readonly touches = new Map<number, DCClientPoint>();
-  private hasSeenPen = false;
+  /** A hand rests on the page while somebody writes: the page stays where it is. */
+  private isPalmDown = false;
+  private lastPenTime = Number.NEGATIVE_INFINITY;
   private readonly listeners = new AbortController();
 
   constructor(private readonly options: PointerInputOptions) {
@@ -102,11 +106,17 @@ export class PointerInput {
     const { element, getTarget, onPress } = this.options;
     onPress();
     const point = DCClientPoint.fromEvent(event);
-    if (event.pointerType === "pen") this.hasSeenPen = true;
+    if (event.pointerType === "pen") {
+      this.lastPenTime = event.timeStamp;
+      this.isPalmDown = this.touches.size > 0;
+      // The hand came first, and was taken for a finger that draws.
+      if (this.press?.last.pointerType === "touch") this.cancelPress();
+    }
     if (event.pointerType === "touch") {
+      this.isPalmDown ||= event.timeStamp - this.lastPenTime < PEN_IS_NEAR_MS;
       this.touches.set(event.pointerId, point);
       element.setPointerCapture(event.pointerId);
-      if (this.touches.size > 1 || this.hasSeenPen) {
+      if (this.touches.size > 1 || this.lastPenTime > 0) {
         if (this.press?.last.pointerType === "touch") this.endTouchPress(event.timeStamp);
         return;
       }
@@ -126,15 +136,18 @@ export class PointerInput {
 
   private pointermove(event: PointerEvent): void {
     const { zoomModule } = this.options;
+    if (event.pointerType === "pen") this.lastPenTime = event.timeStamp;
     if (event.pointerId === this.press?.pointerId) {
       this.press.last = normalizeCanvasPointerEvent(event);
+      if (event.pointerType === "touch") this.touches.set(event.pointerId, DCClientPoint.fromEvent(event));
       this.press.target.onPointerMove(this.press.last);
     } else if (event.pointerId === this.pan?.pointerId) {
       const { last } = this.pan;
       this.pan.last = DCClientPoint.fromEvent(event);
       zoomModule.panBy(last.clientX - event.clientX, last.clientY - event.clientY);
-    } else if (this.touches.has(event.pointerId)) this.moveView(event);
-    else if (event.buttons === 0) this.options.getTarget(event).onHover?.(normalizeCanvasPointerEvent(event));
+    } else if (this.touches.has(event.pointerId)) {
+      if (!this.isPalmDown) this.moveView(event);
+    } else if (event.buttons === 0) this.options.getTarget(event).onHover?.(normalizeCanvasPointerEvent(event));
   }
 
   private pointerup(event: PointerEvent): void {
@@ -161,15 +174,21 @@ export class PointerInput {
   private endTouchPress(now: number): void {
     const { press } = this;
     if (!press) return;
-    if (now - press.since > PINCH_BEGINS_WITHIN_MS) this.release();
-    else {
-      this.press = undefined;
-      press.target.onPointerCancel();
-    }
+    if (now - press.since > PINCH_BEGINS_WITHIN_MS) {
+      this.isPalmDown = true;
+      this.release();
+    } else this.cancelPress();
+  }
+
+  private cancelPress(): void {
+    const { press } = this;
+    this.press = undefined;
+    press?.target.onPointerCancel();
   }
 
   private forget({ pointerId }: PointerEvent): void {
     this.touches.delete(pointerId);
+    if (this.touches.size === 0) this.isPalmDown = false;
     if (this.pan?.pointerId === pointerId) this.pan = undefined;
     if (!this.isAnyPointerDown()) this.options.onAllReleased();
   }
