@@ -9,6 +9,7 @@ import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
+import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideExamScreens } from "./exam_screens.ts";
 
 /**
@@ -29,4 +30,5 @@ export function provideFeatures(): void {
   provideTables();
   provideExams();
   provideExamScreens();
+  provideMending();
 }
