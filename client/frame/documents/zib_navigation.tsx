@@ -5,10 +5,8 @@ import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { LONGEST_OPENING_MS, writeInOpened } from "../panes/pane_carets.ts";
@@ -20,9 +18,7 @@ import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
 import { openDocumentPopup } from "./document_popup.tsx";
-import { contentOf, findZib, openDocument, openInNewTab, titleOf } from "./documents.ts";
-
-const ZibInformation = lazyComponent(async () => (await import("./zib_information.tsx")).ZibInformation);
+import { contentOf, findZib, openDocument, openInNewTab } from "./documents.ts";
 
 const END_OF_TEXT = 99_999;
 /** In pixels. */
@@ -48,7 +44,7 @@ export function provideZibNavigation(): void {
       focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
     },
     showAsPageInPopup: async (zib) => openDocumentPopup(zib),
-    showInformation: (zib) => setPopupContent(<ZibInformation zib={zib} />, { title: titleOf(zib), size: "sm" }),
+    showInformation: async (zib) => (await import("#client/queue/mending/card_information.tsx")).openZibInfoPopup(zib),
   });
 }
 

@@ -107,6 +107,7 @@ function rowMenu({ card, zib }: Pick<ReadCard, "card" | "zib">): MenuEntry[] {
     },
     "divider",
     { label: translate("Show in its document"), action: () => void zib.goToZib() },
+    { label: translate("Information"), action: () => zib.viewZibMetadata() },
   ];
 }
 
