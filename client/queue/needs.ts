@@ -38,4 +38,8 @@ export const flashcardScreens = service<{
   FlashcardsHome?: ComponentType<FlashcardsHomeProps>;
   LearnMCQPage?: ComponentType<{ deckId: string; cardIds?: readonly string[] }>;
   DeckExamScheduleConfig?: ComponentType<{ deck: ZibObject; onComplete(): void }>;
+  /** What needs attention in the exams of a folder, or in all of them. Nothing shows while all is well. */
+  StudyWarnings?: ComponentType<{ folder?: ZibObject }>;
+  /** Sets the date of an exam, or shows its plan. */
+  openExamSetup?(deck: ZibObject): void;
 }>("flashcardScreens", {});

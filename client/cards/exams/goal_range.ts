@@ -73,6 +73,7 @@ export async function getExamCatchUpOptions(
 ): Promise<CatchUpOption[]> {
   const daysLeft = getDaysFromToday(config.examDate);
   const found: CatchUpOption[] = [];
+  if (range.min <= SMALLEST_GOAL) return found;
   // One that lasts until the exam is none.
   for (const days of CATCH_UP_DAYS.filter((each) => each < daysLeft)) {
     const untilDateString = addDays(getStartOfDay(), days - 1).toDateString();
@@ -80,10 +81,12 @@ export async function getExamCatchUpOptions(
       const catchUpPeriod = { dailyGoalMin: Math.min(dailyGoalMax, min), dailyGoalMax, untilDateString };
       return doesExamPlanFit(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);
     };
-    const afterMin = await findSmallest(1, range.min, (min) => fits(min, range.customMax));
+    const afterMin = await findSmallest(SMALLEST_GOAL, range.min, (min) => fits(min, range.customMax));
     if (afterMin >= range.min) continue;
     const lowest = getDailyGoalRangeMaxForMin(afterMin);
     const dailyGoalMax = await findSmallest(lowest, Math.max(lowest, range.customMax), (max) => fits(afterMin, max));
+    // More time that makes nothing easier is no choice.
+    if (found.some((option) => option.afterMin <= afterMin && option.catchUp.dailyGoalMax <= dailyGoalMax)) continue;
     found.push({ days, afterMin, catchUp: { dailyGoalMin: afterMin, dailyGoalMax, untilDateString } });
   }
   return found;

@@ -5,10 +5,13 @@ import type { ExamConfig } from "#client/records/exam_config.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
 import { type ChartBar, layOutExamChart } from "./chart_layout.ts";
 
-const PLOT = { width: 590, height: 180 };
+const HEIGHT = 180;
+/** Until it has been measured, and at most. */
+const WIDTH = 590;
 const AXIS_WIDTH = 38;
 /** From the first time on; the fifth and all later ones share the full colour. */
 const depths = [10, 24, 44, 80, 100];
@@ -24,15 +27,21 @@ export function ExamChart({
   config: ExamConfig;
 }): ReactElement {
   const today = useReactive(() => getToday().getTime(), [], "ExamChart");
-  const layout = useMemo(() => layOutExamChart(schedule, config, new Date(today), PLOT), [schedule, config, today]);
+  const [element, size] = useElementSize<HTMLDivElement>();
+  const width = Math.max(200, Math.min(WIDTH, (size.width || WIDTH + AXIS_WIDTH) - AXIS_WIDTH));
+  const layout = useMemo(
+    () => layOutExamChart(schedule, config, new Date(today), { width, height: HEIGHT }),
+    [schedule, config, today, width],
+  );
   const { barWidth, bars, goals, labels, ticks } = layout;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
   return (
     <div
+      ref={element}
       role="img"
       aria-label={translate("Cards to practise each day until the exam")}
-      className="relative text-left text-xs zq-clr-content-tertiary"
-      style={{ paddingLeft: AXIS_WIDTH, width: PLOT.width + AXIS_WIDTH }}
+      className="relative w-full text-left text-xs zq-clr-content-tertiary"
+      style={{ paddingLeft: AXIS_WIDTH, maxWidth: WIDTH + AXIS_WIDTH }}
     >
       {ticks.map(({ value, y }, index) => (
         <span
@@ -44,7 +53,7 @@ export function ExamChart({
           {index === 0 && <span className="block">{translate("Cards")}</span>}
         </span>
       ))}
-      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height: PLOT.height }}>
+      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height: HEIGHT }}>
         {bars.map((bar) => (
           <Bar key={bar.day.getTime()} bar={bar} width={barWidth} />
         ))}

@@ -8,7 +8,7 @@ test("only questions that matter are asked", () => {
   expect([first[0], first.includes("catch-up"), first.includes("mastery")]).toEqual(["welcome", false, true]);
   const without = slidesOf(
     { ...answers, hasFinalReview: false },
-    { isExisting: false, overdueCards: 4, documentCount: 2 },
+    { isExisting: false, overdueCards: 40, documentCount: 2 },
   );
   expect(without.slice(0, 3)).toEqual(["welcome", "content", "exam-date"]);
   expect([without.includes("catch-up"), without.includes("mastery")]).toEqual([true, false]);

@@ -50,6 +50,9 @@ export interface SetupState {
   documentCount: number;
 }
 
+/** They are done within a day or two, and need no catching up. */
+export const FEW_CARDS = 20;
+
 export function slidesOf({ documentIds, hasFinalReview }: ExamAnswers, state: SetupState): ExamSlide[] {
   const { documentCount, isExisting, overdueCards } = state;
   const left = new Set<ExamSlide>();
@@ -57,7 +60,7 @@ export function slidesOf({ documentIds, hasFinalReview }: ExamAnswers, state: Se
   if (isExisting || !documentIds) for (const slide of ["content-select", "deck-name"] as const) left.add(slide);
   if (isExisting)
     for (const slide of ["welcome", "how-it-works", "catch-up", "daily-goal-preview"] as const) left.add(slide);
-  if (overdueCards === 0) left.add("catch-up");
+  if (overdueCards <= FEW_CARDS) left.add("catch-up");
   // A card can be asked until it is known only in the last review.
   if (!hasFinalReview) left.add("mastery");
   return examSchedulerSlides.filter((slide) => !left.has(slide));

@@ -12,7 +12,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ArrowLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { answersOf, configOf, type ExamAnswers, type ExamSlide, slidesOf } from "./exam_answers.ts";
+import { answersOf, configOf, type ExamAnswers, type ExamSlide, FEW_CARDS, slidesOf } from "./exam_answers.ts";
 import { createExamCollectionDeck, findExamDocuments } from "./exam_content.ts";
 import { goalOptions } from "./goal_options.ts";
 import { type SlideProps, slideViews } from "./slides.tsx";
@@ -123,7 +123,7 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
           onClick={() => onCancel?.()}
         />
       </header>
-      <div className="min-h-0 overflow-y-auto">
+      <div className="min-h-0 overflow-y-auto overflow-x-hidden">
         <Slide key={slide} {...props} />
       </div>
     </div>
@@ -142,7 +142,7 @@ function usePlans(deck: ZibObject, answers: ExamAnswers, existing: ExamConfig | 
   const range = usePlan(answers.goal ? undefined : keyOf(basis), async (askedBy) => {
     const options = { askedBy, sourceIds };
     const proposed = await planCardsPerDay(_id, owner, basis!, options);
-    const catchUps = overdueCards > 0 ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
+    const catchUps = overdueCards > FEW_CARDS ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
     return goalOptions(proposed, catchUps);
   });
   const options = range.isComputing ? undefined : range.plan;

@@ -85,19 +85,22 @@ function SlideFrame({ title, subtitle, children, extraButton, ...button }: Slide
         </p>
       )}
       {children && <div className="mt-6 flex w-full flex-col items-center">{children}</div>}
-      <Button
-        type="submit"
-        kind="primary"
-        size="large"
-        data-autofocus
-        data-test="Exam Wizard Continue"
-        className="mt-6 h-11! w-80 rounded-md!"
-        disabled={disabled}
-        isLoading={isLoading}
-        shortcut={isLoading || disabled ? undefined : "Enter"}
-      >
-        {label}
-      </Button>
+      {/* In a low window the answers scroll, and the way on stays. */}
+      <div className="sticky bottom-0 mt-2 flex w-full justify-center pt-4 pb-1 zq-clr-background-elevated">
+        <Button
+          type="submit"
+          kind="primary"
+          size="large"
+          data-autofocus
+          data-test="Exam Wizard Continue"
+          className="h-11! w-80 max-w-full rounded-md!"
+          disabled={disabled}
+          isLoading={isLoading}
+          shortcut={isLoading || disabled ? undefined : "Enter"}
+        >
+          {label}
+        </Button>
+      </div>
       {extraButton}
     </form>
   );

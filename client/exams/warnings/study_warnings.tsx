@@ -12,6 +12,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -20,14 +21,15 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { openExamSchedulerForDeck } from "../setup/open_exam_setup.tsx";
 import { openExamScheduleFixPopup } from "./fix_popup.tsx";
 
-/** What needs attention in the exams of a folder, or in its own. */
-export function StudyWarnings({ folder }: { folder: ZibObject }): ReactNode {
+/** What needs attention in the exams of a folder, its own among them. Without one, in all exams. */
+export function StudyWarnings({ folder }: { folder?: ZibObject }): ReactNode {
+  const owner = folder?.owner ?? CURRENT_KNOWLEDGE_BASE;
   const { isOutdated, warnings } = useReactive(
     () => {
-      const examIds = new Set([folder, ...folder.childrenZibLazy()].map(({ _id }) => _id));
+      const examIds = folder && new Set([folder, ...folder.childrenZibLazy()].map(({ _id }) => _id));
       return {
-        warnings: getAllVisibleExamWarnings(folder.owner).filter(({ examId }) => examIds.has(examId)),
-        isOutdated: hasOutdatedLearnNewContentWarnings(folder.owner),
+        warnings: getAllVisibleExamWarnings(owner).filter(({ examId }) => !examIds || examIds.has(examId)),
+        isOutdated: hasOutdatedLearnNewContentWarnings(owner),
       };
     },
     [folder],
@@ -36,7 +38,7 @@ export function StudyWarnings({ folder }: { folder: ZibObject }): ReactNode {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder asks anew, and so does a plan that has changed
   useEffect(() => inBackground(checkIfBehindOnExams({ throttled: !isOutdated })), [folder, isOutdated]);
   return warnings.map((warning) => (
-    <ExamSchedulerWarningCard key={`${warning.type} ${warning.examId}`} warning={warning} owner={folder.owner} />
+    <ExamSchedulerWarningCard key={`${warning.type} ${warning.examId}`} warning={warning} owner={owner} />
   ));
 }
 

@@ -17,6 +17,11 @@ export function provideExamScreens(): void {
   });
   provide(flashcardScreens, {
     ...flashcardScreens(),
+    StudyWarnings: lazyComponent(
+      async () => (await import("#client/exams/warnings/study_warnings.tsx")).StudyWarnings,
+      null,
+    ),
+    openExamSetup: (deck) => void openExamSetup(deck),
     DeckExamScheduleConfig: lazyComponent(async () => (await import("#client/exams/setup/exam_wizard.tsx")).ExamWizard),
   });
 }
