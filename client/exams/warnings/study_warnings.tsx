@@ -11,6 +11,8 @@ import { applyRecommendedFix, reviewFixes } from "#client/cards/exams/warning_fi
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { editingSettings } from "#client/settings/editing_settings.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -24,10 +26,13 @@ import { openExamScheduleFixPopup } from "./fix_popup.tsx";
 /** What needs attention in the exams of a folder, its own among them. Without one, in all exams. */
 export function StudyWarnings({ folder }: { folder?: ZibObject }): ReactNode {
   const owner = folder?.owner ?? CURRENT_KNOWLEDGE_BASE;
-  const { isOutdated, warnings } = useReactive(
+  const { hasExams, isOutdated, warnings } = useReactive(
     () => {
+      const hasExams = editingSettings.enableFlashcardFeatures.get() && coreUserSettings.upcomingExams.get().length > 0;
+      if (!hasExams) return { hasExams, warnings: [], isOutdated: false };
       const examIds = folder && new Set([folder, ...folder.childrenZibLazy()].map(({ _id }) => _id));
       return {
+        hasExams,
         warnings: getAllVisibleExamWarnings(owner).filter(({ examId }) => !examIds || examIds.has(examId)),
         isOutdated: hasOutdatedLearnNewContentWarnings(owner),
       };
@@ -36,7 +41,9 @@ export function StudyWarnings({ folder }: { folder?: ZibObject }): ReactNode {
     "StudyWarnings",
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder asks anew, and so does a plan that has changed
-  useEffect(() => inBackground(checkIfBehindOnExams({ throttled: !isOutdated })), [folder, isOutdated]);
+  useEffect(() => {
+    if (hasExams) inBackground(checkIfBehindOnExams({ throttled: !isOutdated }));
+  }, [folder, hasExams, isOutdated]);
   return warnings.map((warning) => (
     <ExamSchedulerWarningCard key={`${warning.type} ${warning.examId}`} warning={warning} owner={owner} />
   ));
