@@ -26,8 +26,19 @@ async function answerTheRest(page: Page): Promise<void> {
     "Ensure mastery?",
   ]) {
     await wizardOf(page).getByText(words).waitFor();
+    if (words === "Recommended") await missToday(page);
     await goOnIn(page).click();
   }
+}
+
+/** In the chart: nothing is left to do today, and it is again once the day is not missed any more. */
+async function missToday(page: Page): Promise<void> {
+  const today = wizardOf(page).getByRole("group").getByRole("button").first();
+  const label = await today.getAttribute("aria-label");
+  await today.click();
+  await expect.poll(() => today.getAttribute("aria-label")).toMatch(/: missed$/);
+  await today.click();
+  await expect.poll(() => today.getAttribute("aria-label")).toBe(label);
 }
 
 test("an exam is set up question by question, has its part of the day, and is removed again", async () => {

@@ -18,14 +18,16 @@ const depths = [10, 24, 44, 80, 100];
 const LOWEST_NUMBERED_PART = 16;
 const NARROWEST_NUMBERED_BAR = 8;
 
-/** How many cards there are to practise on each day until the exam, by how often they will have been practised. */
-export function ExamChart({
-  schedule,
-  config,
-}: {
+export interface ExamChartProps {
   schedule: Pick<ExamScheduleInfo, "practiceCountPerDay">;
   config: ExamConfig;
-}): ReactElement {
+  /** Days that the user marks as missed, to see what the plan makes of it, as `toDateString` writes them. */
+  missedDays?: readonly string[];
+  onToggleMissedDay?(day: string): void;
+}
+
+/** How many cards there are to practise on each day until the exam, by how often they will have been practised. */
+export function ExamChart({ config, missedDays = [], onToggleMissedDay, schedule }: ExamChartProps): ReactElement {
   const today = useReactive(() => getToday().getTime(), [], "ExamChart");
   const [element, size] = useElementSize<HTMLDivElement>();
   const width = Math.max(200, Math.min(WIDTH, (size.width || WIDTH + AXIS_WIDTH) - AXIS_WIDTH));
@@ -36,9 +38,10 @@ export function ExamChart({
   const { barWidth, bars, goals, labels, ticks } = layout;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
     <div
       ref={element}
-      role="img"
+      role="group"
       aria-label={translate("Cards to practise each day until the exam")}
       className="relative w-full text-left text-xs zq-clr-content-tertiary"
       style={{ paddingLeft: AXIS_WIDTH, maxWidth: WIDTH + AXIS_WIDTH }}
@@ -54,8 +57,15 @@ export function ExamChart({
         </span>
       ))}
       <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height: HEIGHT }}>
-        {bars.map((bar) => (
-          <Bar key={bar.day.getTime()} bar={bar} width={barWidth} />
+        {bars.map((bar, index) => (
+          <Bar
+            key={bar.day.getTime()}
+            bar={bar}
+            width={barWidth}
+            isMissed={missedDays.includes(bar.day.toDateString())}
+            // Nobody plans to miss the last day.
+            onToggle={index < bars.length - 1 ? onToggleMissedDay : undefined}
+          />
         ))}
         <ExamPadFilledIcon size={14} className="mb-1.5 zq-clr-content-primary" />
       </div>
@@ -93,7 +103,14 @@ export function ExamChart({
   );
 }
 
-function Bar({ bar: { day, parts }, width }: { bar: ChartBar; width: number }): ReactElement {
+interface BarProps {
+  bar: ChartBar;
+  width: number;
+  isMissed: boolean;
+  onToggle?(day: string): void;
+}
+
+function Bar({ bar: { day, parts }, isMissed, onToggle, width }: BarProps): ReactElement {
   const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
   const lines = parts.toReversed().map(({ cards, times }) =>
     translate("{{cardCount, number}} cards for the {{practiceOrdinal}} time", {
@@ -101,23 +118,35 @@ function Bar({ bar: { day, parts }, width }: { bar: ChartBar; width: number }): 
       practiceOrdinal: ordinal(times),
     }),
   );
-  const column = (
-    <div className="flex flex-col gap-px" style={{ width }}>
-      {parts.map(({ height, times }, index) => (
-        <span
-          key={times}
-          className={`grid place-items-center overflow-hidden font-medium transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
-          style={{
-            height,
-            background: `color-mix(in srgb, var(--content-accent) ${depths[Math.min(times, depths.length) - 1]}%, var(--background-elevated))`,
-          }}
-        >
-          {height >= LOWEST_NUMBERED_PART && width >= NARROWEST_NUMBERED_BAR && times}
-        </span>
-      ))}
-    </div>
+  const missed = isMissed ? [translate("missed")] : [];
+  const label = `${date.format(day)}: ${[...missed, ...lines].join(", ") || translate("nothing to practise")}`;
+  return (
+    <Tooltip label={label}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={isMissed}
+        tabIndex={-1}
+        disabled={!onToggle}
+        onClick={() => onToggle?.(day.toDateString())}
+        className={`flex h-full flex-col justify-end gap-px rounded-t-[3px] enabled:hover:zq-clr-background-secondary ${isMissed ? "zq-clr-background-warning" : ""}`}
+        style={{ width }}
+      >
+        {parts.map(({ height, times }, index) => (
+          <span
+            key={times}
+            className={`grid shrink-0 place-items-center overflow-hidden font-medium transition-[height] duration-300 ${index === 0 ? "rounded-t-[3px]" : ""} ${times >= 4 ? "zq-clr-content-on-accent" : "zq-clr-content-primary"}`}
+            style={{
+              height,
+              background: `color-mix(in srgb, var(--content-accent) ${depths[Math.min(times, depths.length) - 1]}%, var(--background-elevated))`,
+            }}
+          >
+            {height >= LOWEST_NUMBERED_PART && width >= NARROWEST_NUMBERED_BAR && times}
+          </span>
+        ))}
+      </button>
+    </Tooltip>
   );
-  return parts.length > 0 ? <Tooltip label={`${date.format(day)}: ${lines.join(", ")}`}>{column}</Tooltip> : column;
 }
 
 /** English for now, like `translate` itself. */

@@ -41,7 +41,9 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
   const [slide, setSlide] = useState<ExamSlide>(existing ? "confirm" : "welcome");
   const place = Math.max(0, slides.indexOf(slide));
 
-  const plans = usePlans(deck, answers, existing, overdueCards);
+  // Only to see what would follow: they are never stored.
+  const [missedDays, setMissedDays] = useState<readonly string[]>([]);
+  const plans = usePlans(deck, answers, existing, overdueCards, missedDays);
   // Made once, also when saving fails and is tried again.
   const collection = useRef<Promise<ZibObject>>(undefined);
   const saving = useAsyncAction(async () => {
@@ -77,6 +79,9 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
     answers,
     documents,
     overdueCards,
+    missedDays,
+    toggleMissedDay: (day) =>
+      setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day])),
     plans,
     next,
     change(changes) {
@@ -133,7 +138,13 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
 export type ExamPlans = ReturnType<typeof usePlans>;
 
 /** What each choice costs, worked out while the user goes on. */
-function usePlans(deck: ZibObject, answers: ExamAnswers, existing: ExamConfig | undefined, overdueCards = 0) {
+function usePlans(
+  deck: ZibObject,
+  answers: ExamAnswers,
+  existing: ExamConfig | undefined,
+  overdueCards: number,
+  missedDays: readonly string[],
+) {
   const { _id, owner } = deck;
   const basis = configOf({ ...answers, goal: undefined }, existing);
   const keyOf = (config: ExamConfig | undefined) =>
@@ -149,9 +160,8 @@ function usePlans(deck: ZibObject, answers: ExamAnswers, existing: ExamConfig | 
   const chosen = options?.find(({ key }) => key === answers.goalKey) ?? options?.find((each) => each.isRecommended);
   const goal = answers.goal ?? chosen?.goal;
   const config = goal && configOf({ ...answers, goal }, existing);
-  const schedule = usePlan(keyOf(config), (askedBy) =>
-    examPlanner.schedule(_id, owner, config!, { askedBy, sourceIds }),
-  );
+  const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
+  const schedule = usePlan(keyOf(shown), (askedBy) => examPlanner.schedule(_id, owner, shown!, { askedBy, sourceIds }));
   return { range, options, chosen, config, schedule };
 }
 

@@ -29,6 +29,9 @@ export interface SlideProps {
   /** Of a folder, those that have cards. */
   documents: readonly ExamDocument[];
   overdueCards: number;
+  /** What the chart pretends. */
+  missedDays: readonly string[];
+  toggleMissedDay(day: string): void;
   plans: ExamPlans;
   change(answers: Partial<ExamAnswers>): void;
   next(): void;
@@ -329,7 +332,7 @@ function ToggleCard({
   );
 }
 
-function DailyGoalSlide({ answers, change, next, plans }: SlideProps): ReactElement {
+function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissedDay }: SlideProps): ReactElement {
   const { chosen, config, options, range, schedule } = plans;
   const hasFailed = range.hasFailed || schedule.hasFailed;
   const isReady = !!options && !!config && !!schedule.plan;
@@ -348,7 +351,17 @@ function DailyGoalSlide({ answers, change, next, plans }: SlideProps): ReactElem
         </WaitingBox>
       ) : isReady ? (
         <>
-          <ExamChart schedule={schedule.plan!} config={config} />
+          <ExamChart
+            schedule={schedule.plan!}
+            config={config}
+            missedDays={missedDays}
+            onToggleMissedDay={toggleMissedDay}
+          />
+          <p className="mt-2 text-sm zq-clr-content-tertiary">
+            {missedDays.length > 0 && schedule.plan!.daysOutOfRange.length > 0
+              ? translate("Then this goal is not enough any more, and you'll be asked how to catch up.")
+              : translate("Click a day to see what happens when you miss it.")}
+          </p>
           <GoalTable options={options} chosen={chosen} onChoose={(goalKey) => change({ ...answers, goalKey })} />
         </>
       ) : (
