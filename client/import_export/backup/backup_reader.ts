@@ -1,8 +1,32 @@
 import { BlobReader, type FileEntry, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 
+/** All that is stored, under the names that a JSON backup gives it. */
+export interface Backup {
+  has(name: string): boolean;
+  /** The documents of a member, some at a time. None when there is no such member. */
+  documents(name: string): AsyncGenerator<StoredDocument[]>;
+  allDocuments(name: string): Promise<StoredDocument[]>;
+  close(): Promise<unknown>;
+}
+
+/** Of either kind: a JSON backup, or one that the application makes every day by itself. */
+export async function openBackup(file: Blob): Promise<Backup> {
+  const archive = (await isDatabase(file)) ? undefined : await BackupReader.open(file);
+  const database = archive ? await archive.readDatabase() : new Uint8Array(await file.arrayBuffer());
+  if (!database) return archive!;
+  await archive?.close();
+  const { DatabaseBackup } = await import("./database_backup.ts");
+  const { default: engineAddress } = await import("@journeyapps/wa-sqlite/dist/wa-sqlite.wasm?url");
+  return DatabaseBackup.open(database, { locateFile: () => engineAddress });
+}
+
+export async function isDatabase(file: Blob): Promise<boolean> {
+  return (await file.slice(0, 15).text()) === "SQLite format 3";
+}
+
 /** A JSON backup. Its members may be longer than any text can be, so they are read as they come. */
-export class BackupReader {
+export class BackupReader implements Backup {
   private constructor(
     private readonly reader: ZipReader<unknown>,
     private readonly entries: FileEntry[],
@@ -22,7 +46,6 @@ export class BackupReader {
     return findZipEntryByName(this.entries, name) !== undefined;
   }
 
-  /** The documents of a member, some at a time. None when there is no such member. */
   async *documents(name: string): AsyncGenerator<StoredDocument[]> {
     const entry = findZipEntryByName(this.entries, name);
     if (!entry) return;
@@ -38,6 +61,19 @@ export class BackupReader {
     const all: StoredDocument[] = [];
     for await (const batch of this.documents(name)) all.push(...batch);
     return all;
+  }
+
+  get holdsDatabase(): boolean {
+    return this.databaseEntry() !== undefined;
+  }
+
+  async readDatabase(): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    const content = await this.databaseEntry()?.getData(new Uint8ArrayWriter());
+    return content as Uint8Array<ArrayBuffer> | undefined;
+  }
+
+  private databaseEntry(): FileEntry | undefined {
+    return this.entries.find(({ filename }) => filename.endsWith(".db"));
   }
 
   /** The files that notes name, by their names. */

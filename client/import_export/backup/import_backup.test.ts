@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { zipOf } from "../anki/test_packages.ts";
 import { findZipEntryByName, splitDocuments } from "./backup_reader.ts";
@@ -111,11 +112,16 @@ test("a merged backup is linked in itself, keeps its times and histories, and ad
 });
 
 test("a backup takes the place of everything, unless it is empty or damaged", async () => {
-  const before = zibs().findAllNonReactive().length;
+  const storedIds = async () => {
+    await model.flush();
+    return (await (zibs() as unknown as ClientCollection).getDatabaseStore())!.primaryKeys();
+  };
+  const before = await storedIds();
+  expect(before).toHaveLength(2);
   for (const zib of [[], [note(country), { key: [] }]]) {
     await expect(backups.replaceWithBackup(await backupOf({ zib }), owner)).rejects.toThrow();
   }
-  expect(zibs().findAllNonReactive()).toHaveLength(before);
+  expect(await storedIds()).toEqual(before);
 
   const restored = await backupOf({
     zib: [note(country), note(city, { parent: country })],

@@ -18,7 +18,7 @@ import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_c
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
 import { setImportProgress } from "../writing/importing_state.ts";
-import { BackupReader } from "./backup_reader.ts";
+import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
 
@@ -54,7 +54,7 @@ export function cancelBackupImport(id: string): void {
 }
 
 /** Reads the backup to its end, so that a damaged one changes nothing. */
-async function readContents(backup: BackupReader): Promise<Contents> {
+async function readContents(backup: Backup): Promise<Contents> {
   const notes: Contents["notes"] = [];
   let source = "";
   let firstDocument: string | undefined;
@@ -77,7 +77,7 @@ async function readContents(backup: BackupReader): Promise<Contents> {
 
 /** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
 export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
-  const backup = await BackupReader.open(file);
+  const backup = await openBackup(file);
   const { notes, source, firstDocument } = await readContents(backup);
   const isLarge = notes.length > LARGE_IMPORT;
   const settings = await backup.allDocuments("knowledge_base_data.json");
@@ -119,7 +119,7 @@ export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""):
 
 /** Puts a backup in the place of all that is here. */
 export async function replaceWithBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
-  const backup = await BackupReader.open(file);
+  const backup = await openBackup(file);
   const { notes, firstDocument } = await readContents(backup);
   const ids = new Set(notes.map(({ _id }) => _id));
   await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true }, async (writer) => {

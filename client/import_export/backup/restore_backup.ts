@@ -11,15 +11,16 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { endImportingState, importRunsHere, startImportingState } from "../writing/importing_state.ts";
-import { BackupReader } from "./backup_reader.ts";
+import { BackupReader, isDatabase } from "./backup_reader.ts";
 import type { BackupImportResult } from "./import_backup.ts";
 
 const cancelBackupImport = registerHeavyFunction<[string], void>("cancelBackupImport", { atOnce: true });
 
 /** The reason, as people should read it; nothing for a backup that can be imported. */
 export async function problemOfBackup(file: File): Promise<string | undefined> {
+  if (await isDatabase(file)) return undefined;
   const backup = await BackupReader.open(file).catch(() => undefined);
-  if (backup?.has("zib.json") && backup.has("cards.json")) {
+  if (backup?.holdsDatabase || (backup?.has("zib.json") && backup.has("cards.json"))) {
     await backup.close();
     return undefined;
   }
@@ -64,6 +65,8 @@ export async function restoreBackup(
 
 /** Under the names that notes know. Such a name is an id: what has it is the same file. */
 async function writeFiles(file: File, knowledgeBaseId: string, written: string[]): Promise<void> {
+  // The daily backups lie beside the files that they need.
+  if (await isDatabase(file)) return;
   const backup = await BackupReader.open(file);
   for (const { name, read } of backup.files()) {
     const address = LOCAL_FILE_PLACEHOLDER + name;

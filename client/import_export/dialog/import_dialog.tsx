@@ -24,7 +24,7 @@ const kinds: readonly FileKind[] = [
   },
   {
     name: "Kessaro backup",
-    endings: [".zib", ".zip"],
+    endings: [".zib", ".zip", ".db"],
     open: async ([file], run) => (await import("./backup_dialog.tsx")).importBackupFile(file!, run),
   },
   {
