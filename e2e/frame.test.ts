@@ -86,6 +86,7 @@ test("a document is dragged into another, and comes back after its folder was de
 
   await row("Genetics").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expect.poll(() => row("Cell biology").count()).toBe(0);
   await page.getByRole("button", { name: "Undo" }).click();
   await row("Cell biology").waitFor();
@@ -394,6 +395,7 @@ test("Enter begins an empty document that was opened by a click, and the trash b
   await page.keyboard.type("Yeast");
   await page.locator("aside").getByText("Lichen").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await page.getByText("“Lichen” is deleted.").waitFor();
   await writeDocument(page, "Algae");
   // It takes back the deletion and nothing else.

@@ -1,11 +1,6 @@
-import { removalDialogs } from "#client/model/needs.ts";
-import { LARGE_REMOVAL } from "#client/model/removal/removal.ts";
-import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
-import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { truncateTitle } from "#client/runtime/truncate_title.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import {
   AddDocumentIcon,
@@ -14,13 +9,13 @@ import {
   PinIcon,
   PinOffIcon,
   PlusIcon,
+  PrinterIcon,
+  SidebarSearchIcon,
+  SmilePlusIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
-import { router } from "../routes/page_router.ts";
-import { panes } from "../tabs/window_tabs.ts";
-import { isPinned, openDocument, openInNewTab, startDocument, titleOf, togglePinned } from "./documents.ts";
+import { isPinned, openDocument, openInNewTab, startDocument, togglePinned } from "./documents.ts";
 
 interface Pinning {
   isPinned: boolean;
@@ -57,25 +52,27 @@ export function documentMenu(
       hideInSlashMenu: true,
       action: () => void pinning.toggle(),
     },
+    {
+      label: translate("Icon"),
+      artwork: SmilePlusIcon,
+      action: async () => (await import("./icon_choice.tsx")).openDocumentIconPicker(zib),
+    },
+    {
+      label: translate("Find Text References"),
+      artwork: SidebarSearchIcon,
+      action: async () => (await import("./text_references.ts")).findTextReferences(zib),
+    },
+    {
+      label: translate("Print"),
+      artwork: PrinterIcon,
+      action: async () => (await import("#client/editor/printing/print_document.tsx")).printDocument(zib),
+    },
     "divider",
-    { label: translate("Delete"), artwork: TrashIcon, isDangerous: true, action: () => void deleteDocument(zib) },
+    {
+      label: translate("Delete"),
+      artwork: TrashIcon,
+      isDangerous: true,
+      action: async () => (await import("./delete_document.ts")).deleteDocumentFromMenu(zib),
+    },
   ];
-}
-
-/** It can be taken back, so nobody is asked but for a large one. */
-async function deleteDocument(zib: ZibObject): Promise<void> {
-  const title = truncateTitle(titleOf(zib));
-  const numBelow = zib.numDescendants();
-  if (numBelow >= LARGE_REMOVAL && !(await removalDialogs().confirmLargeRemoval([zib], numBelow))) return;
-  for (const { paneId, zibId } of panes.panes.values()) if (zibId === zib._id) panes.close(paneId);
-  if (!(await zib.remove(RemoveReason.DeleteDocument, { skipLargeDeletionConfirmation: true }))) return;
-  const deletion = undoHistory.lastStep;
-  const takeBack = () => {
-    if (undoHistory.lastStep === deletion) void undoHistory.undo();
-    // Something was written meanwhile, which is not what is meant.
-    else router.go("Trash");
-  };
-  toast.info(translate("“{{title}}” is deleted.", { title }), {
-    action: { label: translate("Undo"), run: takeBack },
-  });
 }

@@ -16,6 +16,7 @@ import { keepTypedKeys } from "../panes/typed_ahead.ts";
 import { type PaneContent, toWindowString } from "../panes/window_string.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
+import { emojiIcon } from "./emoji_icon.tsx";
 
 /** What a pane needs to know to show the note. */
 export function contentOf(zib: ZibObject, prefix?: string): PaneContent {
@@ -90,6 +91,9 @@ export function useZib(zibId: string): ZibObject | undefined {
 }
 
 export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder()): Icon {
+  const { Document } = BuiltInPowerupCode;
+  const chosen = emojiIcon(zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon));
+  if (chosen) return chosen;
   if (isFolder) return FolderOneIcon;
   return zib?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? CalendarAltIcon : TextDocumentIcon;
 }

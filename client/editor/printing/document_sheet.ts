@@ -1,0 +1,85 @@
+import { sleep } from "#client/runtime/sleep.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { PRINT_MODE_IMAGE_NODE_LOCATOR } from "../images/draw_image.ts";
+import { mountOutline } from "../outline/mount_outline.ts";
+import { getZibNotes } from "../outline/notes/zib_notes.ts";
+import type { PageSetup } from "./page_setup.ts";
+import { layOutForPrint } from "./print_element.ts";
+
+/** What loads after its line, such as tables and formulas, has come when nothing has changed for so long. */
+const REST_MS = 400;
+/** An image from a slow web page must not keep the rest from the paper. */
+const LONGEST_WAIT_MS = 20_000;
+
+export interface DocumentSheet {
+  element: HTMLElement;
+  dispose(): void;
+}
+
+/** A document with its title and all lines that its outline shows, ready to be printed. */
+export async function makeDocumentSheet(zibId: string, setup: PageSetup, signal: AbortSignal): Promise<DocumentSheet> {
+  const [element, view, title, lines] = Array.from({ length: 4 }, () => document.createElement("div"));
+  view.className = "print-sheet-view";
+  view.append(title, lines);
+  element.append(view);
+  layOutForPrint(element, setup);
+  const outline = mountOutline(lines, {
+    notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+    rootId: zibId,
+    scroller: view,
+    focusId: [{ type: "printing:sheet" }],
+    titleElement: title,
+    readOnly: true,
+  });
+  const dispose = () => {
+    outline.dispose();
+    element.remove();
+  };
+  try {
+    const isReady = (async () => {
+      await outline.opened;
+      await outline.controller.grower.whenDone();
+      await whenAtRest(element, signal);
+      await Promise.race([imagesOf(element), sleep(LONGEST_WAIT_MS)]);
+    })();
+    await Promise.race([isReady, whenAborted(signal)]);
+    signal.throwIfAborted();
+    fitTables(element);
+    return { element, dispose };
+  } catch (error) {
+    dispose();
+    throw error;
+  }
+}
+
+async function whenAtRest(element: HTMLElement, signal: AbortSignal): Promise<void> {
+  let changedAt = performance.now();
+  const changes = new MutationObserver(() => (changedAt = performance.now()));
+  changes.observe(element, { childList: true, subtree: true, characterData: true });
+  const end = changedAt + LONGEST_WAIT_MS;
+  const isAwaited = () => [...element.querySelectorAll(".outline-block")].some((block) => !block.hasChildNodes());
+  while ((performance.now() - changedAt < REST_MS || isAwaited()) && performance.now() < end && !signal.aborted) {
+    await sleep(REST_MS / 4);
+  }
+  changes.disconnect();
+}
+
+async function imagesOf(element: HTMLElement): Promise<void> {
+  const images = element.querySelectorAll<HTMLImageElement>(`.${PRINT_MODE_IMAGE_NODE_LOCATOR} img`);
+  // One that cannot be shown says so in its place.
+  await Promise.all([...images].map((image) => image.decode().catch(() => {})));
+}
+
+function whenAborted(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => signal.addEventListener("abort", () => resolve(), { once: true }));
+}
+
+/** Of a table that is wider than the paper, no column may be lost. */
+function fitTables(element: HTMLElement): void {
+  for (const sheet of element.querySelectorAll<HTMLElement>(".outline-table-sheet")) {
+    if (sheet.offsetWidth <= sheet.parentElement!.clientWidth) continue;
+    const widths = sheet.style.getPropertyValue("--columns").match(/[\d.]+(?=px)/g) ?? [];
+    sheet.style.setProperty("--columns", widths.map((width) => `minmax(0, ${width}fr)`).join(" "));
+    sheet.classList.add("is-wider-than-page");
+  }
+}
