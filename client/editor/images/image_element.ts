@@ -14,6 +14,12 @@ export const labsImageToTextMenuOnPaste = createSetting<boolean>({
   syncType: SettingSyncType.Sync,
 });
 
+/** Where the image of a note stands that is beside its text. */
+export const rightFloatingImageMode = createSetting<"gutter" | "inline">({
+  key: "rightFloatingImageMode",
+  syncType: SettingSyncType.Sync,
+});
+
 /** `size` reads "100x50", or names the width alone. */
 export function imageElement(url: string, title: string, size = ""): ImageElement {
   const [width, height] = (size.match(/\d+(\.\d+)?/g) ?? []).map(Number);

@@ -43,7 +43,7 @@ export function openImageMenu(image: LineImage, anchor: PopupAnchor): void {
       shortcut: translate("double click"),
       action: () => showLarge(element),
     },
-    { label: translate("Download Image"), artwork: DownloadIcon, action: () => void download(element) },
+    { label: translate("Download Image"), artwork: DownloadIcon, action: () => void downloadImage(element) },
   ];
   if (!line.inputs.readOnly) entries.push(...changesOf(image));
   if (URL.canParse(element.attributionUrl ?? ""))
@@ -98,7 +98,7 @@ export function showLarge({ url, title = "" }: ImageElement): void {
   setPopupContent(image, { title: title || translate("Image"), size: "page" });
 }
 
-async function download({ url }: ImageElement): Promise<void> {
+export async function downloadImage({ url }: ImageElement): Promise<void> {
   try {
     await ipcDownloadFile(hostAddressOfFile(url));
   } catch (error) {

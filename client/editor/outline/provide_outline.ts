@@ -43,6 +43,8 @@ export function provideOutline(): void {
   outlineAdditions.add((outline) => new DuplicateBadge(outline));
   outlineAdditions.add((outline) => new TodoDates(outline));
   outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
+  outlineAdditions.add(async (outline) => new (await import("./badges/card_frame.ts")).CardFrame(outline));
+  outlineAdditions.add(async (outline) => new (await import("./badges/side_images.ts")).SideImages(outline));
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {

@@ -1,5 +1,6 @@
 import { provideAi } from "#client/ai/provide_ai.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
+import { provideImages } from "#client/editor/images/provide_images.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
 import { provideQueryBuilder } from "#client/editor/query_builder/provide_query_builder.ts";
 import { provideTables } from "#client/editor/tables/provide_tables.ts";
@@ -28,6 +29,7 @@ export function provideFeatures(): void {
   provideGraphView();
   provideQueryBuilder();
   provideTables();
+  provideImages();
   provideExams();
   provideExamScreens();
   provideMending();

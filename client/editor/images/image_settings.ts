@@ -1,0 +1,25 @@
+import { translate } from "#client/runtime/translate.ts";
+import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { rightFloatingImageMode } from "./image_element.ts";
+
+export function imageSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "images",
+      title: translate("Images"),
+      options: [
+        choice({
+          title: translate("Images beside a line"),
+          description: translate("In a narrow window they stand at the end of the line."),
+          keywords: translate("picture right side margin gutter"),
+          setting: rightFloatingImageMode,
+          valueReactive: () => rightFloatingImageMode.get() ?? "inline",
+          values: [
+            { value: "inline", label: translate("In the line") },
+            { value: "gutter", label: translate("In the margin") },
+          ],
+        }),
+      ],
+    },
+  ];
+}

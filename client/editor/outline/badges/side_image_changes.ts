@@ -1,0 +1,94 @@
+import { openLines } from "#client/model/lines/needs.ts";
+import { changePicture, imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { DownloadIcon, ExpandIcon, TextDocumentIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { imageElement } from "../../images/image_element.ts";
+import { keepImageFiles } from "../../images/image_files.ts";
+import { downloadImage, showLarge } from "../../images/image_menu.tsx";
+import { askForImages } from "../../images/image_question.tsx";
+import type { HierarchyEditorTreeController } from "../controller.ts";
+import { findZib } from "../notes/zib_notes.ts";
+
+const { Image } = BuiltInPowerupCode;
+const ImageSlot = PowerupSlotCodes.Image.Image;
+const LONGEST_SIDE = 1000;
+
+/** Lets the user name the image. It takes the place of the one that is there. */
+export async function chooseSideImage(
+  outline: HierarchyEditorTreeController,
+  zibId: string,
+  anchor: Element,
+): Promise<void> {
+  const chosen = await askForImages(anchor.getBoundingClientRect());
+  if (!chosen) return;
+  const image = "url" in chosen ? imageElement(chosen.url, "") : (await keepImageFiles(chosen.files.slice(0, 1)))[0];
+  if (!image) return;
+  const { percent: _, ...sized } = image;
+  await outline.writes.add("setSideImage", async () => {
+    await findZib(outline, zibId)?.setPowerupProperty(Image, ImageSlot, [sized]);
+  });
+}
+
+export async function resizeSideImage(
+  outline: HierarchyEditorTreeController,
+  zibId: string,
+  width: number,
+  height: number,
+): Promise<void> {
+  if (!(width > 0 && height > 0)) return;
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height));
+  const size = { width: Math.round(width * scale), height: Math.round(height * scale), percent: undefined };
+  await outline.writes.add("resizeSideImage", async () => {
+    const zib = findZib(outline, zibId);
+    const index = (zib && imageSlotOfImagePowerup(zib))?.findIndex(
+      (item) => typeof item === "object" && item.i === "i",
+    );
+    if (zib && index !== undefined && index >= 0) {
+      await changePicture(zib, { field: "right_side_image", index }, () => size);
+    }
+  });
+}
+
+export function showSideImageMenu(
+  outline: HierarchyEditorTreeController,
+  zibId: string,
+  image: ImageElement,
+  anchor: PopupAnchor,
+): void {
+  const write = (name: string, change: (zib: ZibObject) => Promise<unknown>) =>
+    void outline.writes.add(name, async () => {
+      const zib = findZib(outline, zibId);
+      if (zib) await change(zib);
+    });
+  const changes = [
+    "divider" as const,
+    {
+      label: translate("Turn it back into a normal image"),
+      artwork: TextDocumentIcon,
+      action: () => write("moveSideImageIntoText", (zib) => moveIntoText(zib, image)),
+    },
+    {
+      label: translate("Delete Image"),
+      artwork: TrashIcon,
+      action: () => write("removeSideImage", (zib) => zib.removePowerupByCode(Image)),
+    },
+  ];
+  showMenu(anchor, [
+    { label: translate("Open Image in Popup"), artwork: ExpandIcon, action: () => showLarge(image) },
+    { label: translate("Download Image"), artwork: DownloadIcon, action: () => void downloadImage(image) },
+    ...(outline.readOnly ? [] : changes),
+  ]);
+}
+
+/** At the end of the line. All that belongs to it goes along, such as the cards that ask for parts of it. */
+export async function moveIntoText(zib: ZibObject, image: ImageElement): Promise<void> {
+  await openLines().rewrite(zib, ({ key, value }) =>
+    value ? { key, value: [...value, image] } : { key: [...key, image] },
+  );
+  await zib.removePowerupByCode(Image);
+}
