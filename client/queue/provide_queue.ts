@@ -1,11 +1,18 @@
 import { translate } from "#client/runtime/translate.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { LabsFlaskIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
+import { provide } from "#libs/shared/service.ts";
+import { flashcardScreens } from "./needs.ts";
 import { provideQueueCount } from "./queue_count.ts";
 
 /** For windows, once at start-up. */
 export function provideQueue(): void {
   provideQueueCount();
+  provide(flashcardScreens, {
+    ...flashcardScreens(),
+    FlashcardsHome: lazyComponent(async () => (await import("./home/flashcards_home.tsx")).FlashcardsHome, null),
+  });
   addSettings({
     pane: "Queue",
     paneLook: {

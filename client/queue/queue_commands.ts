@@ -1,4 +1,5 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
+import { pages } from "#client/model/decks/needs.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -16,6 +17,7 @@ export const queueCommands: CommandActions = {
       toast.info(isOn ? translate("Queue variant set to Beautiful.") : translate("Queue variant set to Compact."));
     },
   },
+  flashcardsHome: { run: () => pages().open("Flashcards.home", {}) },
   editLaterQueue: { run: async () => (await import("./mending/edit_later_list.tsx")).openEditLaterList() },
   editSrsData: { run: async (lookup) => (await import("./mending/srs_data_editor.tsx")).editSrsData(lookup) },
   answerDueAgain: answerAll(AGAIN),

@@ -27,6 +27,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   ...cardHeavyFunctions,
   ...importHeavyFunctions,
   getQueueIndicatorDataAsync: async () => (await import("#client/queue/goal/queue_goal.ts")).getQueueIndicatorDataAsync,
+  getFlashcardHomeData: async () => (await import("#client/queue/home/home_decks.ts")).readHomeDecks,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,
   finishSearchIndex: async () => (await searchIndex()).finishSearchIndex,
   reloadSearchCache: async () => (await searchIndex()).reloadSearchCache,

@@ -10,6 +10,7 @@ import {
   CardConfigureIcon,
   CheckIcon,
   FireStreakIcon,
+  LayersIcon,
   ReplayIcon,
   SidebarEditLaterIcon,
   SidebarMoreIcon,
@@ -93,6 +94,11 @@ function menuOf(practice: Practice): MenuEntry[] {
       label: translate("Lines to edit later…"),
       artwork: SidebarEditLaterIcon,
       action: async () => (await import("../mending/edit_later_list.tsx")).openEditLaterList(),
+    },
+    {
+      label: translate("Flashcards home"),
+      artwork: LayersIcon,
+      action: () => pages().open("Flashcards.home", {}),
     },
     {
       label: translate("Streak and practice history"),

@@ -24,6 +24,19 @@ const GoalBarColors = {
 
 /** The days of practice, the last one first. */
 export function StreakHistoryPage(): ReactElement {
+  return (
+    <div className="h-full overflow-y-auto px-6 pt-11">
+      <div className="mx-auto max-w-[720px] pb-10">
+        <StreakHistory />
+        <Button className="mt-6" onClick={() => pages().open("Notes", {})}>
+          {translate("Back to Notes")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+export function StreakHistory(): ReactElement {
   const { longest, streakDays, today } = useReactive(
     () => ({
       longest: getCurrentStreakState().longestStreakDays,
@@ -37,33 +50,28 @@ export function StreakHistoryPage(): ReactElement {
   const daysHitGoal = useDaysHitDailyGoal();
   const most = Math.max(...days.map(({ count }) => count), 1);
   return (
-    <div className="h-full overflow-y-auto px-6 pt-11">
-      <div className="mx-auto max-w-[720px] pb-10">
-        <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
-        <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
-          {translate(
-            "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next milestone: {{next, number}}.",
-            {
-              days: streakDays,
-              longest,
-              next: nextStreakRewardMilestone(streakDays),
-            },
-          )}{" "}
-          {translate("Days on which you reached your goal: {{days, number}}.", { days: daysHitGoal })}
-        </p>
-        <StreakFreezesStatistics />
-        <table className="mt-6 w-full text-ui">
-          <tbody>
-            {days.map((day) => (
-              <Day key={day.date} day={day} most={most} />
-            ))}
-          </tbody>
-        </table>
-        <Button className="mt-6" onClick={() => pages().open("Notes", {})}>
-          {translate("Back to Notes")}
-        </Button>
-      </div>
-    </div>
+    <>
+      <h1 className="font-[650] text-3xl">{translate("Streak And Practice History")}</h1>
+      <p className="mt-1.5 mb-[22px] text-ui leading-6 zq-clr-content-tertiary">
+        {translate(
+          "Days in a row: {{days, number}}. The most so far: {{longest, number}}. Next milestone: {{next, number}}.",
+          {
+            days: streakDays,
+            longest,
+            next: nextStreakRewardMilestone(streakDays),
+          },
+        )}{" "}
+        {translate("Days on which you reached your goal: {{days, number}}.", { days: daysHitGoal })}
+      </p>
+      <StreakFreezesStatistics />
+      <table className="mt-6 w-full text-ui">
+        <tbody>
+          {days.map((day) => (
+            <Day key={day.date} day={day} most={most} />
+          ))}
+        </tbody>
+      </table>
+    </>
   );
 }
 

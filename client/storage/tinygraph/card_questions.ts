@@ -157,12 +157,13 @@ export class CardQuestions extends DeckQuestions {
     const idByZib = new Map(zibs.map((zib, index) => [zib, ids[index]]));
     interface Row {
       zib_id: string;
+      zib: number;
       rows: Row[];
     }
     const toRows = (rows: DeckRow[]): Row[] =>
       rows.flatMap((row) => {
         const zib_id = idByZib.get(row.zib);
-        return zib_id === undefined ? [] : [{ zib_id, rows: toRows(row.rows) }];
+        return zib_id === undefined ? [] : [{ zib_id, zib: row.zib, rows: toRows(row.rows) }];
       });
     return {
       groupedDecks: {

@@ -1,0 +1,207 @@
+import { type ReactElement, type ReactNode, useState } from "react";
+import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { practiceMenu } from "../document_practice.ts";
+import { nameOf } from "../faces/card_context.tsx";
+import { flashcardScreens } from "../needs.ts";
+import type { HomeDeck } from "./home_decks.ts";
+import type { DecksOfHome } from "./use_home_decks.ts";
+
+const ROWS_AT_FIRST = 20;
+const FOLDERS_ON_A_LINE = 3;
+
+interface SectionProps {
+  title: string;
+  /** Below the title. */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+export function Section({ action, children, title }: SectionProps): ReactElement {
+  return (
+    <section className="flex gap-8 border-t py-3 max-sm:flex-col max-sm:gap-1" aria-label={title}>
+      <div className="w-[192px] shrink-0">
+        <h2 className="flex h-8 items-center font-semibold text-ui">{title}</h2>
+        {action}
+      </div>
+      <div className="min-w-0 flex-1">{children}</div>
+    </section>
+  );
+}
+
+interface DeckListProps {
+  decks: DecksOfHome;
+  rows: readonly HomeDeck[];
+}
+
+/** Decks with what is due in them. */
+export function DeckList({ decks, rows }: DeckListProps): ReactElement {
+  const [isWhole, setWhole] = useState(false);
+  const shown = isWhole ? rows : rows.slice(0, ROWS_AT_FIRST);
+  return (
+    <ul>
+      {shown.map((row) => (
+        <DeckRow key={row.zibId} decks={decks} row={row} />
+      ))}
+      {shown.length < rows.length && (
+        <li>
+          <button
+            type="button"
+            className="h-8 text-ui zq-clr-content-accent hover:underline"
+            onClick={() => setWhole(true)}
+          >
+            {translate("and {{count, number}} more", { count: rows.length - shown.length })}
+          </button>
+        </li>
+      )}
+    </ul>
+  );
+}
+
+function DeckRow({ decks, row }: { decks: DecksOfHome; row: HomeDeck }): ReactElement | null {
+  const zib = decks.zibs.get(row.zibId);
+  if (!zib) return null;
+  return (
+    <li>
+      <DeckButton zib={zib} row={row} />
+      {row.rows.length > 0 && (
+        <div className="ms-6.5">
+          <DeckList decks={decks} rows={row.rows} />
+        </div>
+      )}
+    </li>
+  );
+}
+
+function DeckButton({ row, zib }: { row: HomeDeck; zib: ZibObject }): ReactElement {
+  const { examDate, isFolder, name } = useReactive(
+    () => ({ examDate: zib.getExamDate(), isFolder: zib.isExplicitFolder(), name: nameOf(zib) }),
+    [zib],
+    "deckOfHome",
+  );
+  const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
+  return (
+    <button
+      type="button"
+      data-test={`Flashcards Home ${name} Title Menu Trigger`}
+      className="-mx-2 flex h-8 w-[calc(100%+16px)] items-center gap-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary"
+      onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
+    >
+      <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
+      <span className="truncate font-medium">{name}</span>
+      {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{daysUntil(examDate)}</span>}
+      <span className="ms-auto shrink-0 tabular-nums zq-clr-content-tertiary">
+        {row.due > 0 && translate("{{count, number}} due", { count: row.due })}
+      </span>
+    </button>
+  );
+}
+
+function deckMenu(zib: ZibObject, { all, due }: HomeDeck, hasExam: boolean): MenuEntry[] {
+  return [
+    ...practiceMenu(zib, { all, due }),
+    "divider",
+    { label: translate("Open Document"), artwork: TextDocumentIcon, action: () => void zib.zoomIntoZib() },
+    ...(hasExam && flashcardScreens().DeckExamScheduleConfig
+      ? [{ label: translate("Change the exam…"), artwork: ExamPadFilledIcon, action: () => openExam(zib._id) }]
+      : []),
+  ];
+}
+
+const openExam = (id: string) => pages().open("DeckExamSchedule", { id });
+
+export function daysUntil(examDate: Date): string {
+  const dayCount = getDaysFromToday(examDate);
+  if (dayCount <= 0) return translate("today");
+  return dayCount === 1 ? translate("in 1 day") : translate("in {{dayCount, number}} days", { dayCount });
+}
+
+interface FolderLineProps {
+  decks: DecksOfHome;
+  zibIds: readonly string[];
+  /** Where only some of them are named here. */
+  count?: number;
+}
+
+/** Some names side by side. Each opens its document. */
+export function FolderLine({ count, decks, zibIds }: FolderLineProps): ReactElement {
+  const zibs = zibIds.flatMap((id) => decks.zibs.get(id) ?? []);
+  const numMore = (count ?? zibs.length) - Math.min(zibs.length, FOLDERS_ON_A_LINE);
+  return (
+    <div className="flex min-h-8 flex-wrap items-center gap-x-2 text-ui zq-clr-content-secondary">
+      {zibs.slice(0, FOLDERS_ON_A_LINE).map((zib, i) => (
+        <span key={zib._id} className="contents">
+          {i > 0 && "·"}
+          <NamedFolder zib={zib} />
+        </span>
+      ))}
+      {numMore > 0 && (
+        <span className="zq-clr-content-tertiary">{translate("and {{count, number}} more", { count: numMore })}</span>
+      )}
+    </div>
+  );
+}
+
+function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
+  const { isFolder, name } = useReactive(
+    () => ({ isFolder: zib.isExplicitFolder(), name: nameOf(zib) }),
+    [zib],
+    "folderOfHome",
+  );
+  const FolderIcon = isFolder ? FolderOneIcon : TextDocumentIcon;
+  return (
+    <button
+      type="button"
+      className="flex min-w-0 max-w-full items-center gap-1.5 hover:zq-clr-content-primary"
+      onClick={() => void zib.zoomIntoZib()}
+    >
+      <FolderIcon size={16} className="shrink-0" />
+      <span className="truncate">{name}</span>
+    </button>
+  );
+}
+
+/** The exams, and a way to prepare for another one. */
+export function ExamsSection({ decks }: { decks: DecksOfHome }): ReactElement | null {
+  const { active, exams, maintaining, others, zibs } = decks;
+  const candidates = [...active, ...maintaining].map(({ zibId }) => zibId).concat(others);
+  const options = (): MenuEntry[] => [
+    { heading: translate("What is the exam about?") },
+    ...candidates.flatMap((id) => {
+      const zib = zibs.get(id);
+      return zib ? [{ label: zib.getKeyAsString() || translate("Untitled"), action: () => openExam(id) }] : [];
+    }),
+  ];
+  const isOffered = flashcardScreens().DeckExamScheduleConfig && candidates.length > 0;
+  if (exams.length === 0 && !isOffered) return null;
+  const timeOf = ({ zibId }: HomeDeck) => zibs.get(zibId)?.getExamDate()?.getTime() ?? 0;
+  return (
+    <Section
+      title={translate("Exams")}
+      action={
+        isOffered && (
+          <Menu options={options} placement="bottom-start">
+            <Button size="small" startEnhancer={PlusIcon} data-test="Exams Create Exam Button">
+              {translate("Create Exam")}
+            </Button>
+          </Menu>
+        )
+      }
+    >
+      {exams.length > 0 ? (
+        <DeckList decks={decks} rows={exams.toSorted((one, other) => timeOf(one) - timeOf(other))} />
+      ) : (
+        <p className="flex min-h-8 items-center text-ui zq-clr-content-tertiary">
+          {translate("Name a date, and its cards are spread over the days until then.")}
+        </p>
+      )}
+    </Section>
+  );
+}

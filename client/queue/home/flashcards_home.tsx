@@ -1,0 +1,155 @@
+import type { ReactElement } from "react";
+import { getCurrentStreakDays } from "#client/cards/streaks/streak_credit.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FireStreakIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { settingsPage } from "#client/ui/needs.ts";
+import { DailyGoalScope, DailyTargetModes } from "../goal/daily_goal_choices.tsx";
+import { CardTable } from "../lazy_queue.tsx";
+import type { FlashcardHomeTab, FlashcardsHomeProps } from "../needs.ts";
+import { StreakHistory } from "../streaks/streak_history_page.tsx";
+import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
+import { NewExamContent } from "./new_exam_content.tsx";
+import { TodaysGoal } from "./todays_goal.tsx";
+import { type DecksOfHome, useHomeDecks } from "./use_home_decks.ts";
+
+const routes: Record<FlashcardHomeTab, string> = {
+  HOME: "Flashcards.home",
+  CARDS: "Cards",
+  STATISTICS: "Flashcards.statistics",
+  EXAMS_AND_GOALS: "Flashcards.examsAndGoals",
+};
+
+/** Where people see what there is to practise, and how it goes. */
+export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
+  const tabs = [
+    { value: "HOME" as const, label: translate("Home") },
+    { value: "CARDS" as const, label: translate("Cards") },
+    { value: "STATISTICS" as const, label: translate("Statistics") },
+    { value: "EXAMS_AND_GOALS" as const, label: translate("Exams and goals") },
+  ];
+  const header = (
+    <header className="mx-auto flex w-full max-w-[720px] items-center justify-between pt-6">
+      <SegmentedControl theme="pill" segments={tabs} value={tab} onSelect={(next) => pages().open(routes[next], {})} />
+      <Streak />
+    </header>
+  );
+  if (tab === "CARDS") {
+    return (
+      <div className="flex h-full flex-col">
+        <div className="px-6">{header}</div>
+        <div className="min-h-0 flex-1">
+          <CardTable />
+        </div>
+      </div>
+    );
+  }
+  return (
+    <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
+      {header}
+      <div className="mx-auto max-w-[720px] pt-8 pb-10">
+        {tab === "STATISTICS" ? <StreakHistory /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}
+      </div>
+    </div>
+  );
+}
+
+function Streak(): ReactElement | null {
+  const dayCount = useReactive(() => getCurrentStreakDays(), [], "streakOfHome");
+  if (dayCount === 0) return null;
+  return (
+    <button
+      type="button"
+      className="flex items-center gap-1.5 font-medium text-ui zq-clr-content-secondary hover:zq-clr-content-primary"
+      onClick={() => pages().open("Flashcards.statistics", {})}
+    >
+      <FireStreakIcon size={16} />
+      {dayCount === 1 ? translate("1 day") : translate("{{dayCount, number}} days", { dayCount })}
+    </button>
+  );
+}
+
+function Home(): ReactElement {
+  const decks = useHomeDecks();
+  if (decks && isEmpty(decks)) {
+    return (
+      <EmptyState
+        icon={LayersIcon}
+        title={translate("You have no flashcards yet")}
+        action={<Button onClick={() => pages().open("Notes", {})}>{translate("Back to my notes")}</Button>}
+      >
+        {translate("In any note, write a question, then >> and its answer.")}
+      </EmptyState>
+    );
+  }
+  return (
+    <>
+      <TodaysGoal />
+      {decks && (
+        <>
+          <NewExamContent />
+          <ExamsSection decks={decks} />
+          <Decks decks={decks} />
+        </>
+      )}
+    </>
+  );
+}
+
+const isEmpty = ({ active, exams, maintaining, numOthers, paused }: DecksOfHome): boolean =>
+  active.length + exams.length + maintaining.length + paused.length + numOthers === 0;
+
+function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
+  const { active, maintaining, numOthers, others, paused, recent } = decks;
+  return (
+    <>
+      {active.length > 0 && (
+        <Section title={translate("Currently Studying")}>
+          <DeckList decks={decks} rows={active} />
+        </Section>
+      )}
+      {maintaining.length > 0 && (
+        <Section title={translate("Maintaining")}>
+          <DeckList decks={decks} rows={maintaining} />
+        </Section>
+      )}
+      {paused.length > 0 && (
+        <Section title={translate("Paused")}>
+          <FolderLine decks={decks} zibIds={paused} />
+        </Section>
+      )}
+      {numOthers > 0 && (
+        <Section title={translate("No Priority")}>
+          <FolderLine decks={decks} zibIds={others} count={numOthers} />
+        </Section>
+      )}
+      {recent.some((id) => decks.zibs.has(id)) && (
+        <Section title={translate("Practised lately")}>
+          <FolderLine decks={decks} zibIds={recent} />
+        </Section>
+      )}
+    </>
+  );
+}
+
+function ExamsAndGoals(): ReactElement {
+  const decks = useHomeDecks();
+  return (
+    <>
+      <div className="mb-6 rounded-md border">
+        <DailyGoalScope />
+        <div className="border-t">
+          <DailyTargetModes />
+        </div>
+      </div>
+      <Button className="mb-6" onClick={() => settingsPage().open("Queue")}>
+        {translate("More about the goal…")}
+      </Button>
+      {decks && <ExamsSection decks={decks} />}
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+import type { ReactElement } from "react";
+import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
+import {
+  getLearnedByExam,
+  getLearnNewItem,
+  type LearnNewItem,
+  progressOf,
+} from "#client/cards/learning_plan/exam_content.ts";
+import { computeLearningProjectStatus } from "#client/cards/learning_plan/pace.ts";
+import { openFilteredQueue } from "#client/model/decks/practice.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { rememberFilteredQueueFollowUp } from "../filtered_queue.ts";
+import { Section } from "./deck_sections.tsx";
+
+/** What exams ask to be learnt for the first time. Nothing without such cards. */
+export function NewExamContent(): ReactElement | null {
+  const items = useAsync(async () => {
+    const found = await Promise.all((await getUpcomingExamDecks()).map((deck) => getLearnNewItem(deck)));
+    return found.filter((item) => item !== undefined);
+  }, []);
+  const learned = useReactive(() => getLearnedByExam(), [], "learnedByExam");
+  if (!items?.length) return null;
+  const remaining = (item: LearnNewItem, goal: "day" | "week") => progressOf(item, learned, goal).remaining;
+  const sum = (goal: "day" | "week") => items.reduce((total, item) => total + remaining(item, goal), 0);
+  const goal = sum("day") === 0 && sum("week") > 0 ? "week" : "day";
+  const count = sum(goal);
+  const first = items.find((item) => remaining(item, goal) > 0);
+  const label =
+    goal === "week"
+      ? translate("cards left this week")
+      : items.some((item) => item.isTodayStudyDay)
+        ? translate("cards left")
+        : translate("cards scheduled today");
+  return (
+    <Section title={goal === "week" ? translate("You're done for today") : translate("Learn New Exam Content")}>
+      <div className="flex min-h-8 items-center gap-2 text-ui" data-test="Flashcards Home Learn New Exam Content Card">
+        <span className="font-semibold text-2xl tabular-nums">{count}</span>
+        <span className="font-medium">{label}</span>
+        {first && (
+          <Button
+            className="ms-auto"
+            data-test="Flashcards Home Start Learning Button"
+            onClick={() => void learnNewCards(first.deck, remaining(first, goal))}
+          >
+            {remaining(first, goal) === 1
+              ? translate("Learn Next Card")
+              : translate("Learn Next {{count, number}} Cards", { count: remaining(first, goal) })}
+          </Button>
+        )}
+      </div>
+    </Section>
+  );
+}
+
+/** The next ones of the plan. Whoever wants more goes on with as many again. */
+async function learnNewCards(exam: ZibObject, count: number): Promise<void> {
+  const left = (await computeLearningProjectStatus(exam))?.remainingCards ?? [];
+  if (left.length === 0) return;
+  const next = left.slice(0, count).map(({ cardId }) => cardId);
+  openFilteredQueue(next, exam.owner, { all: true });
+  if (left.length <= next.length) return;
+  rememberFilteredQueueFollowUp({
+    label: translate("Learn more"),
+    description: translate("Today's new cards are learnt."),
+    run: () => void learnNewCards(exam, count),
+  });
+}

@@ -1,0 +1,98 @@
+import type { ReactElement } from "react";
+import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
+import { pages } from "#client/model/decks/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import type { GoalSegment } from "../goal/goal_display.ts";
+import { getTodaysGoalSegments } from "../goal/queue_goal.ts";
+import { useQueueCount } from "../queue_count.ts";
+
+/** How much is left today, and of what. It stands there before any deck was counted. */
+export function TodaysGoal(): ReactElement {
+  const { due, remainingToDailyTarget: remaining } = useQueueCount();
+  const { secondsPerCard, segments } = useReactive(
+    () => ({
+      secondsPerCard: userAverageTimePerCardSeconds(),
+      segments: getTodaysGoalSegments(currentKnowledgeBaseId()),
+    }),
+    [],
+    "FlashcardsHomeProgressWidgetGoal",
+  );
+  const minutes = Math.max(1, Math.round((remaining * secondsPerCard) / 60));
+  return (
+    <section className="flex gap-8 pb-6 max-sm:flex-col">
+      <div className="w-[192px] shrink-0">
+        <h1 className="flex min-h-[60px] items-baseline gap-2 whitespace-nowrap font-semibold text-lg">
+          {remaining > 0 ? (
+            <>
+              <span className="font-bold text-[56px] tabular-nums leading-[60px] tracking-tight">{remaining}</span>
+              {remaining === 1 ? translate("card left") : translate("cards left")}
+            </>
+          ) : (
+            <span className="self-center">
+              {due > 0 ? translate("You're done for today 🎉") : translate("Nothing is due now")}
+            </span>
+          )}
+        </h1>
+        {due > 0 && (
+          <div className="mt-4 flex items-center gap-3 whitespace-nowrap">
+            <Button
+              kind={remaining > 0 ? "primary" : undefined}
+              startEnhancer={LayersIcon}
+              onClick={() => pages().open("Flashcards", {})}
+            >
+              {remaining > 0
+                ? translate("Practise")
+                : translate("Practice Extra ({{cardCount, number}} Available)", { cardCount: due })}
+            </Button>
+            {remaining > 0 && (
+              <span className="text-sm zq-clr-content-tertiary">
+                {minutes === 1
+                  ? translate("1 minute")
+                  : translate("{{minuteCount, number}} minutes", { minuteCount: minutes })}
+              </span>
+            )}
+          </div>
+        )}
+      </div>
+      <ul className="flex min-w-0 flex-1 flex-col self-end">
+        {segments.map((segment) => (
+          <Segment key={segment.scopeKey} segment={segment} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function Segment({ segment }: { segment: GoalSegment }): ReactElement {
+  const target = Math.max(1, Math.ceil(segment.target));
+  const left = target - Math.min(Math.max(0, segment.studied), target);
+  const SegmentIcon = segment.examId
+    ? ExamPadFilledIcon
+    : segment.scopeKey === "active"
+      ? CheckCircleActiveIcon
+      : LayersIcon;
+  return (
+    <li className="flex h-8 items-center gap-2.5 text-ui">
+      <SegmentIcon size={16} className="shrink-0 zq-clr-content-secondary" />
+      <span className="min-w-0 flex-1 truncate font-medium">{segment.label}</span>
+      <span className={left === 0 ? "font-medium zq-clr-content-success" : "tabular-nums zq-clr-content-tertiary"}>
+        {left === 0
+          ? translate("Done")
+          : left === 1
+            ? translate("1 Card")
+            : translate("{{cardCount, number}} Cards", { cardCount: left })}
+      </span>
+      <ProgressBar
+        className="w-[54px]! shrink-0"
+        color={left === 0 ? "success" : "accent"}
+        percentage={(1 - left / target) * 100}
+        aria-label={segment.label}
+      />
+    </li>
+  );
+}
