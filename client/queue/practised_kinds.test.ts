@@ -14,7 +14,7 @@ import type { SpacedRepetitionBase } from "./card/spaced_repetition_base.ts";
 import type { QueueProps } from "./controller/queue_props.ts";
 
 const { Deck, List, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
-const { AGAIN, EASY, GOOD, HARD, TOO_EARLY } = RepetitionScore;
+const { AGAIN, EASY, GOOD, HARD, TOO_EARLY, VIEWED_AS_LEECH } = RepetitionScore;
 
 let server: TestServer;
 let closeQueues: (() => void)[] = [];
@@ -101,6 +101,30 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
     card.goOn();
   }
   expect([queue.currentCard, queue.numDone.get(), queue.numRemaining.get()]).toEqual([undefined, 5, 0]);
+});
+
+test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {
+  const { open, write } = await openPractice();
+  await write("Capital of Australia", "Canberra");
+  const { next, queue } = open();
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  await coreUserSettings.leechThreshold.set(2);
+  const seen: (string | undefined)[] = [];
+  let due = 0;
+  for (let i = 0; i < 4; i++) {
+    const card = await next();
+    seen.push(queue.currentCard?.QueueType);
+    if (!card) {
+      await expect.poll(() => queue.allCardsInQueue()[0]?.card.history.at(-1)?.score).toBe(VIEWED_AS_LEECH);
+      expect(queue.allCardsInQueue()[0]!.card.nextTime).toBe(due);
+      queue.leaveSlide();
+      continue;
+    }
+    answer(card, AGAIN);
+    await queue.answers.settled();
+    due = card.item.card.nextTime;
+  }
+  expect(seen.map((type) => type === "Leech")).toEqual([false, false, true, false]);
 });
 
 test("a grade shows the answer first, and counts once however often it is pressed", async () => {

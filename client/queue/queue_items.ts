@@ -56,7 +56,7 @@ export interface LookbackModeInfo {
   selectedMultiChoiceAnswers?: readonly string[];
 }
 
-export type SlideItem = LoadingItem | WithheldCardsItem | SelectTopicItem | PlainSlideItem;
+export type SlideItem = LoadingItem | WithheldCardsItem | SelectTopicItem | LeechItem | PlainSlideItem;
 
 /** Does its work and makes room for the next item. */
 export interface LoadingItem {
@@ -77,6 +77,12 @@ export interface WithheldCardsItem {
 export interface SelectTopicItem {
   QueueType: "SelectTopic";
   topics: readonly (Topic & { zib: ZibObject })[];
+}
+
+/** The user keeps forgetting a card, and has just done so again. */
+export interface LeechItem {
+  QueueType: "Leech";
+  card: CardItem;
 }
 
 /** A document or concept, and how many of the cards that wait are about it. */

@@ -68,6 +68,11 @@ export async function updateCardRepetitionStatus(
       const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
       const status = await statusAfter(card, history, context, {
         fuzz: answer.fuzz,
+        // It is no answer: the card stays due when it was.
+        next:
+          score === RepetitionScore.VIEWED_AS_LEECH
+            ? { nextDate: card.nextTime, explanation: card.nextTimeExplanation ?? undefined }
+            : undefined,
         notYetLearned: wasToBeLearned && !isLearned,
       });
       const recorded: RecordedAnswer = {

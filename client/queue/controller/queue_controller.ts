@@ -210,6 +210,11 @@ export class QueueController {
     if (!this.onScreen) await this.queueLoader.refreshItems();
   }
 
+  /** For those that watch the queue, while the user leaves a card. */
+  showBeforeNextCard(slide: SlideItem): void {
+    this.pendingSlide = slide;
+  }
+
   // What the loader does
 
   /** Takes up new cards; those that are here already stay where they are. Answers those that it is done with. */

@@ -18,6 +18,7 @@ import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
 import { DeckPracticeRecorder } from "./deck_practice.ts";
 import { isForExamTomorrow, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
 import { FinishedCards } from "./finished_cards.ts";
+import { leechWatcher } from "./leech_watcher.ts";
 import { QueueController } from "./queue_controller.ts";
 import type { QueueControllerPlugin } from "./queue_ports.ts";
 import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
@@ -49,7 +50,14 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     onNoCardsToStart: props.onNoCardsToStart,
   });
   const deck = subQueueId ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
-  const plugins = [buryingWatcher(queue, props), eventsForPlugins, new QueueCheckpointTracker(), deck, finishedCards];
+  const plugins = [
+    buryingWatcher(queue, props),
+    eventsForPlugins,
+    new QueueCheckpointTracker(),
+    deck,
+    finishedCards,
+    props.noSRS ? undefined : leechWatcher(queue),
+  ];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);
   const run = JSON.stringify(props);

@@ -64,7 +64,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);
   const groups = [
     [
-      action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => card.skip()),
+      action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip()),
       action(translate("Edit"), EditBoxIcon, "QueueEditNow", () => practice.editNow()),
       action(translate("Edit later"), MarkAsEditLaterIcon, "QueueEditLater", () => tagAsEditLater(item, queue)),
       action(

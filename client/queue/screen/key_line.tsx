@@ -54,7 +54,7 @@ function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
   const hints: (Hint | false)[] = [
     ...(card.revealedAnswer
       ? gradingHints(card, practice)
-      : [{ keys: keyHintOf("QueueSkip"), text: translate("skip"), run: () => card.skip() }]),
+      : [{ keys: keyHintOf("QueueSkip"), text: translate("skip"), run: () => void practice.skip() }]),
     card instanceof SetCard &&
       card.canMarkLines && {
         keys: "Shift+1",

@@ -12,6 +12,10 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { isTaskCompleted } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { answerShapeOf } from "../card/answer_lines.ts";
 import { createQueueCard } from "../card/create_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
@@ -122,6 +126,31 @@ export class Practice {
       this.editedItem.set(item);
       this.queue.isCurrentCardHeld = true;
     }
+  }
+
+  /** Of the cards that wait. It is asked when it has been written anew. */
+  editCard(item: CardItem): void {
+    const waiting = this.queue.allCardsInQueue().find(({ cardId }) => cardId === item.cardId);
+    this.queue.setCurrentCardAndPushPriorToFront(waiting ?? item);
+    this.editNow();
+  }
+
+  /** The first time the user learns what it does. */
+  async skip(): Promise<void> {
+    const { card, props } = this;
+    if (!card) return;
+    if (card.earlierGrade === undefined && !isTaskCompleted(Trackables.SkippedFlashcard)) {
+      const whatHappens = [
+        translate("The card comes back in about an hour and your schedule for it doesn't change."),
+        props.subQueueAllMode && translate("In this session it moves to the end of the queue instead."),
+      ];
+      const isAccepted = await confirmUser(whatHappens.filter(Boolean).join(" "), {
+        title: translate("Skip this card?"),
+        acceptButtonLabel: translate("Skip Card"),
+      });
+      if (!isAccepted || Tracker.nonreactive(() => this.card) !== card) return;
+    }
+    card.skip();
   }
 
   endEditing(): void {

@@ -118,7 +118,7 @@ function runOnCard(event: KeyboardEvent, card: SpacedRepetitionBase, practice: P
   if (isGoOnKey(event)) card.goOn();
   // With two buttons there are two answers, whichever key gives them.
   else if (grade) card.answerCard(practice.offeredGrades.includes(grade) ? grade.score : RepetitionScore.GOOD);
-  else if (actions.includes("QueueTooEarly") || actions.includes("QueueTooEarly2")) card.skip();
+  else if (actions.includes("QueueTooEarly") || actions.includes("QueueTooEarly2")) void practice.skip();
   else if (event.key === "Escape" && card.revealedAnswer) card.unrevealAnswer();
   else if (actions.length === 0) return !card.revealedAnswer && tellHowToReveal(event);
   else {

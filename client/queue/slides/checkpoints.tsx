@@ -12,6 +12,7 @@ import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_ite
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
 import { GoalReachedScreen } from "./end_screens.tsx";
+import { LeechSlide } from "./leech_slide.tsx";
 import { LoadingFailedSlide, QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
 
@@ -48,6 +49,8 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
       return <EndOfPhaseCheckpoint title={translate("What you are studying is done for today")} practice={practice} />;
     case "SelectTopic":
       return <SelectTopicCheckpoint item={item} practice={practice} />;
+    case "Leech":
+      return <LeechSlide item={item} practice={practice} />;
     case "GradingButtonsChoice":
       return <GradingButtonsChoice practice={practice} />;
     case "SignUpToSaveProgress":
