@@ -1,6 +1,8 @@
 import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
+import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
+import type { CardItem } from "./queue_items.ts";
 
 /** Where the window is. */
 export const currentRoute = service<{ path(): string }>("currentRoute", { path: () => "" });
@@ -18,6 +20,12 @@ export const signUp = service<{ isOffered(): boolean; open(source: string): void
   isOffered: () => false,
   open() {},
 });
+
+/** Judges typed answers that differ from the right one. */
+export const answerGrader = service<{
+  isOffered(): boolean;
+  grade(item: CardItem, line: TypedLine, onVerdict: (verdict: AiVerdict) => void, signal: AbortSignal): Promise<void>;
+}>("answerGrader", { isOffered: () => false, async grade() {} });
 
 /** Keeps the plans for exams in step with what was practised. */
 export const examProgress = service<{

@@ -103,6 +103,52 @@ test("questions, reversed cards and clozes are practised to the end; what gives 
   expect([queue.currentCard, queue.numDone.get(), queue.numRemaining.get()]).toEqual([undefined, 5, 0]);
 });
 
+test("an AI judges what the texts leave open: late verdicts are dropped, and who knows better is remembered", async () => {
+  const { open, write } = await openPractice();
+  for (const key of ["one", "two", "three"]) await write(key, "the whole answer");
+  const { provide } = await import("#libs/shared/service.ts");
+  const { answerGrader } = await import("./needs.ts");
+  const { queueSettings } = await import("./queue_settings.ts");
+  await queueSettings.typeInAnswerFuzziness.set("ai");
+  await queueSettings.queueTypeAnswer.set(true);
+  const verdicts: ((choice: string) => void)[] = [];
+  provide(answerGrader, {
+    isOffered: () => true,
+    grade: (_item, _line, onVerdict) =>
+      new Promise((resolve) => {
+        verdicts.push((choice) => {
+          onVerdict({ choice });
+          resolve();
+        });
+      }),
+  });
+  const { next } = open();
+
+  const first = await next();
+  first.checkTypedAnswer(["something else"]);
+  first.goOn();
+  expect([first.typedAnswer?.isChecking, answersTo(first)]).toEqual([true, []]);
+  first.answerCard(GOOD);
+  const second = await next();
+  second.checkTypedAnswer(["in other words"]);
+  verdicts[0]!("WRONG");
+  expect(second.typedAnswer?.isChecking).toBe(true);
+  verdicts[1]!("COMPLETE");
+  expect([second.typedAnswer?.isChecking, second.proposedGrade]).toEqual([undefined, GOOD]);
+  second.answerCard(GOOD);
+  const third = await next();
+  third.checkTypedAnswer(["my own words"]);
+  verdicts[2]!("WRONG");
+  expect(third.proposedGrade).toBe(AGAIN);
+  third.answerCard(EASY);
+  await expect.poll(() => third.item.card.history.length).toBe(1);
+  expect(third.item.card.history[0]!.aiGradeOverride).toMatchObject({
+    studentAnswer: "my own words",
+    userSaysRight: true,
+  });
+  expect(second.item.card.history[0]!.aiGradeOverride).toBeUndefined();
+});
+
 test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {
   const { open, write } = await openPractice();
   await write("Capital of Australia", "Canberra");

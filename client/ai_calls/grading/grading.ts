@@ -156,7 +156,7 @@ export async function explainFlashcardAnswer(
   call: GradingRequest & {
     gradingOverrides?: readonly GradeOverride[];
     precomputedDecision?: GradingDecision;
-    onGrade?(grade: Pick<AnswerExplanation, "facets" | "missing">): void;
+    onGrade?(grade: Pick<AnswerExplanation, "facets" | "missing"> & Pick<GradingDecision, "choice">): void;
     onStreamResponse?(explanation: AnswerExplanation): void;
   },
 ): Promise<AnswerExplanation> {
@@ -164,7 +164,7 @@ export async function explainFlashcardAnswer(
   const { facets } = await compareQueueAnswer({
     ...call,
     payload: await explainFlashcardAnswerPayload(call),
-    onGrade: ({ facets }) => call.onGrade?.({ facets, missing: [] }),
+    onGrade: ({ choice, facets }) => call.onGrade?.({ choice, facets, missing: [] }),
     onExplanation({ facets }, text, isPartial) {
       explanation = parseAnswerExplanation(text, facets, isPartial);
       if (explanation.malformed) reportMalformed(explanation.malformed, text);

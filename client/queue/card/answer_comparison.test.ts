@@ -54,7 +54,7 @@ test("of several answers each may be typed in any place, and counts once", () =>
   ]);
 });
 
-test("an AI is missed only for what was typed and differs", () => {
+test("an AI is missed only for what was typed and differs by more than small slips", () => {
   const isMissed = (typed: string) => gradeTypedAnswer([typed], ["Paris"], "ai").aiGradeUnavailable;
-  expect(["Paris", "", "paris"].map(isMissed)).toEqual([false, false, true]);
+  expect(["Paris", "", "paris", "the capital"].map(isMissed)).toEqual([false, false, false, true]);
 });

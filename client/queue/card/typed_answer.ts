@@ -8,11 +8,22 @@ export interface TypedLine {
   verdict: Verdict;
 }
 
+/** What an AI says of an answer. */
+export interface AiVerdict {
+  /** "COMPLETE", "PARTIAL" or "WRONG". */
+  choice: string;
+  /** What is missing or conflicts, as soon as it is known. */
+  remark?: string;
+}
+
 export interface TypedAnswer {
   /** In the order of the correct answers. */
   lines: readonly TypedLine[];
   /** The user wants an AI to judge what is not the same letter by letter, and none did. */
   aiGradeUnavailable: boolean;
+  /** An AI is looking at it. Until then the comparison of the texts stands. */
+  isChecking?: boolean;
+  aiVerdict?: AiVerdict;
 }
 
 /** Of several answers each may be typed in any place: first those are paired that agree, then the rest in their order. */
@@ -21,19 +32,28 @@ export function gradeTypedAnswer(
   correct: readonly string[],
   fuzziness = queueSettings.typeInAnswerFuzziness.getNonReactive(),
 ): TypedAnswer {
+  // Small slips need no AI.
+  const ownFuzziness = fuzziness === "ai" ? "fuzzy_match" : fuzziness;
   const unpaired = typed.filter((text) => text.trim() !== "");
   const paired = new Map<number, TypedLine>();
   for (const verdict of ["match", "match-typos", "mismatch"] as const) {
     correct.forEach((text, i) => {
       const found = paired.has(i)
         ? -1
-        : unpaired.findIndex((each) => compareAnswers(each, text, fuzziness) === verdict);
+        : unpaired.findIndex((each) => compareAnswers(each, text, ownFuzziness) === verdict);
       if (found >= 0) paired.set(i, { correct: text, typed: unpaired.splice(found, 1)[0]!, verdict });
     });
   }
   const lines = correct.map((text, i): TypedLine => paired.get(i) ?? { correct: text, typed: "", verdict: "mismatch" });
   const isOpen = ({ typed, verdict }: TypedLine) => typed !== "" && verdict === "mismatch";
   return { lines, aiGradeUnavailable: fuzziness === "ai" && lines.some(isOpen) };
+}
+
+export function withVerdict(answer: TypedAnswer, aiVerdict: AiVerdict | undefined): TypedAnswer {
+  const { isChecking: _, ...checked } = answer;
+  if (!aiVerdict) return { ...checked, aiGradeUnavailable: true };
+  const verdict = aiVerdict.choice === "COMPLETE" ? "match-typos" : "mismatch";
+  return { ...checked, lines: answer.lines.map((line) => ({ ...line, verdict })), aiVerdict };
 }
 
 export const isRight = ({ verdict }: TypedLine): boolean => verdict !== "mismatch";

@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { diffAnswers } from "../card/answer_comparison.ts";
 import { isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
@@ -14,6 +15,13 @@ export function TypedAnswerResult({ answer }: { answer: TypedAnswer }): ReactEle
         // biome-ignore lint/suspicious/noArrayIndexKey: the lines of one answer
         <Line key={i} line={line} />
       ))}
+      {answer.isChecking && (
+        <p className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
+          <Spinner size={14} />
+          {translate("checking…")}
+        </p>
+      )}
+      {answer.aiVerdict?.remark && <p className="whitespace-pre-wrap text-base">{answer.aiVerdict.remark}</p>}
       {answer.aiGradeUnavailable && (
         <p className="text-sm zq-clr-content-tertiary">
           {translate("No AI could grade this answer. Compare it yourself.")}

@@ -35,7 +35,7 @@ export function GradingButtons({ card, intervals, practice }: GradingButtonsProp
       practice.offeredGrades.map((grade) => ({
         ...grade,
         isDisabled: card.isAnswerButtonDisabled(grade.score),
-        isProposed: grade.score === card.proposedGrade,
+        isProposed: !card.typedAnswer?.isChecking && grade.score === card.proposedGrade,
       })),
     [card, practice],
     "gradingButtons",

@@ -93,7 +93,7 @@ function gradingHints(card: SpacedRepetitionBase, { offeredGrades }: Practice): 
       : offeredGrades
           .map(({ label }, i) => ({ keys: keys[i], text: nameOf(label) }))
           .filter((_, i) => offeredGrades[i]!.score !== card.proposedGrade);
-  if (card.inForgotModeScreen) return byKeys;
+  if (card.inForgotModeScreen || card.typedAnswer?.isChecking) return byKeys;
   const text = card.keepsEarlierAnswer ? translate("leave it so") : nameOf(gradeOf(card.proposedGrade).label);
   return [...byKeys, { keys: "Space", text, run: () => card.goOn() }];
 }
