@@ -224,3 +224,23 @@ test("beside notes that are missing one can begin others, and no window that ask
   page = other;
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });
+
+test("a window whose document a backup doesn't have begins with all notes", async () => {
+  await application.restart({ signal: "SIGTERM" });
+  page = await application.window();
+  await page.locator("aside").getByText("New document").waitFor();
+  await application.kill("SIGTERM");
+  const file = path.join(notesFolder(), "kessaro.db");
+  copyFileSync(file, `${file}.backup`);
+  await application.restart();
+  page = await application.window();
+  await clickNewDocument(page);
+  await press(page, "later", "Enter");
+  await page.waitForTimeout(1500);
+  await application.kill("SIGTERM");
+  for (const rest of ["-wal", "-shm"]) rmSync(file + rest, { force: true });
+  renameSync(`${file}.backup`, file);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(() => page.url(), SLOWLY).toMatch(/\/notes$/);
+});

@@ -425,7 +425,7 @@ test("what is typed after opening a document goes into its lines, unless the key
       const focused = document.activeElement as HTMLElement;
       return focused instanceof HTMLInputElement
         ? `${focused.ariaLabel}: ${focused.value}`
-        : (focused.closest("[contenteditable]")?.textContent ?? focused.ariaLabel);
+        : (focused.closest("[contenteditable]")?.textContent ?? focused.ariaLabel ?? undefined);
     });
   const cases: Record<string, [open: () => Promise<unknown>, text: string | undefined]> = {
     "from the sidebar": [() => row("Moss").click(), "Spores!"],

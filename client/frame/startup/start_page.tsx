@@ -2,12 +2,14 @@ import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { startFirstLoad } from "#client/runtime/first_load.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
 import { startWindowStorage } from "#client/storage/worker/start_window_storage.ts";
@@ -39,6 +41,8 @@ import { providePageServices } from "./page_services.ts";
 import { provideSharedServices } from "./shared_services.ts";
 
 const ERROR_IS_KNOWN_MS = 1000;
+/** Nobody waits long for the first screen because of it. */
+const LONGEST_LOOK_MS = 500;
 const loadLanguage = () => import("../language/interface_language.ts");
 
 /** Brings a window from its empty page to its first screen. */
@@ -87,7 +91,10 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   installRequiredPageRedirects();
   router.start();
   requestNativeNavigationHistoryClear("page started");
+  const isMissing = isOpenDocumentMissing();
   await firstScreenIsReady(editor);
+  // A backup that was put in place may not have it.
+  if (await isMissing) router.redirect(router.pathFor("Notes"));
   followWindowTitle();
   keepSessionFacts();
   startBrowserFocusEvents();
@@ -105,6 +112,14 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   void writeInOpened(panes.focusedPaneId);
   keepCaretOverReloads(pressEarlyKeys());
   startApp();
+}
+
+/** Of a window that comes back with a single one. */
+async function isOpenDocumentMissing(): Promise<boolean> {
+  const [pane, ...others] = panes.panes.values();
+  if (!pane || others.length > 0) return false;
+  const reading = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pane.zibId);
+  return Promise.race([reading.then((zib) => zib === undefined), sleep(LONGEST_LOOK_MS).then(() => false)]);
 }
 
 /** In place of the first screen. */

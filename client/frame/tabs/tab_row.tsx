@@ -229,7 +229,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
       {canClose && (
         <button
           type="button"
-          aria-label={translate("Close tab")}
+          aria-label={translate("Close tab “{{title}}”", { title: shownTitle })}
           tabIndex={-1}
           className={`absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary ${isCurrent ? "" : "opacity-0 group-hover/tab:opacity-100"}`}
           onClick={() => tabs.closeTab(tab.id)}
