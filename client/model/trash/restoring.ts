@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { appClock } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -11,6 +12,11 @@ import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
+import {
+  getZibIdsFromRichText,
+  isRichTextZibReferenceItem,
+  remapZibReferencesAndInlineLinks,
+} from "../rich_text/rich_text_store.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
@@ -25,7 +31,7 @@ import {
   isRestorable,
 } from "./deleted_zibs.ts";
 
-const { DELETION_REASON, PARENT } = ZibFieldKeys;
+const { DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -96,12 +102,50 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
     const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(parentId, owner));
     homesByLostId.set(parentId, (survivor && !survivor.isPortal() ? survivor : await getDeletedZibDocument(owner))._id);
   }
+  const referredIds = new Set(deleted.flatMap((zib) => [zib[KEY], zib[VALUE]]).flatMap(getZibIdsFromRichText));
+  const heirs = await findHeirs(
+    [...referredIds].filter((id) => !ids.has(id)),
+    owner,
+  );
   // All at once: they share their looks into the store.
   return Promise.all(
     deleted.map((zib) =>
-      collection.insert({ ...withoutRemoval(zib), [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent }),
+      collection.insert({
+        ...withoutRemoval(zib),
+        [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent,
+        ...(zib[KEY] && { [KEY]: withHeirs(zib[KEY], heirs) }),
+        ...(zib[VALUE] && { [VALUE]: withHeirs(zib[VALUE], heirs) }),
+      }),
     ),
   );
+}
+
+/** What stands for a Zib that has gone since: the one that took it in, or else its last name. */
+type Heir = { survivorId: string } | { lastName: RichText };
+
+async function findHeirs(zibIds: readonly string[], owner: string): Promise<ReadonlyMap<string, Heir>> {
+  const collection = getZibCollection(owner);
+  const heirs = new Map<string, Heir>();
+  const present = new Set((await collection.findManyAsync([...zibIds])).map(({ _id }) => _id));
+  const goneIds = zibIds.filter((id) => !present.has(id));
+  if (goneIds.length === 0) return heirs;
+  const { deletedZib } = await fetchTrashRestoreData(owner, goneIds, false);
+  for (const { _id, [KEY]: lastName } of deletedZib) if (lastName) heirs.set(_id, { lastName });
+  for (const id of goneIds) {
+    const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(id, owner));
+    if (survivor) heirs.set(id, { survivorId: survivor._id });
+  }
+  return heirs;
+}
+
+function withHeirs(text: RichText, heirs: ReadonlyMap<string, Heir>): RichText {
+  return remapZibReferencesAndInlineLinks(text, (element) => {
+    const heir = isRichTextZibReferenceItem(element) ? heirs.get(element._id) : undefined;
+    if (!heir) return element;
+    return "survivorId" in heir
+      ? { ...element, _id: heir.survivorId }
+      : { ...element, textOfDeletedZib: heir.lastName };
+  });
 }
 
 export function withoutRemoval(document: StoredDocument): StoredDocument {

@@ -48,21 +48,25 @@ test("removed notes come back where they stood, with the removed notes above the
   await model.flush();
 });
 
-test("a line comes back with its drawing, once, and below the note that its parent was merged into", async () => {
+test("a line comes back with its drawing, once, and with what its parent and its references have become", async () => {
   const { createZib, flush } = await openModel(server);
   const { fetchTrashPage } = await import("./deleted_zibs.ts");
   const { restoreDeletedZibs } = await import("./restoring.ts");
   const [survivor, merged] = [await createZib("userB", { key: ["a"] }), await createZib("userB", { key: ["b"] })];
-  const line = await createZib("userB", { key: ["line"], parent: merged._id });
+  const gone = await createZib("userB", { key: ["gone"] });
+  const key = [merged, gone].map(({ _id }) => ({ i: "q" as const, _id }));
+  const line = await createZib("userB", { key, parent: merged._id });
   const strokes = Array.from({ length: 101 }, (_, i) => ({ _id: `s${i}`, type: "stroke" }));
   await line.setDrawingItems__RUNS_IN_WORKER__(strokes);
   await line.remove(RemoveReason.TEST);
   await survivor.merge(merged);
+  await gone.remove(RemoveReason.TEST);
   await flush();
 
   const chosen = (await fetchTrashPage("userB")).deletedZib.filter(({ _id }) => _id === line._id);
   const [[restored], again] = await Promise.all([1, 2].map(() => restoreDeletedZibs(chosen, "userB")));
   expect([restored!.parent, again, merged.refind()]).toEqual([survivor._id, [], undefined]);
+  expect(restored!.getKeyAsString()).toBe("agone");
   expect(await restored!.getAllAliveDrawingItems()).toHaveLength(101);
 });
 
