@@ -91,6 +91,17 @@ test("an answer can be taken back, or given anew in its place", async () => {
   expect(card.nextTime).toBe(due);
 });
 
+test("the cards of a note go when its writing is undone", async () => {
+  const { createZib, dueCards, followUp, undoHistory } = await openCards();
+  const { Cards } = await import("./card/card_collection.ts");
+  await createZib("userA", { key: ["front"], value: ["back"] });
+  await followUp();
+  const { cardId } = (await dueCards())[0]!;
+  await undoHistory.undo();
+  await followUp();
+  expect(await Cards("userA").findOneAsync(cardId)).toBeUndefined();
+});
+
 test("an older answer that is given anew stays where it was, also in the counts of its day", async () => {
   const cards = await openCards();
   const { goalSettings } = await import("./goals/goal_settings.ts");

@@ -17,7 +17,8 @@ export function keepCardsUpToDate(): void {
   registerConsumer({
     topic: "cardsOfNotes",
     collectionName: "quanta",
-    async run({ knowledgeBaseId, ids }) {
+    async run({ knowledgeBaseId, ids, removedIds }) {
+      await removeLeftCards(knowledgeBaseId, removedIds);
       const changed = await getZibCollection(knowledgeBaseId).findManyAsync(ids, { reactive: false });
       const askers = await Promise.all(changed.map(askerOf));
       const suspects = await cardsAtOddsWithSurroundings(knowledgeBaseId);
@@ -40,6 +41,19 @@ export function keepCardsUpToDate(): void {
       await survivor.update({ is_or_was_need_to_learn_card: true });
     }
   });
+}
+
+/** An undo takes a note back whose cards have been made behind the user's back, after the step. */
+async function removeLeftCards(owner: string, removedIds: readonly string[]): Promise<void> {
+  if (removedIds.length === 0) return;
+  const graph = await getTinyGraphAsync(owner);
+  const present = new Set((await getZibCollection(owner).findManyAsync([...removedIds])).map(({ _id }) => _id));
+  for (const id of removedIds.filter((each) => !present.has(each))) {
+    const number = await graph.zibIdToNumberIdMapper.getPossiblyMissingNumberIdAsync__DANGEROUS__(id);
+    const cards = number ? await Cards(owner).findManyFromNumberIdsAsync(graph.cardNumberIdsInZib(number)) : [];
+    // What was learnt is never thrown away here.
+    for (const card of cards) if (card.history.length === 0) await removeCard(card, { dontAddToUndoRedo: true });
+  }
 }
 
 /** The note whose answer this line is, or was: a powerup that was taken off stays as an entry. */
