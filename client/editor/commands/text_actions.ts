@@ -32,7 +32,9 @@ export const textActions: CommandActions = {
   textDefault: mark(TEXT_COLOR, null),
 
   basicCard: {
-    isOffered: ({ outline, nodes }) => outline!.texts.textOf(nodes[0].zibId).value === undefined,
+    // The caret may also be in a cell of a table, which has no back.
+    isOffered: ({ outline, nodes: [node] }) =>
+      node !== undefined && outline!.texts.textOf(node.zibId).value === undefined,
     run({ outline, nodes, line }) {
       outline!.texts.endTyping();
       line!.commands.insertCard();

@@ -2,7 +2,9 @@ import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { createBlankTable, createTableOfTag } from "#client/model/tables/new_tables.ts";
 import { loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keyOfPlace } from "./cell_places.ts";
 
 /** In place of an empty line, which then stands behind it to write on; else below the line. The caret goes into its first cell. */
@@ -17,9 +19,16 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   if (tag) await insert(lookup, (parent, position) => createTableOfTag(parent, position, tag));
 }
 
+const LONGEST_WAIT_MS = 3000;
+
 type MakeTable = (parent: ZibObject, position: number) => Promise<ZibObject>;
 
-async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
+/** The next keys are meant for the first cell. */
+function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
+  return holdingKeys(() => insertNow(lookup, make));
+}
+
+async function insertNow(lookup: CommandLookup, make: MakeTable): Promise<void> {
   await lookup.settle();
   const outline = lookup.outline!;
   const [zib] = lookup.zibs;
@@ -40,4 +49,6 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   if (!node || !tag || !rowId) return;
   const text = { type: FocusPropsType.Text, anchor: 0 } as const;
   outline.focus.focusInBlock(node, keyOfPlace({ rowId, columnId: tag._id }), text);
+  // What draws tables may still be loading.
+  for (const deadline = Date.now() + LONGEST_WAIT_MS; !outline.focus.editor && Date.now() < deadline; ) await sleep(10);
 }

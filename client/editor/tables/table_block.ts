@@ -46,7 +46,12 @@ export class TableBlock implements OutlineBlock {
 
   constructor(readonly place: BlockPlace) {
     const { element, node, outline } = place;
-    this.notes = new TableNotes(node, outline.controller, () => this.refreshSoon());
+    this.notes = new TableNotes(
+      node,
+      outline.controller,
+      () => this.refreshSoon(),
+      (key) => this.view.liveKey === key,
+    );
     this.view = new TableView(this.notes, outline.view.scroller);
     this.edits = new TableEdits(this);
     this.keys = new TableKeys(this);

@@ -10,11 +10,13 @@ import {
   rowsOfTable,
   type TableData,
 } from "#client/model/tables/table_data.ts";
+import { mergeTwinCells } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
 import { type CellLook, isComputed } from "./view/cell_drawing.ts";
@@ -31,17 +33,23 @@ export class TableNotes {
   private readonly readRows = new Set<string>();
   /** Of cells that somebody has begun to type in, until they have notes. */
   private readonly drafts = new Map<string, string>();
+  /** As of the last change. */
+  private readonly cellsByRow = new Map<string, ReadonlyMap<string, ZibObject>>();
+  private readonly merging = new Set<string>();
   private readonly stopListening: readonly (() => void)[];
 
   constructor(
     private readonly node: EditorTreeNode,
     private readonly outline: HierarchyEditorTreeController,
     private readonly changed: () => void,
+    private readonly isTyped: (cellKey: string) => boolean,
   ) {
     const { notes } = outline;
     this.stopListening = [
       notes.onChange(({ zibId }) => {
-        if (this.isPartOfTable(zibId)) this.changed();
+        if (!this.isPartOfTable(zibId)) return;
+        this.cellsByRow.clear();
+        this.changed();
       }),
       portalRowsChanged.addListener(({ portalId }) => {
         if (portalId === node.zibId) void this.load().then(this.changed);
@@ -63,12 +71,15 @@ export class TableNotes {
 
   async load(): Promise<void> {
     const { table } = this;
+    // Without the graph nobody knows of children that are not in memory.
+    await table?.getTinyGraphAsync();
     if (table) await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
   }
 
   /** Takes what is in memory now. */
   read(): void {
     const { table } = this;
+    this.cellsByRow.clear();
     this.data = table && getTableData(table);
     this.rows = table ? rowsOfTable(table) : [];
     this.rowSet = new Set(this.rows);
@@ -83,6 +94,7 @@ export class TableNotes {
     const named = cells.flat().filter((cell) => cell.numChildren() > 0);
     const columns = this.data?.columns ?? [];
     await Promise.all([...named, ...columns].map((zib) => zib.childrenZibAsync()));
+    for (const id of missing) this.cellsByRow.delete(id);
     return missing.length > 0;
   }
 
@@ -91,7 +103,7 @@ export class TableNotes {
   }
 
   get hasHeaderCells(): boolean {
-    return this.isSimple && this.table![SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
+    return this.data !== undefined && this.isSimple && this.table![SIMPLE_TABLE_SHOW_HEADER_ROW] === true;
   }
 
   /** The header of a table of a tag is no cell: its names belong to the whole knowledge base. */
@@ -111,7 +123,26 @@ export class TableNotes {
     const tagId = this.data?.tag._id;
     if (rowId === tagId) return this.find(columnId);
     const row = this.find(rowId);
-    return columnId === tagId ? row : row && cellsOfRow(row).get(columnId);
+    return columnId === tagId ? row : row && this.cellsOf(row).get(columnId);
+  }
+
+  private cellsOf(row: ZibObject): ReadonlyMap<string, ZibObject> {
+    let cells = this.cellsByRow.get(row._id);
+    if (cells) return cells;
+    const found = cellsOfRow(row);
+    this.cellsByRow.set(row._id, (cells = found.cells));
+    for (const columnId of found.columnsWithTwins) this.mergeTwins(row, columnId);
+    return cells;
+  }
+
+  /** Not under the caret, and once. */
+  private mergeTwins(row: ZibObject, columnId: string): void {
+    const key = keyOfPlace({ rowId: row._id, columnId });
+    if (this.merging.has(key) || this.isTyped(key)) return;
+    this.merging.add(key);
+    mergeTwinCells(row, columnId)
+      .catch((error) => failures().report(error, "merging cells"))
+      .finally(() => this.merging.delete(key));
   }
 
   /** Names stand in keys, values in values. */

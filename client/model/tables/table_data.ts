@@ -62,15 +62,23 @@ export function rowsOfTable(table: ZibObject): string[] {
   return keyed.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0)).map(({ id }) => id);
 }
 
-/** By the ids of columns, as far as the row has values. From the children in memory. */
-export function cellsOfRow(row: ZibObject): Map<string, ZibObject> {
+export interface RowCells {
+  /** By the ids of columns, as far as the row has values. */
+  cells: ReadonlyMap<string, ZibObject>;
+  /** Two windows have made a cell each: the older one counts until they are merged. */
+  columnsWithTwins: readonly string[];
+}
+
+/** From the children in memory. */
+export function cellsOfRow(row: ZibObject): RowCells {
   const cells = new Map<string, ZibObject>();
-  // Two windows may each have made one: the older counts.
+  const columnsWithTwins: string[] = [];
   for (const child of oldestFirst(row.childrenZibLazy())) {
     const [columnId] = getZibIdsFromRichText(child.key);
-    if (columnId && !cells.has(columnId)) cells.set(columnId, child);
+    if (columnId && cells.has(columnId)) columnsWithTwins.push(columnId);
+    else if (columnId) cells.set(columnId, child);
   }
-  return cells;
+  return { cells, columnsWithTwins };
 }
 
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {

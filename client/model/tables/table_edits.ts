@@ -13,6 +13,7 @@ import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
@@ -145,6 +146,25 @@ export function writeCells(table: ZibObject, cells: readonly CellText[]): Promis
       else if (text.length > 0) await named?.setSlotValue(columnId, text);
       else await clearCell(await named?.getSlotChildAsync(columnId));
     }
+    // Texts may have made new options.
+    const columns = await collection.findManyAsync([...new Set(cells.map(({ columnId }) => columnId))]);
+    for (const column of columns) if (isSelectProperty(column)) await colorNewOptions(column);
+  });
+}
+
+/** What was written into either of them stays. Nobody has done this, so nobody takes it back. */
+export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<void> {
+  const column = await getZibCollection(row.owner).findOneAsync(columnId);
+  await writeGuarantee(`mergeTwinCells.${row._id}`, { pauseUndoRedo: true }, async () => {
+    const children = await row.childrenZibAsync();
+    const twins = children.filter(({ key }) => RichTextStore.getZibIdsFromRichText(key)[0] === columnId);
+    const [oldest, ...others] = oldestFirst(twins);
+    if (!column || others.length === 0) return;
+    const texts = [oldest!, ...others].flatMap(({ value }) => (value?.length ? [value] : []));
+    const isOneValue = column[FIELD_TYPE] !== undefined && column[FIELD_TYPE] !== FieldType.TEXT;
+    await oldest!.mergeAll(others, { askAboutValues: false });
+    if (texts.length < 2 || isOneValue) return;
+    await oldest!.update({ [VALUE]: texts.flatMap((text, i) => (i > 0 ? [" ", ...text] : text)) });
   });
 }
 
@@ -201,7 +221,7 @@ export function setColumnType(column: ZibObject, type: FieldType): Promise<void>
   });
 }
 
-export async function colorNewOptions(column: ZibObject): Promise<void> {
+async function colorNewOptions(column: ZibObject): Promise<void> {
   for (const option of await column.childrenZibAsync()) {
     if (!option.getHighlightColor()) await assignUnusedHighlightColor(column, option);
   }

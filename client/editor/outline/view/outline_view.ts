@@ -505,7 +505,11 @@ function makeGap(): HTMLElement {
 }
 
 /** An element that is moved in the page loses the focus, so all others move around the fixed one. */
-function placeChildren(parent: HTMLElement, children: readonly HTMLElement[], fixed: HTMLElement | undefined): void {
+export function placeChildren(
+  parent: HTMLElement,
+  children: readonly HTMLElement[],
+  fixed: HTMLElement | undefined,
+): void {
   let next = parent.firstChild;
   const mustReach = fixed?.parentNode === parent && children.includes(fixed);
   for (const child of children) {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { imageElement } from "#client/editor/images/image_element.ts";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
@@ -6,15 +7,15 @@ import { askForImages } from "#client/editor/images/image_question.tsx";
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
-import { colorNewOptions, writeCells } from "#client/model/tables/table_edits.ts";
+import { writeCells } from "#client/model/tables/table_edits.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex, type Suggestion, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
-import type { CellPlace } from "../cell_places.ts";
+import { type CellPlace, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 
 /** For cells whose values are chosen: options, a day, an image. `typed`: what the user has begun with. */
@@ -28,10 +29,11 @@ export function openPicker(block: TableBlock, place: CellPlace, anchor: HTMLElem
   const close = () => {
     // React may be drawing this very moment.
     queueMicrotask(() => root.unmount());
-    block.select(place);
+    // A press elsewhere has led the user there.
+    if (isSamePlace(block.focus?.place, place)) block.select(place);
   };
   const props = { block, place, anchor, typed, onClose: close };
-  root.render(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />);
+  flushSync(() => root.render(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
 }
 
 async function chooseImage(block: TableBlock, place: CellPlace, anchor: HTMLElement): Promise<void> {
@@ -63,7 +65,7 @@ function DayPicker({ block, place, anchor, onClose }: PickerProps): ReactElement
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Date")}>
       <div className="p-2">
-        <LazyDatePicker onChange={(day: Date) => void choose(day)} />
+        <DatePicker onChange={(day) => void choose(day)} />
       </div>
     </Popup>
   );
@@ -102,7 +104,6 @@ function OptionPicker({ block, place, anchor, typed, onClose }: PickerProps): Re
     block.edits.write("chooseOption", async (table) => {
       const next = await text(notes.textOf(place));
       await writeCells(table, [{ ...place, text: next }]);
-      await colorNewOptions(column);
       return getZibIdsFromRichText(next);
     });
   const choose = async (index: number) => {

@@ -10,6 +10,7 @@ import {
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CellPlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
@@ -83,21 +84,24 @@ export class TableEdits {
     return true;
   }
 
-  /** The new row has the selection, in the column where the user is. */
-  async addRow(index: number): Promise<void> {
+  /** The new row has the selection, in the column where the user is, and the keys that follow. */
+  addRow(index: number): Promise<void> {
     const { block } = this;
     const columnId = index === block.notes.rows.length ? undefined : block.focus?.place.columnId;
-    const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
-    if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+    return holdingKeys(async () => {
+      const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
+      if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+    });
   }
 
   /** Before the column with this place among all. */
-  async addColumn(index: number): Promise<ZibObject | undefined> {
+  addColumn(index: number): Promise<void> {
     const { block } = this;
-    const column = await this.write("addTableColumn", (table) => addTableColumn(table, index));
     const rowId = block.focus?.place.rowId ?? block.notes.grid.rows[0];
-    if (column && rowId) block.select({ rowId, columnId: column._id });
-    return column;
+    return holdingKeys(async () => {
+      const column = await this.write("addTableColumn", (table) => addTableColumn(table, index));
+      if (column && rowId) block.select({ rowId, columnId: column._id });
+    });
   }
 
   /** To the place that `beforeId` has now; without it, to the end. */
@@ -131,7 +135,9 @@ export class TableEdits {
       void this.writeTexts([{ ...place, text: richTextFromString(isOn ? "No" : "Yes") }]);
     } else if (!isComputed(type) && !block.readOnly) {
       const anchor = block.view.cellAt(place);
-      if (anchor) void import("./cell_pickers.tsx").then((pickers) => pickers.openPicker(block, place, anchor, typed));
+      const load = () => import("./cell_pickers.tsx");
+      // The next keys are meant for what opens.
+      if (anchor) void holdingKeys(async () => (await load()).openPicker(block, place, anchor, typed));
     }
   }
 }

@@ -1,6 +1,7 @@
 import "./table.css";
 import { dequal } from "dequal";
 import { eraseLine } from "#client/editor/line/view/draw_line.ts";
+import { placeChildren } from "#client/editor/outline/view/outline_view.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -54,6 +55,10 @@ export class TableView {
       this.window.setHeight((target as HTMLElement).dataset.row!, borderBoxSize[0]!.blockSize);
   });
   private widths = new Map<string, number>();
+  private selected: { rows: Set<string>; columns: Set<string>; active?: CellPlace } = {
+    rows: new Set(),
+    columns: new Set(),
+  };
   /** Its elements must stay: the caret is in them. */
   keptRow: string | undefined;
   liveKey: string | undefined;
@@ -158,7 +163,7 @@ export class TableView {
       ...(end < rows.length ? [below] : []),
       ...(keptElement && !isKeptAbove ? [keptElement] : []),
     ];
-    placeInOrder(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
+    placeChildren(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
     void this.notes.loadCells([...mounted]).then((isNew) => {
       if (isNew && this.element.isConnected) this.drawRows();
     });
@@ -166,6 +171,7 @@ export class TableView {
 
   private drawRow(rowId: string, columns: readonly ZibObject[]): HTMLElement {
     let row = this.drawn.get(rowId);
+    const isNew = !row;
     if (!row) {
       const handle = make("button", "outline-table-row-handle");
       handle.ariaLabel = translate("Row");
@@ -176,6 +182,7 @@ export class TableView {
     }
     this.placeCells(row, columns, "");
     for (const { _id: columnId } of columns) this.drawCellAt(row, { rowId, columnId });
+    if (isNew) this.markRow(rowId, row);
     return row.element;
   }
 
@@ -227,12 +234,16 @@ export class TableView {
   showSelected(grid: Grid, range: CellRange | undefined, active: CellPlace | undefined): void {
     const rows = new Set(range && grid.rows.slice(range.top, range.bottom + 1));
     const columns = new Set(range && grid.columns.slice(range.left, range.right + 1));
-    const isMany = rows.size * columns.size > 1;
-    for (const [rowId, row] of this.drawn) {
-      for (const [columnId, { element }] of row.cells) {
-        element.classList.toggle("is-selected", isMany && rows.has(rowId) && columns.has(columnId));
-        element.classList.toggle("is-active", active?.rowId === rowId && active.columnId === columnId);
-      }
+    this.selected = { rows, columns, active };
+    for (const [rowId, row] of this.drawn) this.markRow(rowId, row);
+  }
+
+  private markRow(rowId: string, row: DrawnRow): void {
+    const { rows, columns, active } = this.selected;
+    const isInRange = rows.size * columns.size > 1 && rows.has(rowId);
+    for (const [columnId, { element }] of row.cells) {
+      element.classList.toggle("is-selected", isInRange && columns.has(columnId));
+      element.classList.toggle("is-active", active?.rowId === rowId && active.columnId === columnId);
     }
   }
 
@@ -242,17 +253,5 @@ export class TableView {
     for (const text of row.element.querySelectorAll<HTMLElement>(".outline-table-text, .outline-table-list-line"))
       eraseLine(text);
     row.element.remove();
-  }
-}
-
-/** The one with the caret is not moved: it would lose it. */
-function placeInOrder(parent: HTMLElement, children: readonly HTMLElement[], fixed: HTMLElement | undefined): void {
-  const wanted = new Set(children);
-  for (const child of [...parent.children]) if (!wanted.has(child as HTMLElement)) child.remove();
-  const at = fixed?.parentElement === parent ? children.indexOf(fixed) : -1;
-  for (let i = 0; i < at; i++)
-    if (parent.children[i] !== children[i]) parent.insertBefore(children[i]!, parent.children[i] ?? null);
-  for (let i = Math.max(0, at); i < children.length; i++) {
-    if (parent.children[i] !== children[i] && i !== at) parent.insertBefore(children[i]!, parent.children[i] ?? null);
   }
 }

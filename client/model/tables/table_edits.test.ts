@@ -1,0 +1,120 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { createSimpleTableFromRows } from "./new_tables.ts";
+import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
+import {
+  addTableColumn,
+  addTableRows,
+  cellsOfColumn,
+  duplicateTableColumn,
+  mergeTwinCells,
+  orderColumns,
+  orderRows,
+  removeTableColumn,
+  setColumnType,
+  valueFromText,
+  writeCells,
+} from "./table_edits.ts";
+
+beforeEach(() => {
+  registerBuiltInPowerups([]);
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+/** Rows a b c, d e f and g h i below the header 1 2 3. */
+async function openTable() {
+  const zib = await openOutline("other");
+  const rows = ["123", "abc", "def", "ghi"].map((cells, i) => ({ isHeader: i === 0, cells: [...cells] }));
+  const made = await createSimpleTableFromRows(rows, zib("other").owner);
+  await loadTableData(made);
+  const table = () => made.refind()!;
+  const column = (name: string) => getTableData(table())!.columns.find(({ key }) => key?.[0] === name)!;
+  const row = (at: number) => zib(rowsOfTable(table())[at]!);
+  const textOf = (richText: ZibObject["key"]) =>
+    richText?.map((item) => (typeof item === "string" ? item : "@")).join("");
+  /** As on screen. */
+  const texts = () => {
+    const { tag, visible } = getTableData(table())!;
+    const slots = visible.filter(({ _id }) => _id !== tag._id);
+    const cells = rowsOfTable(table()).map((id) => slots.map(({ _id }) => cellsOfRow(zib(id)).cells.get(_id)?.value));
+    return [slots.map(({ key }) => textOf(key)), ...cells.map((line) => line.map((text) => textOf(text) ?? ""))].map(
+      (line) => line.join(" "),
+    );
+  };
+  return { table, column, row, texts, zib };
+}
+
+test("columns and rows move to the place that was asked for, also past hidden ones", async () => {
+  const { table, column, texts } = await openTable();
+  const [first, second, third] = [column("1"), column("2"), column("3")];
+  await table().updateHiddenColumns([...table().getTableHiddenColumns(), { zibId: second._id, type: "hide" }]);
+  await orderColumns(table(), [getTableData(table())!.tag, third, first, second]);
+  const [a, d, g] = rowsOfTable(table());
+  await orderRows(table(), [g!, a!, d!]);
+  expect(texts()).toEqual(["3 1", "i g", "c a", "f d"]);
+});
+
+test("new rows and columns stand where they were made", async () => {
+  const { table, texts } = await openTable();
+  await addTableRows(table(), 1, 2);
+  await addTableColumn(table(), 2, ["new"]);
+  expect(texts()).toEqual(["1 new 2 3", "a  b c", "   ", "   ", "d  e f", "g  h i"]);
+});
+
+test("a copied column has the values, and each row one cell for each column", async () => {
+  const { table, column, row, texts } = await openTable();
+  await duplicateTableColumn(table(), column("2"));
+  expect(texts()).toEqual(["1 2 2 3", "a b b c", "d e e f", "g h h i"]);
+  expect(row(0).childrenZibLazy()).toHaveLength(4);
+});
+
+test("a column goes with its values in all notes, and nothing else goes", async () => {
+  const { table, column, zib, texts } = await openTable();
+  const { tag } = getTableData(table())!;
+  await zib("other").addTypeParent(tag, true);
+  await zib("other").setSlotValue(column("2")._id, ["far away"]);
+  await removeTableColumn(column("2"));
+  expect(texts()).toEqual(["1 3", "a c", "d f", "g i"]);
+  expect(zib("other").childrenZibLazy()).toHaveLength(0);
+});
+
+test("clearing empties texts and names, and makes no cells", async () => {
+  const { table, column, row, texts } = await openTable();
+  const { tag } = getTableData(table())!;
+  const [made] = await addTableRows(table(), 3);
+  await row(0).update({ key: ["name"] });
+  const at = (rowId: string, columnId: string) => ({ rowId, columnId, text: [] });
+  await writeCells(table(), [at(row(0)._id, tag._id), at(row(0)._id, column("1")._id), at(made!._id, column("1")._id)]);
+  expect([row(0).key, texts()[1], made!.childrenZibLazy()]).toEqual([[], " b c", []]);
+});
+
+test("looking at another type of a column changes neither its options nor what was chosen", async () => {
+  const { table, column, row } = await openTable();
+  const colors = column("1");
+  await setColumnType(colors, FieldType.MULTI_SELECT);
+  const chosen = await valueFromText("Red, Blue", colors);
+  await writeCells(table(), [{ rowId: row(0)._id, columnId: colors._id, text: chosen }]);
+  const options = async () =>
+    (await colors.childrenZibAsync()).map((option) => [option.key, option.getHighlightColor()]);
+  const before = await options();
+  await setColumnType(colors, FieldType.TEXT);
+  await setColumnType(colors, FieldType.MULTI_SELECT);
+  expect(row(0).getSlotValue(colors._id)).toEqual(chosen);
+  expect(await options()).toEqual(before);
+  expect(before.map(([name]) => name)).toEqual([["a"], ["d"], ["g"], ["Red"], ["Blue"]]);
+});
+
+test("what two windows have written into one cell is one cell with both texts", async () => {
+  const { column, row } = await openTable();
+  const slot = column("1");
+  await createChildZib(row(0), { key: [{ i: "q", _id: slot._id }], value: ["from elsewhere"] });
+  expect(cellsOfRow(row(0)).columnsWithTwins).toEqual([slot._id]);
+  await mergeTwinCells(row(0), slot._id);
+  expect(row(0).getSlotValue(slot._id)).toEqual(["a", " ", "from elsewhere"]);
+  expect(await cellsOfColumn(slot)).toHaveLength(3);
+});

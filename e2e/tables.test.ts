@@ -1,0 +1,86 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { writeDocument } from "./written_notes.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+});
+afterAll(() => application?.stop());
+
+/** Row by row, with a star at the cell where the user is. */
+const cells = (of = page) =>
+  of.evaluate(() =>
+    [...document.querySelectorAll(".outline-table-row")].map((row) =>
+      [...row.querySelectorAll(".outline-table-cell")]
+        .map((cell) => cell.textContent.replace(/[\u200B\u2060\uFEFF]/g, "") + (cell.matches(".is-active") ? "*" : ""))
+        .join("|"),
+    ),
+  );
+const shown = (...rows: string[]) => expect.poll(() => cells()).toEqual(rows);
+
+async function choose(...path: string[]): Promise<void> {
+  for (const label of path) await page.locator("[role^=menuitem]").getByText(label, { exact: true }).click();
+}
+
+test("a grid is typed into like a spreadsheet, and undo leads back to where each step was made", async () => {
+  await writeDocument(page, "Grid", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter", "name", "Tab", "age", "Enter", "7", "Enter");
+  await shown("name|age|", "|7|", "|*|", "||");
+  await press(page, "ArrowUp", "8", "Escape", "Control+z");
+  await shown("name|age|", "|7*|", "||", "||");
+});
+
+test("cells that are cut go where they are pasted", async () => {
+  await press(
+    page,
+    "Escape",
+    "ArrowLeft",
+    "x",
+    "Tab",
+    "y",
+    "Escape",
+    "Shift+ArrowLeft",
+    "Control+x",
+    "ArrowRight",
+    "Control+v",
+  );
+  await shown("name|age|", "|x|y*", "||", "||");
+  await press(page, "Control+z");
+  await expect.poll(async () => (await cells())[1]!.replace("*", "")).toBe("x|y|");
+});
+
+test("arrow keys lead through a table into the lines around it", async () => {
+  await press(page, "Control+ArrowDown", "ArrowDown", "below");
+  await page.locator(".outline-text", { hasText: "below" }).waitFor();
+  await press(page, "ArrowUp", "z", "Enter");
+  await expect.poll(async () => (await cells()).at(-1)).toContain("z");
+});
+
+test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {
+  await writeDocument(page, "Books", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await press(page, "emma", "Enter", "dune", "Enter");
+  await page.getByText("Column 1").click();
+  await choose("Type", "Single select");
+  for (const [row, option] of ["good", "bad"].entries()) {
+    await page.locator(".outline-table-body .outline-table-row").nth(row).locator(".outline-table-cell").nth(1).click();
+    await press(page, option, "Enter");
+    await page.locator(".outline-table-option", { hasText: option }).waitFor();
+  }
+  await page.locator(".outline-table-header-cell").first().click();
+  await choose("Sort A to Z");
+  const sorted = [expect.stringMatching("dune.*bad"), expect.stringMatching("emma.*good")];
+  await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+  await application.restart();
+  page = await application.window();
+  await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+});
