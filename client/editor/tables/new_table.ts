@@ -16,19 +16,14 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   const { chooseTag } = await import("./tag_question.tsx");
   const anchor = lookup.textElement?.getBoundingClientRect();
   const tag = anchor && (await chooseTag(anchor));
-  if (tag) await insert(lookup, (parent, position) => createTableOfTag(parent, position, tag));
+  if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
 }
 
 const LONGEST_WAIT_MS = 3000;
 
 type MakeTable = (parent: ZibObject, position: number) => Promise<ZibObject>;
 
-/** The next keys are meant for the first cell. */
-function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
-  return holdingKeys(() => insertNow(lookup, make));
-}
-
-async function insertNow(lookup: CommandLookup, make: MakeTable): Promise<void> {
+async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   await lookup.settle();
   const outline = lookup.outline!;
   const [zib] = lookup.zibs;

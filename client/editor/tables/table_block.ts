@@ -315,7 +315,12 @@ export class TableBlock implements OutlineBlock {
   }
 
   get name(): string {
-    return this.notes.table?.getKeyAsString() || this.notes.data?.tag.getKeyAsString() || translate("Table");
+    const { data, table } = this.notes;
+    return table?.getKeyAsString() || data?.tag.getKeyAsString() || translate("Untitled");
+  }
+
+  get hasName(): boolean {
+    return this.name !== translate("Untitled");
   }
 }
 

@@ -121,6 +121,18 @@ function askForName(block: TableBlock, label: string, before: string, columnId?:
   });
 }
 
+/** A tag that stands in its table has the same name: other notes are tagged by it. */
+export async function renameTable(block: TableBlock): Promise<void> {
+  const name = await askForName(block, translate("Name of the table"), block.hasName ? block.name : "");
+  if (name === undefined) return;
+  await block.edits.write("renameTable", async (table) => {
+    const tag = await table.getTagForSearchPortalAsync();
+    const text = name ? [name] : [];
+    await table.update({ [KEY]: text });
+    if (tag?.parent === table._id) await tag.update({ [KEY]: text });
+  });
+}
+
 /** Rows that this table does not show have values for it too. */
 async function removeColumn(block: TableBlock, column: ZibObject): Promise<void> {
   const cells = await cellsOfColumn(column);
@@ -238,14 +250,10 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
     void edits.write("showColumn", () =>
       table.updateHiddenColumns(table.getTableHiddenColumns().filter(({ zibId }) => zibId !== column._id)),
     );
-  const renameTable = async () => {
-    const name = await askForName(block, translate("Name of the table"), block.name);
-    if (name !== undefined) await edits.write("renameTable", () => table.update({ [KEY]: name ? [name] : [] }));
-  };
   showMenu(anchor, [
     ...(isSimple
       ? [{ label: translate("Header row"), isSelected: notes.hasHeaderCells, action: toggleHeader }]
-      : [{ label: translate("Rename"), action: () => void renameTable() }]),
+      : [{ label: translate("Rename"), action: () => void renameTable(block) }]),
     { label: translate("Add column"), action: () => void edits.addColumn(data.columns.length) },
     { label: translate("Fit to page"), action: () => void fitToScreen(block) },
     { label: translate("Fit to content"), action: () => void fitColumns(block, notes.grid.columns) },

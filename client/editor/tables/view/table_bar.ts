@@ -17,6 +17,9 @@ export class TableBar {
     this.more.ariaLabel = translate("Table");
     block.view.bar.append(this.title, this.filter, this.sort, this.more);
     const menus = () => import("../editing/table_menus.ts");
+    this.title.addEventListener("click", async () => {
+      if (!block.readOnly) await (await menus()).renameTable(block);
+    });
     this.sort.addEventListener("click", async () => (await menus()).showSortMenu(block, this.sort));
     this.more.addEventListener("click", async () => (await menus()).showTableMenu(block, this.more));
     this.filter.addEventListener("click", async () => {
@@ -26,8 +29,9 @@ export class TableBar {
   }
 
   draw(): void {
-    const { name, notes, readOnly } = this.block;
+    const { hasName, name, notes, readOnly } = this.block;
     this.title.textContent = name;
+    this.title.classList.toggle("is-untitled", !hasName);
     for (const button of [this.filter, this.sort, this.more]) button.hidden = readOnly;
     const { table } = notes;
     const filter = table?.getPowerupPropertyAsRichText(BuiltInPowerupCode.SearchPortal, Filter);
