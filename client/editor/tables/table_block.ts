@@ -1,5 +1,6 @@
 import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
+import { MOST_STICKY_LINES } from "#client/editor/outline/view/sticky_lines.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
@@ -52,7 +53,7 @@ export class TableBlock implements OutlineBlock {
       () => this.refreshSoon(),
       (key) => this.view.liveKey === key,
     );
-    this.view = new TableView(this.notes, outline.view.scroller);
+    this.view = new TableView(this.notes, outline.view.scroller, Math.min(MOST_STICKY_LINES, node.depth - 1));
     this.edits = new TableEdits(this);
     this.keys = new TableKeys(this);
     this.clipboard = new TableClipboard(this);

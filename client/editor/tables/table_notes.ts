@@ -1,6 +1,7 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import {
   cellsOfRow,
   fieldTypeOf,
@@ -13,15 +14,19 @@ import {
 import { mergeTwinCells } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
 import { type CellLook, isComputed } from "./view/cell_drawing.ts";
 
-const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
+const { SIMPLE_TABLE_COL_CELL_FILL_COLOR, SIMPLE_TABLE_ROW_CELL_FILL_COLOR, SIMPLE_TABLE_SHOW_HEADER_ROW } =
+  ZibFieldKeys;
+const { UsedAsTag } = BuiltInPowerupCode;
 
 /** What a table on screen knows of its notes. Only rows that were asked for have their cells in memory. */
 export class TableNotes {
@@ -118,6 +123,22 @@ export class TableNotes {
     return fieldTypeOf(column, this.data.tag);
   }
 
+  nameOf(column: ZibObject): string {
+    if (column._id !== this.data?.tag._id) return column.getKeyAsString() || translate("Untitled");
+    const name = column.getPowerupPropertyAsRichText(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName);
+    return (name && richTextToString(name)) || translate("Name");
+  }
+
+  /** Its own colour counts before that of the column, and that before the colour of the row. */
+  private fillOf({ rowId, columnId }: CellPlace, cell: ZibObject | undefined): string | undefined {
+    if (!this.isSimple) return undefined;
+    const fill =
+      cell?.getHighlightColor() ??
+      this.find(columnId)?.[SIMPLE_TABLE_COL_CELL_FILL_COLOR] ??
+      this.find(rowId)?.[SIMPLE_TABLE_ROW_CELL_FILL_COLOR];
+    return fill === undefined || fill === null ? undefined : String(fill);
+  }
+
   /** The note that holds the text of a cell, if somebody has touched it. */
   cellZib({ rowId, columnId }: CellPlace): ZibObject | undefined {
     const tagId = this.data?.tag._id;
@@ -182,7 +203,8 @@ export class TableNotes {
     }
     const isList = cell && this.fieldOf(place) === "value" && cell.isCellInListMode();
     const lines = isList ? cell.childrenZibLazy().filter((line) => !line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) : [];
-    return { type, text: this.textOf(place), lines: lines.map(({ _id }) => this.outline.texts.richTextOf(_id)), find };
+    const texts = lines.map(({ _id }) => this.outline.texts.richTextOf(_id));
+    return { type, text: this.textOf(place), lines: texts, fill: this.fillOf(place, cell), find };
   }
 
   private isPartOfTable(zibId: string): boolean {

@@ -71,18 +71,18 @@ export function createSimpleTableFromRows(
 }
 
 const EMPTY_ROWS = 3;
+const LOOK_OF_SIMPLE_TABLE = {
+  [SIMPLE_TABLE]: true,
+  [SIMPLE_TABLE_SHOW_HEADER_ROW]: true,
+  [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: true,
+  [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: true,
+  [TABLE_CELL_HEIGHT]: TableCellListHeight.FULL,
+};
 
 /** An empty table among the children of a note: the names of three rows, and two more columns. */
 export function createBlankTable(parent: ZibObject, position: number, isSimple: boolean): Promise<ZibObject> {
   return writeGuarantee("onCreateBlankTable", async () => {
-    const look = {
-      [SIMPLE_TABLE]: true,
-      [SIMPLE_TABLE_SHOW_HEADER_ROW]: true,
-      [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: true,
-      [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: true,
-      [TABLE_CELL_HEIGHT]: TableCellListHeight.FULL,
-    };
-    const table = await createChildZib(parent, isSimple ? look : {}, position);
+    const table = await createChildZib(parent, isSimple ? LOOK_OF_SIMPLE_TABLE : {}, position);
     await table.setViewType(SearchPortalViewType.TABLE);
     const tag = await createChildZib(table);
     await tag.addPowerupByCode(UsedAsTag);
@@ -103,6 +103,33 @@ export function createBlankTable(parent: ZibObject, position: number, isSimple: 
     for (const row of rows) await row.portalContext(table._id).makeRootInFlatList();
     await linkSearchPortalToTag({ searchPortal: table, tag });
     return table;
+  });
+}
+
+/** Its columns get types, and its rows are found wherever they stand. The name over the first column stays there. */
+export function turnSimpleTableIntoGlobalTagTable(table: ZibObject): Promise<void> {
+  return writeGuarantee("onTurnSimpleTableIntoGlobalTagTable", async () => {
+    const tag = await table.getTagForSearchPortalAsync();
+    if (!tag) return;
+    await tag.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, tag.key ?? []);
+    await tag.setPowerupPropertyAsEnum(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag, undefined);
+    await table.updateHiddenColumns([]);
+    await table.update({
+      [SIMPLE_TABLE]: false,
+      [SIMPLE_TABLE_SHOW_HEADER_ROW]: false,
+      [SIMPLE_TABLE_SHOW_HEADER_COLUMN]: false,
+      [DEPRECATED_TABLE_SHOW_VERTICAL_LINES]: false,
+    });
+  });
+}
+
+export function turnAdvancedTableIntoSimpleTable(table: ZibObject): Promise<void> {
+  return writeGuarantee("onTurnAdvancedTableIntoSimpleTable", async () => {
+    const tag = await table.getTagForSearchPortalAsync();
+    if (!tag) return;
+    await tag.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, undefined);
+    await tag.setPowerupPropertyAsEnum(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag, "true");
+    await table.update(LOOK_OF_SIMPLE_TABLE);
   });
 }
 

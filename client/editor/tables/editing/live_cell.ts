@@ -92,7 +92,6 @@ export class LiveCell {
         // Behind the lists at the caret, which have these keys while they are open.
         () => ({ onKeyDown: (event) => options.onKeyDown(event) || commandKeys().run(event, outline) }),
       ],
-      onPressedEnter: () => {},
       tryMergeWithRelative: () => {},
       onLeave: (direction) => options.onLeave(direction),
       onPaste: (paste) => !outline.readOnly && options.onPaste(paste),

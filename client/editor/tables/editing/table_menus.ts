@@ -1,6 +1,10 @@
 import { askForText } from "#client/editor/line/text_question.tsx";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import {
+  turnAdvancedTableIntoSimpleTable,
+  turnSimpleTableIntoGlobalTagTable,
+} from "#client/model/tables/new_tables.ts";
+import {
   cellsOfColumn,
   duplicateTableColumn,
   removeTableColumn,
@@ -8,6 +12,8 @@ import {
   setTableSort,
 } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { HighlightChoiceOrder, type HighlightColor } from "#client/records/highlight_colors.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { FieldType, GenerateCards, HideColumn, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -20,7 +26,15 @@ import type { CellPlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { fitColumns, fitToScreen } from "./column_fitting.ts";
 
-const { GENERATE_CARDS_FOR_COLUMN, KEY, SIMPLE_TABLE_SHOW_HEADER_ROW, TABLE_SORT } = ZibFieldKeys;
+const {
+  GENERATE_CARDS_FOR_COLUMN,
+  KEY,
+  SIMPLE_TABLE_COL_CELL_FILL_COLOR,
+  SIMPLE_TABLE_ROW_CELL_FILL_COLOR,
+  SIMPLE_TABLE_SHOW_HEADER_ROW,
+  TABLE_SORT,
+} = ZibFieldKeys;
+const { UsedAsTag } = BuiltInPowerupCode;
 
 const namesOfTypes = (): [FieldType, string][] => [
   [FieldType.TEXT, translate("Text")],
@@ -50,7 +64,6 @@ function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
   const sortBy = (order: SortDirection) => () =>
     void sort(block, [...sortWithout(block, column._id), { zibId: column._id, order, id: crypto.randomUUID() }]);
   const own: MenuEntry[] = [
-    { label: translate("Rename"), action: () => void rename(block, column) },
     {
       label: translate("Type"),
       options: namesOfTypes().map(([each, label]) => ({
@@ -62,8 +75,13 @@ function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
     { label: translate("Flashcards"), options: cardEntries(block, column) },
     "divider",
   ];
+  const setFill = (color: HighlightColor | undefined) => () =>
+    void edits.write("colorColumn", () => column.update({ [SIMPLE_TABLE_COL_CELL_FILL_COLOR]: color }));
   return [
+    // In the cells of a header one types.
+    ...(notes.hasHeaderCells ? [] : [{ label: translate("Rename"), action: () => void rename(block, column) }]),
     ...(isNames ? [] : own),
+    ...(notes.isSimple ? [{ label: translate("Colour"), options: colorEntries(setFill) }] : []),
     { label: translate("Sort A to Z"), action: sortBy(SortDirection.ASCENDING) },
     { label: translate("Sort Z to A"), action: sortBy(SortDirection.DESCENDING) },
     "divider",
@@ -86,6 +104,22 @@ function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
   ];
 }
 
+function colorEntries(set: (color: HighlightColor | undefined) => () => void): MenuEntry[] {
+  const names: Record<HighlightColor, string> = {
+    1: translate("Red"),
+    2: translate("Orange"),
+    3: translate("Yellow"),
+    4: translate("Green"),
+    5: translate("Purple"),
+    6: translate("Blue"),
+    7: translate("Gray"),
+    8: translate("Brown"),
+    9: translate("Pink"),
+  };
+  const colors = HighlightChoiceOrder.map((color) => ({ label: names[color], action: set(color) }));
+  return [{ label: translate("None"), action: set(undefined) }, "divider", ...colors];
+}
+
 function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
   const current = column[GENERATE_CARDS_FOR_COLUMN];
   const choices: [GenerateCards | undefined, string][] = [
@@ -106,8 +140,16 @@ function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
 }
 
 async function rename(block: TableBlock, column: ZibObject): Promise<void> {
-  const name = await askForName(block, translate("Name of the column"), column.getKeyAsString(), column._id);
-  if (name !== undefined) await block.edits.write("renameColumn", () => column.update({ [KEY]: name ? [name] : [] }));
+  const { edits, notes } = block;
+  const name = await askForName(block, translate("Name of the column"), notes.nameOf(column), column._id);
+  if (name === undefined) return;
+  const text = name ? [name] : [];
+  const isNames = column._id === notes.data?.tag._id;
+  await edits.write("renameColumn", () =>
+    isNames && !notes.isSimple
+      ? column.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, text)
+      : column.update({ [KEY]: text }),
+  );
 }
 
 function askForName(block: TableBlock, label: string, before: string, columnId?: string): Promise<string | undefined> {
@@ -162,12 +204,13 @@ async function sort(block: TableBlock, entries: Sort): Promise<void> {
 }
 
 export function showSortMenu(block: TableBlock, anchor: PopupAnchor): void {
-  const { data, table } = block.notes;
+  const { notes } = block;
+  const { data, table } = notes;
   const current = table?.[TABLE_SORT] ?? [];
   const entries: MenuEntry[] = (data?.visible ?? []).map((column) => {
     const order = current.find(({ zibId }) => zibId === column._id)?.order;
     const next = order === SortDirection.ASCENDING ? SortDirection.DESCENDING : SortDirection.ASCENDING;
-    const name = column._id === data!.tag._id ? translate("Name") : column.getKeyAsString() || translate("Untitled");
+    const name = notes.nameOf(column);
     return {
       label: order ? `${name} ${order === SortDirection.ASCENDING ? "↑" : "↓"}` : name,
       isSelected: order !== undefined,
@@ -198,6 +241,10 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
       action: () => move(notes.rows[last + 2]),
     },
   ];
+  const setFill = (color: HighlightColor | undefined) => () =>
+    void edits.write("colorRows", async () => {
+      for (const id of rowIds) await notes.find(id)?.update({ [SIMPLE_TABLE_ROW_CELL_FILL_COLOR]: color });
+    });
   showMenu(anchor, [
     ...(rowIds.length === 1
       ? [{ label: translate("Open"), action: () => void notes.find(rowIds[0])?.goToZib() }, "divider" as const]
@@ -205,6 +252,7 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
     { label: translate("Insert row above"), action: () => void edits.addRow(first) },
     { label: translate("Insert row below"), action: () => void edits.addRow(last + 1) },
     ...(block.isSorted ? [] : movable),
+    ...(notes.isSimple ? [{ label: translate("Colour"), options: colorEntries(setFill) }] : []),
     "divider",
     {
       label: rowIds.length > 1 ? translate("Delete {{count}} rows", { count: rowIds.length }) : translate("Delete row"),
@@ -262,12 +310,21 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
           {
             label: translate("Hidden columns"),
             options: hidden.map((column) => ({
-              label: column._id === data.tag._id ? translate("Name") : column.getKeyAsString(),
+              label: notes.nameOf(column),
               action: show(column),
             })),
           },
         ]
       : []),
+    isSimple
+      ? {
+          label: translate("Turn into a table with properties"),
+          action: () => void edits.write("turnTable", turnSimpleTableIntoGlobalTagTable),
+        }
+      : {
+          label: translate("Turn into a simple table"),
+          action: () => void edits.write("turnTable", turnAdvancedTableIntoSimpleTable),
+        },
     "divider",
     {
       label: translate("Delete table"),

@@ -1,6 +1,6 @@
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { setColumnWidths } from "#client/model/tables/table_edits.ts";
-import type { CellPlace } from "../cell_places.ts";
+import { type CellPlace, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
 import { LEAST_WIDTH } from "../view/table_view.ts";
@@ -201,6 +201,13 @@ export class TablePointer {
     const place = block.view.placeOf(event.target);
     if (!place || (event.target as Element).closest(".reference, .line-image, a")) return;
     event.preventDefault();
+    const { grid } = block.notes;
+    const isSelected =
+      block.range &&
+      placesIn(grid, block.range)
+        .flat()
+        .some((each) => isSamePlace(each, place));
+    if (!isSelected && grid.rows.includes(place.rowId)) block.select(place);
     const at = { x: event.clientX, y: event.clientY };
     void import("./table_menus.ts").then(({ showCellMenu, showColumnMenu }) => {
       if (this.isHeader(place) && !block.notes.hasHeaderCells) showColumnMenu(block, place.columnId, at);

@@ -12,6 +12,8 @@ export interface CellLook {
   /** Lines that stand in the cell below its text. */
   lines?: readonly RichText[];
   time?: number;
+  /** The colour behind it. */
+  fill?: string;
   find(zibId: string): ZibObject | undefined;
 }
 
@@ -31,7 +33,9 @@ export const isComputed = (type: FieldType): boolean =>
 export const isTicked = (text: RichText | null | undefined): boolean =>
   typeof text?.[0] === "string" && text[0].trim() === "Yes";
 
-export function drawCell(element: HTMLElement, { type, text, lines = [], time, find }: CellLook): void {
+export function drawCell(element: HTMLElement, { type, text, lines = [], time, fill, find }: CellLook): void {
+  if (fill) element.dataset.highlight = fill;
+  else delete element.dataset.highlight;
   element.classList.toggle("is-checkbox", type === FieldType.CHECKBOX);
   if (type === FieldType.CHECKBOX) {
     const box = make("span", "outline-table-checkbox");

@@ -6,10 +6,25 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import {
+  AaIcon,
+  CalendarAltIcon,
+  CircleIcon,
+  ClockIcon,
+  ColTypeCheckboxIcon,
+  ColTypeTextIcon,
+  ImageTwoIcon,
+  LinkSourceIcon,
+  NumberIcon,
+  TagIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { type CellPlace, type CellRange, type Grid, keyOfPlace } from "../cell_places.ts";
 import type { TableNotes } from "../table_notes.ts";
 import { type CellLook, drawCell, make } from "./cell_drawing.ts";
+import { iconElement } from "./icon_element.ts";
 import { RowWindow } from "./row_window.ts";
+import { StickyHeader } from "./sticky_header.ts";
 
 interface DrawnRow {
   element: HTMLElement;
@@ -22,19 +37,17 @@ export const LEAST_WIDTH = 40;
 /** Rows are mounted this far around the visible part. */
 const MARGIN = 400;
 
-const signOfType: Partial<Record<FieldType, string>> = {
-  [FieldType.TITLE]: "Aa",
-  [FieldType.TEXT]: "T",
-  [FieldType.NUMBER]: "#",
-  [FieldType.CHECKBOX]: "☑",
-  [FieldType.SINGLE_SELECT]: "◉",
-  [FieldType.MULTI_SELECT]: "☰",
-  [FieldType.DATE]: "◷",
-  [FieldType.IMAGE]: "▣",
-  [FieldType.URL]: "↗",
-  [FieldType.CREATED_AT]: "◷",
-  [FieldType.LAST_UPDATED]: "◷",
-  [FieldType.DEFINITION]: "=",
+const iconOfType: Partial<Record<FieldType, Icon>> = {
+  [FieldType.TITLE]: AaIcon,
+  [FieldType.NUMBER]: NumberIcon,
+  [FieldType.CHECKBOX]: ColTypeCheckboxIcon,
+  [FieldType.SINGLE_SELECT]: CircleIcon,
+  [FieldType.MULTI_SELECT]: TagIcon,
+  [FieldType.DATE]: CalendarAltIcon,
+  [FieldType.IMAGE]: ImageTwoIcon,
+  [FieldType.URL]: LinkSourceIcon,
+  [FieldType.CREATED_AT]: ClockIcon,
+  [FieldType.LAST_UPDATED]: ClockIcon,
 };
 
 /** Draws the header and the rows in sight as plain elements. */
@@ -48,6 +61,8 @@ export class TableView {
   private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
   readonly scroller = make("div", "outline-table-scroller", this.sheet);
   readonly addRow = make("button", "outline-table-add-row");
+  private readonly notice = make("div", "outline-table-notice");
+  private readonly sticky: StickyHeader;
   private readonly drawn = new Map<string, DrawnRow>();
   private readonly window = new RowWindow();
   private readonly resizes = new ResizeObserver((entries) => {
@@ -66,11 +81,14 @@ export class TableView {
   constructor(
     private readonly notes: TableNotes,
     private readonly viewport: HTMLElement,
+    linesAbove: number,
   ) {
+    const { header, scroller } = this;
+    this.sticky = new StickyHeader({ header, scroller, viewport, linesAbove });
     this.element.tabIndex = -1;
     this.element.setAttribute("role", "grid");
     this.addRow.textContent = translate("New row");
-    this.element.append(this.bar, this.scroller, this.addRow);
+    this.element.append(this.bar, this.sticky.element, this.scroller, this.addRow, this.notice);
   }
 
   dispose(): void {
@@ -89,7 +107,10 @@ export class TableView {
     this.widths = new Map(data.visible.map(({ _id }) => [_id, Math.max(LEAST_WIDTH, stored[_id]?.w ?? usual)]));
     this.applyWidths();
     this.drawHeader(data.visible);
+    this.sticky.draw();
     this.drawRows();
+    const limit = table.getMaxSearchPortalResults();
+    this.notice.textContent = this.notes.rows.length >= limit ? noticeOfLimit(limit) : "";
   }
 
   widthOf(columnId: string): number {
@@ -129,8 +150,8 @@ export class TableView {
       if (hasHeaderCells) this.drawCellAt(row, { rowId: tagId, columnId: column._id });
       else {
         const type = this.notes.typeOf({ rowId: "", columnId: column._id });
-        const name = column._id === tagId ? translate("Name") : column.getKeyAsString() || translate("Untitled");
-        const sign = make("span", "outline-table-column-type", signOfType[type] ?? "T");
+        const name = this.notes.nameOf(column);
+        const sign = make("span", "outline-table-column-type", iconElement(iconOfType[type] ?? ColTypeTextIcon, 14));
         const label = make("span", "outline-table-column-name", name + arrow);
         element.querySelector(":scope > .outline-table-cell-inside")!.replaceChildren(sign, label);
       }
@@ -141,7 +162,9 @@ export class TableView {
   drawRows(): void {
     const { rows } = this.notes;
     const view = this.viewport.getBoundingClientRect();
-    const { top } = this.body.getBoundingClientRect();
+    const body = this.body.getBoundingClientRect();
+    const { top } = body;
+    this.sticky.update(view, body);
     const { first, end } = this.window.find(rows, view.top - MARGIN - top, view.bottom + MARGIN - top);
     const shown = rows.slice(first, end);
     const kept =
@@ -254,4 +277,11 @@ export class TableView {
       eraseLine(text);
     row.element.remove();
   }
+}
+
+function noticeOfLimit(limit: number): string {
+  return translate(
+    "Notice: You're viewing the maximum limit of {{limit, number}} results. Some items may not be displayed. To find specific entries, please refine your search criteria or use filters.",
+    { limit },
+  );
 }
