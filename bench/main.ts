@@ -1,5 +1,6 @@
 import path from "node:path";
 import { BenchRun } from "./bench_run.ts";
+import { measureCardTable } from "./card_table/card_table.ts";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { measureMemory } from "./everyday_use/memory.ts";
 import { measureExams } from "./exams/exams.ts";
@@ -30,6 +31,7 @@ const measurements: Record<string, Measurement> = {
   graph_view: measureGraphView,
   script: measureFirstScript,
   exams: measureExams,
+  card_table: measureCardTable,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour

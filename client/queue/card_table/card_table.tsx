@@ -138,6 +138,7 @@ export function CardTable(): ReactElement {
           ) : (
             <table
               className="block"
+              aria-busy={isLoading}
               aria-rowcount={list?.cards.length}
               style={{ "--card-columns": grid.columns } as object}
             >
@@ -209,6 +210,7 @@ function Heading({ column, sort, onClick }: HeadingProps): ReactElement {
       <button
         type="button"
         disabled={!column.sortsBy}
+        data-test={`Sort by ${column.key}`}
         className={`flex min-w-0 items-center gap-1 rounded-xs font-medium enabled:hover:zq-clr-content-primary ${isSorted ? "zq-clr-content-primary" : "zq-clr-content-secondary"}`}
         onClick={onClick}
       >

@@ -38,6 +38,7 @@ export function FilterBar({ filter, setFilter, list, searchField }: FilterBarPro
       <SearchField search={filter.search} onChange={(search) => setFilter({ search })} field={searchField} />
       <NoteChip
         name={translate("Document")}
+        data-test="Document Filter"
         ids={filter.documents}
         onChange={(documents) => setFilter({ documents })}
       />
@@ -75,18 +76,20 @@ function Count({ count }: { count: number }): ReactElement {
 }
 
 interface ChipProps {
+  "data-test"?: string;
   isChosen: boolean;
   onClick(): void;
   children: ReactNode;
 }
 
-function Chip({ isChosen, onClick, children }: ChipProps): ReactElement {
+function Chip({ isChosen, onClick, children, ...rest }: ChipProps): ReactElement {
   return (
     <button
       type="button"
       aria-pressed={isChosen}
       className={`flex h-[26px] max-w-52 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-sm px-2 text-sm transition-colors ${isChosen ? "zq-clr-background-accent zq-clr-content-accent" : "zq-clr-background-secondary zq-clr-content-secondary hover:zq-clr-background-tertiary"}`}
       onClick={onClick}
+      {...rest}
     >
       {children}
     </button>
@@ -137,9 +140,15 @@ function SearchField({ search, onChange, field }: SearchFieldProps): ReactElemen
   );
 }
 
+interface NoteChipProps {
+  name: string;
+  ids: readonly string[];
+  onChange(ids: string[]): void;
+  "data-test"?: string;
+}
+
 /** Names the chosen notes. A press on them takes them away, one without any searches for one. */
-function NoteChip(props: { name: string; ids: readonly string[]; onChange(ids: string[]): void }): ReactElement {
-  const { name, ids, onChange } = props;
+function NoteChip({ name, ids, onChange, ...rest }: NoteChipProps): ReactElement {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const box = useRef<HTMLSpanElement>(null);
   const names = useReactive(
@@ -153,7 +162,11 @@ function NoteChip(props: { name: string; ids: readonly string[]; onChange(ids: s
   );
   return (
     <span ref={box} className="shrink-0">
-      <Chip isChosen={ids.length > 0} onClick={() => (ids.length > 0 ? onChange([]) : setAnchor(box.current))}>
+      <Chip
+        {...rest}
+        isChosen={ids.length > 0}
+        onClick={() => (ids.length > 0 ? onChange([]) : setAnchor(box.current))}
+      >
         <span className="truncate">{ids.length > 0 ? names : name}</span>
         {ids.length > 0 ? <CloseIcon size={12} className="shrink-0" /> : <ChevronDownIcon size={12} />}
       </Chip>
