@@ -149,6 +149,33 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
   expect(second.item.card.history[0]!.aiGradeOverride).toBeUndefined();
 });
 
+test("a cluster asks its whole branch, but not what is a cluster of its own or is not seen in it", async () => {
+  const { createChildZib, open, write } = await openPractice();
+  const { CardCluster } = BuiltInPowerupCode;
+  const heart = await write("heart");
+  await heart.addPowerupByCode(CardCluster);
+  const add = (parent: ZibObject, key: string, value?: string) =>
+    createChildZib(parent, { key: key ? [key] : [], ...(value && { value: [value] }) });
+  await add(heart, "left side", "arterial");
+  await add(await add(heart, "folded"), "deep", "answer");
+  const valves = await add(heart, "valves");
+  await valves.addPowerupByCode(CardCluster);
+  await add(valves, "mitral", "left");
+  await add(await add(heart, ""), "below an empty line", "answer");
+  const { next } = open();
+  const seen: string[] = [];
+  for (let card = await next(); card; card = await next()) {
+    seen.push(`${questionOf(card)}: ${card.item.cluster?.cards.map(({ q }) => q.getKeyAsString()).join()}`);
+    answer(card, GOOD);
+  }
+  expect(seen.toSorted()).toEqual([
+    "below an empty line: undefined",
+    "deep: left side,deep",
+    "left side: left side,deep",
+    "mitral: mitral",
+  ]);
+});
+
 test("a card that was forgotten too often is looked at once, and stays due when it was", async () => {
   const { open, write } = await openPractice();
   await write("Capital of Australia", "Canberra");

@@ -1,5 +1,8 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { type CardTexts, cardFace, plainLine, type QuestionPart } from "./card_text.ts";
 
 const arrow = { i: RichTextElementKind.CARD_DELIMITER } as const;
@@ -13,6 +16,14 @@ interface ClusterQuestions {
   /** The card asks for the lines below: the line itself is all question. */
   isAnswerBelow: boolean;
 }
+
+/** Of the lines below a cluster. A card is asked with the others only where its line is seen. */
+export const isDrawnInCluster = (line: ZibObject): boolean =>
+  !line.isTextEmpty() && !line[ZibFieldKeys.DEPRECATED_REPRESENTS_POWERUP_PROPERTY];
+
+/** A cluster or table within the branch is only named there. */
+export const isAskedForItself = (line: ZibObject): boolean =>
+  line.hasPowerup(BuiltInPowerupCode.CardCluster) || line.isTableView();
 
 /** A line among others that are asked with it: question and answer stand on it side by side, as in the outline. */
 export function clusterLine(texts: CardTexts, { asked, isAnswerBelow, later }: ClusterQuestions): QuestionPart[] {

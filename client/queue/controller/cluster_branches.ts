@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { isAskedForItself, isDrawnInCluster } from "../card/cluster_text.ts";
 import type { ClusterBranch } from "../queue_items.ts";
 
 const isClusterRoot = (zib: ZibObject): boolean => zib.hasPowerup(BuiltInPowerupCode.CardCluster);
@@ -9,6 +10,8 @@ export class ClusterBranches {
   /** By the line at their top. */
   private readonly loading = new Map<string, Promise<ClusterBranch>>();
   private readonly byZibId = new Map<string, ClusterBranch>();
+  /** Cells of tables and the like. They stand below a cluster, and are asked alone. */
+  private readonly outside = new Set<string>();
 
   constructor(
     /** With all that is shown of it. Answers the lines below it. */
@@ -29,13 +32,12 @@ export class ClusterBranches {
   /** All of the branch that the note belongs to, so that no line of it drops in later. */
   async load(zib: ZibObject): Promise<void> {
     const root = (await zib.getAncestorsAsync()).findLast(isClusterRoot);
-    // The cells of a table are asked one by one.
-    if (!root || root.isTableView()) return;
+    if (!root || root.isTableView() || this.outside.has(zib._id)) return;
     const known = await this.loading.get(root._id);
     if (known?.places.has(zib._id)) return;
     const loading = this.loadBranch(root);
     this.loading.set(root._id, loading);
-    await loading;
+    if (!(await loading).places.has(zib._id)) this.outside.add(zib._id);
   }
 
   private async loadBranch(root: ZibObject): Promise<ClusterBranch> {
@@ -46,9 +48,8 @@ export class ClusterBranches {
   }
 
   private async withAllBelow(zib: ZibObject): Promise<ZibObject[]> {
-    const children = await this.loadLine(zib);
-    // A cluster within the branch is asked for itself.
-    const below = await Promise.all(children.map((child) => (isClusterRoot(child) ? [] : this.withAllBelow(child))));
+    const children = (await this.loadLine(zib)).filter((child) => isDrawnInCluster(child) && !isAskedForItself(child));
+    const below = await Promise.all(children.map((child) => this.withAllBelow(child)));
     return [zib, ...below.flat()];
   }
 }

@@ -3,13 +3,12 @@ import { listItemPositions } from "#client/model/zib/list_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { answerLinesOf } from "../card/answer_lines.ts";
 import { hiddenAncestorOf } from "../card/card_hierarchy.ts";
 import { plainLine } from "../card/card_text.ts";
-import { clusterLine } from "../card/cluster_text.ts";
+import { clusterLine, isAskedForItself, isDrawnInCluster } from "../card/cluster_text.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
@@ -23,8 +22,7 @@ import { ExtraSlots } from "./extra_slots.tsx";
 import { HiddenCloze } from "./fill_in_the_blank.tsx";
 import { TypedAnswerResult } from "./typed_answer_result.tsx";
 
-const { CardCluster: CardClusterPowerup, SuperPrivate } = BuiltInPowerupCode;
-const { DEPRECATED_REPRESENTS_POWERUP_PROPERTY } = ZibFieldKeys;
+const { SuperPrivate } = BuiltInPowerupCode;
 
 interface ClusterLinesProps {
   /** The one that is asked now. */
@@ -89,13 +87,11 @@ function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject
   const current = zib.reactOnUpdates() ?? zib;
   const { item } = card;
   const isAsked = item.q._id === zib._id;
-  // A cluster of its own is asked for itself.
-  if (zib !== cluster.root && current.hasPowerup(CardClusterPowerup)) {
+  if (zib !== cluster.root && isAskedForItself(current)) {
     return { hasBlank: false, isAsked, text: plainLine(current.key), below: [] };
   }
   const isShown = (line: ZibObject) =>
-    !line.isTextEmpty() &&
-    !line[DEPRECATED_REPRESENTS_POWERUP_PROPERTY] &&
+    isDrawnInCluster(line) &&
     (FastSession.shouldDisplayPrivateZib.get() || !line.hasPowerup(SuperPrivate)) &&
     !(isAsked && isAnswerOf(card, line));
   const below = zib.childrenZibAsyncReactive().flatMap((child) => child.reactOnUpdates() ?? []);
