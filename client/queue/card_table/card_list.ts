@@ -30,7 +30,6 @@ export interface CardList extends CardListing {
 interface Listing {
   knowledgeBaseId: string;
   filter: CardTableFilter;
-  sort?: CardTableSort;
   /** A newer list is wanted: this one is given up. */
   signal: AbortSignal;
   /** Hears of what is found while the search goes on. */
@@ -42,7 +41,7 @@ const SHOW_FOUND_EVERY_MS = 500;
 
 /** Nothing when it was given up. */
 export async function loadCardTableCards(listing: Listing): Promise<CardList | undefined> {
-  const { knowledgeBaseId, filter, sort, signal, onFound } = listing;
+  const { knowledgeBaseId, filter, signal, onFound } = listing;
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   const documents = await graph.zibIdToNumberIdMapper.getPresentNumberIdsAsync(filter.documents);
   const decks = documents.filter((document) => document !== undefined);
@@ -54,13 +53,21 @@ export async function loadCardTableCards(listing: Listing): Promise<CardList | u
     total: all.length,
   });
   const found = query ? await cardsMatching(graph, query, all, signal, (some) => onFound(list(some))) : all;
-  const listed = list(found);
-  if (!sort || signal.aborted) return signal.aborted ? undefined : listed;
+  return signal.aborted ? undefined : list(found);
+}
+
+/** The same cards in another order. Nothing when it was given up. */
+export async function sortCards(
+  knowledgeBaseId: string,
+  list: CardList,
+  { by, isDescending }: CardTableSort,
+  signal: AbortSignal,
+): Promise<CardList | undefined> {
   const cards =
-    typeof sort.by === "string"
-      ? graph.cardsInOrder(listed.cards, sort.by, sort.isDescending)
-      : await inOrderOfValues(knowledgeBaseId, listed.cards, sort.by, sort.isDescending, signal);
-  return signal.aborted ? undefined : { ...listed, cards };
+    typeof by === "string"
+      ? (await getTinyGraphAsync(knowledgeBaseId)).cardsInOrder(list.cards, by, isDescending)
+      : await inOrderOfValues(knowledgeBaseId, list.cards, by, isDescending, signal);
+  return signal.aborted ? undefined : { ...list, cards };
 }
 
 /** A condition on cards is asked of each card by itself, as `cardMatchesSearchQuery` does for one. */

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
-import { type CardList, type CardTableSort, loadCardTableCards } from "./card_list.ts";
+import { type CardList, type CardTableSort, loadCardTableCards, sortCards } from "./card_list.ts";
 
 /** Cards come and go in bursts, while somebody writes or practises. */
 const RELOAD_DELAY_MS = 1000;
@@ -13,8 +13,27 @@ export function useCardList(
   filter: CardTableFilter,
   sort: CardTableSort | undefined,
 ): { list?: CardList; isLoading: boolean } {
-  const [list, setList] = useState<CardList>();
-  const [isLoading, setLoading] = useState(true);
+  const { found, isLoading } = useFoundCards(knowledgeBaseId, filter);
+  const [sorted, setSorted] = useState<{ list: CardList; found: CardList; sort: CardTableSort }>();
+
+  useEffect(() => {
+    if (!found || !sort) return;
+    const running = new AbortController();
+    sortCards(knowledgeBaseId, found, sort, running.signal).then(
+      (list) => list && setSorted({ list, found, sort }),
+      captureException,
+    );
+    return () => running.abort();
+  }, [knowledgeBaseId, found, sort]);
+
+  if (!sort || !found) return { list: found, isLoading };
+  const isSorted = sorted?.found === found && sorted.sort === sort;
+  return { list: sorted?.list ?? found, isLoading: isLoading || !isSorted };
+}
+
+function useFoundCards(knowledgeBaseId: string, filter: CardTableFilter): { found?: CardList; isLoading: boolean } {
+  const [found, setFound] = useState<CardList>();
+  const [loadedFilter, setLoadedFilter] = useState<CardTableFilter>();
 
   useEffect(() => {
     let running: AbortController | undefined;
@@ -22,16 +41,14 @@ export function useCardList(
     const load = async () => {
       running?.abort();
       const { signal } = (running = new AbortController());
-      setLoading(true);
-      const onFound = (found: CardList) => signal.aborted || setList(found);
+      const onFound = (some: CardList) => signal.aborted || setFound(some);
       try {
-        const loaded = await loadCardTableCards({ knowledgeBaseId, filter, sort, signal, onFound });
-        if (loaded && !signal.aborted) setList(loaded);
+        const loaded = await loadCardTableCards({ knowledgeBaseId, filter, signal, onFound });
+        if (loaded) setFound(loaded);
       } catch (error) {
         captureException(error);
-      } finally {
-        if (!signal.aborted) setLoading(false);
       }
+      if (!signal.aborted) setLoadedFilter(filter);
     };
     const stopListening = Cards(knowledgeBaseId).ReactiveStore.changes.addListener(() => {
       clearTimeout(timer);
@@ -43,6 +60,6 @@ export function useCardList(
       clearTimeout(timer);
       stopListening();
     };
-  }, [knowledgeBaseId, filter, sort]);
-  return { list, isLoading };
+  }, [knowledgeBaseId, filter]);
+  return { found, isLoading: loadedFilter !== filter };
 }

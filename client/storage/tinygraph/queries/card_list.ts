@@ -103,17 +103,20 @@ const DIGIT = 2 ** 16;
 
 /** Sorts a million cards in some hundredths of a second: by the lower half of their keys, then by the upper one. */
 export function inOrder(cards: Uint32Array, keyOf: OrderKey, isDescending = false): Uint32Array<ArrayBuffer> {
-  let from = { cards: new Uint32Array(cards), keys: new Uint32Array(cards.length) };
-  for (const [index, card] of cards.entries()) {
-    const key = keyOf(card);
+  const { length } = cards;
+  let from = { cards: new Uint32Array(cards), keys: new Uint32Array(length) };
+  // Plain loops: iterators over so many numbers take several times as long.
+  for (let index = 0; index < length; index++) {
+    const key = keyOf(cards[index]!);
     from.keys[index] = key === undefined ? LAST : isDescending ? LAST - 1 - key : key;
   }
-  let to = { cards: new Uint32Array(cards.length), keys: new Uint32Array(cards.length) };
+  let to = { cards: new Uint32Array(length), keys: new Uint32Array(length) };
   for (const shift of [0, 16]) {
     const places = new Uint32Array(DIGIT + 1);
-    for (const key of from.keys) places[((key >>> shift) & (DIGIT - 1)) + 1]!++;
+    for (let index = 0; index < length; index++) places[((from.keys[index]! >>> shift) & (DIGIT - 1)) + 1]!++;
     for (let digit = 1; digit < DIGIT; digit++) places[digit]! += places[digit - 1]!;
-    for (const [index, key] of from.keys.entries()) {
+    for (let index = 0; index < length; index++) {
+      const key = from.keys[index]!;
       const place = places[(key >>> shift) & (DIGIT - 1)]!++;
       to.cards[place] = from.cards[index]!;
       to.keys[place] = key;
