@@ -10,7 +10,6 @@ import { getZibNotes } from "../notes/zib_notes.ts";
 
 /** Long enough for the way from the reference into the preview. */
 const CLOSE_DELAY_MS = 200;
-const focusId: FocusId = [{ type: FocusContext.HoverPreview }];
 
 let root: Root | undefined;
 
@@ -25,6 +24,7 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
   const scroller = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const [focusId] = useState<FocusId>(() => [{ type: FocusContext.HoverPreview, key: zibId }]);
   const [before] = useState(() => [FocusManager.getFocusProps(), FocusManager.getFocusedElementId()] as const);
 
   useLayoutEffect(() => {
@@ -42,7 +42,7 @@ function NotePreview(props: { reference: HTMLElement; zibId: string; onClose(): 
       FocusManager.setFocusedElementProps(before[0]);
       FocusManager.setFocusedElementId(before[1]);
     };
-  }, [zibId, before]);
+  }, [zibId, before, focusId]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again and again until it closes
   useEffect(() => {
