@@ -1,6 +1,8 @@
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { BackgroundPresetPicker } from "./background/background_choice.tsx";
+import { beautifulQueueBackground } from "./background/page_background.ts";
 import { getBeautifulQueueContent, getQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
 import { queueSettings } from "./queue_settings.ts";
 
@@ -22,6 +24,14 @@ export function practiceLookSettings(): SettingsGroup[] {
             { value: "beautiful", label: translate("Beautiful") },
           ],
         }),
+        {
+          kind: "view",
+          title: translate("Background of practice"),
+          keywords: translate("color colour theme page"),
+          isShown: () => getQueueDisplayMode() === "beautiful",
+          View: BackgroundPresetPicker,
+          alsoResets: [beautifulQueueBackground],
+        },
         {
           kind: "switch",
           title: translate("Large text on cards"),

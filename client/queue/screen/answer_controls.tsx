@@ -26,7 +26,7 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
   const intervals = useIntervals(card, practice.props);
   const isTyping = !isRevealed && numTyped > 0;
   return (
-    <div className="sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 zq-clr-background-secondary">
+    <div className="sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 queue-controls">
       <div className="flex gap-2.5">
         {isTyping ? (
           <TypedAnswerFields card={card} count={numTyped} />

@@ -5,6 +5,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { getPageLook } from "../background/page_background.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
 import { queueFontScaleFor } from "../faces/card_layout.ts";
@@ -67,6 +68,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     [practice],
     "practice",
   );
+  const look = useReactive(() => getPageLook(), [], "queuePageLook");
   useQueueKeys(page, practice, item);
   useLayoutEffect(() => {
     const element = page.current!;
@@ -77,7 +79,13 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     return () => observer.disconnect();
   }, []);
   return (
-    <div ref={page} tabIndex={-1} className="flex h-full flex-col zq-clr-background-secondary outline-none">
+    <div
+      ref={page}
+      tabIndex={-1}
+      style={look?.style}
+      data-queue-painted={look ? true : undefined}
+      className={`flex h-full flex-col zq-clr-background-secondary zq-clr-content-primary outline-none ${look?.isDark ? "dark" : ""}`}
+    >
       <GoalBar practice={practice} />
       <div
         key={keyOf(card?.item.cluster?.root ?? item)}

@@ -1,0 +1,61 @@
+import type { CSSProperties } from "react";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import {
+  type BackgroundChoice,
+  backgroundOfChoice,
+  backgroundStyleVariables,
+  defaultBackgroundChoice,
+  isBackgroundChoice,
+  normalizeBackground,
+  type ThemeBackground,
+} from "#client/ui/theme/background_themes.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { lookOnBackground } from "#client/ui/theme/look_on_background.ts";
+import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
+
+export const beautifulQueueBackground = createSetting<BackgroundChoice>({
+  key: "beautifulQueueBackground",
+  syncType: SettingSyncType.Sync,
+  validateFn: isBackgroundChoice,
+});
+
+/** What the user has chosen a moment ago, and what is not written yet. */
+const pendingBackground = new ReactiveVar<BackgroundChoice | null>(null, Object.is, "pendingQueueBackground");
+
+/** Reactive. */
+export function getBackgroundChoice(): BackgroundChoice {
+  return pendingBackground.get() ?? beautifulQueueBackground.get() ?? defaultBackgroundChoice;
+}
+
+/** Shows at once. When it cannot be saved, the one before is back. */
+export async function saveBeautifulQueueBackground(choice: BackgroundChoice): Promise<void> {
+  pendingBackground.set(choice);
+  try {
+    const stored = "custom" in choice ? { custom: normalizeBackground(choice.custom) } : choice;
+    await beautifulQueueBackground.set(stored, NOT_FOR_UNDO);
+  } finally {
+    if (pendingBackground.getNonReactive() === choice) pendingBackground.set(null);
+  }
+}
+
+export interface PageLook {
+  /** Texts are light, whatever the theme of the window. */
+  isDark: boolean;
+  style: CSSProperties;
+}
+
+/** Nothing where practice stands on the window's own ground. Reactive. */
+export function getPageLook(): PageLook | undefined {
+  if (!isBeautifulQueueDisplayMode()) return undefined;
+  const chosen = backgroundOfChoice(getBackgroundChoice(), isDarkMode() ? "dark" : "light");
+  const { colorMode } = lookOnBackground({ isDarkMode: isDarkMode(), chosen });
+  return { isDark: colorMode === "dark", style: paintOf(chosen) };
+}
+
+export function paintOf(background: ThemeBackground): CSSProperties {
+  const [color] = background.colors;
+  const image = background.type === "solid" ? color : "var(--beautiful-queue-page-background)";
+  return { ...backgroundStyleVariables(background), background: image };
+}
