@@ -61,6 +61,30 @@ test("a picture gives way to its text, which is text and nothing more", async ()
   expect(url).toContain(`${backend.url}/user_files/userA/`);
 });
 
+test("a typed answer in other words counts when an AI says so", async () => {
+  backend.reply("compare_queue_answer", { assessment: { choice: "COMPLETE" } });
+  await press(page, "Enter", "What powers a cell?>>Mitochondria", "Enter");
+  await press(page, "Control+/", "Typed answers may differ");
+  await page.getByText("Settings: Typed answers may differ").click();
+  await page.getByRole("button", { name: "Typed answers may differ" }).click();
+  await page.getByRole("menuitemradio", { name: "In their words" }).click();
+  await press(page, "Escape");
+  await page.locator("aside").getByText("Flashcards").click();
+  await page.locator(".queue-card").waitFor();
+  await page.getByRole("button", { name: "More" }).last().click();
+  await page.getByText("Type my answers").click();
+  await page.getByRole("textbox", { name: "Type your answer" }).fill("its small power stations");
+  await press(page, "Enter");
+  await page.locator("[data-verdict=match-typos]").waitFor();
+  expect(backend.calls("compare_queue_answer").at(-1)?.body).toMatchObject({
+    correct_answer: "Mitochondria",
+    question: "What powers a cell?",
+  });
+  await page.locator("aside").getByText("circles").click();
+  await page.locator("main .outline-line", { hasText: "The area is" }).click();
+  await press(page, "End");
+});
+
 test("whoever closes the formula stops the answer, and with AI switched off nothing is asked", async () => {
   const asked = () => backend.calls("latex_completion").length;
   const before = asked();
