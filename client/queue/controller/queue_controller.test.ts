@@ -15,7 +15,7 @@ const branch = {
 
 /**
  * A queue over a list of due cards. `batch` is how many are loaded at a time. "a!" is given away by another card, "*a" is in
- * a deck that is being studied. "n2" and "n1" stand in one branch that is asked as a whole, in the order of their numbers.
+ * a deck that is being studied. "@a" needs the network. "n2" and "n1" stand in one branch that is asked as a whole, in the order of their numbers.
  */
 function openQueue(due: string[], { batch = 10 } = {}) {
   const world = {
@@ -38,6 +38,7 @@ function openQueue(due: string[], { batch = 10 } = {}) {
   const queue = new QueueController({
     rules: {
       leaf: new InOrderCardProvider(),
+      isUnreachable: ({ cardId }) => cardId.startsWith("@"),
       bury: {
         latestSpoilerSeenAt: ({ cardId }) => (cardId.endsWith("!") ? 1 : undefined),
         isForExamTomorrow: () => false,
@@ -240,6 +241,19 @@ test("cards that are held back are asked about when nothing else is due, and com
   world.due = ["b"];
   await queue.goOn();
   expect(shown()).toBe("b");
+});
+
+test("cards that need the network are practised without it only when the user wants them all the same", async () => {
+  const { answer, queue, settle, shown } = openQueue(["@a", "b", "@c"]);
+  queue.start();
+  await settle();
+  answer(GOOD);
+  await settle();
+  expect(queue.currentCard).toEqual({ QueueType: "OfflineCards", numCards: 2 });
+  queue.practiceWithheldCards();
+  const seen = [shown()];
+  answer(GOOD);
+  expect([...seen, shown()]).toEqual(["@a", "@c"]);
 });
 
 test("the decks that are studied are done before the others begin", async () => {

@@ -185,6 +185,12 @@ export class QueueController {
     this.showNext();
   }
 
+  /** The user wants the cards that the slide tells of, whatever speaks against it. */
+  practiceWithheldCards(): void {
+    for (const provider of this.chain.withholding) provider.isLifted ||= provider.slide === this.onScreen?.QueueType;
+    this.leaveSlide();
+  }
+
   /** The user wants the cards that others have given away too. */
   practiceBuriedCards(): void {
     if (this.chain.buried) this.chain.buried.practiceBuriedCards = true;
@@ -352,7 +358,8 @@ export class QueueController {
     const branch = this.ports.clusterAround(next);
     if (!branch) return;
     const { buried, head, withholding } = this.chain;
-    const isWithheld = (item: CardItem) => withholding.some((link) => link !== buried && link.isWithheld(item));
+    const isWithheld = (item: CardItem) =>
+      withholding.some((link) => link !== buried && !link.isLifted && link.isWithheld(item));
     const placeOf = ({ q }: CardItem) => branch.places.get(q._id) ?? -1;
     const isAsked = (item: CardItem) => placeOf(item) >= 0 && !this.ports.isGone(item) && !isWithheld(item);
     const cards = head.allCards().filter((item) => isSameItem(item, next) || isAsked(item));

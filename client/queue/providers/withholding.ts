@@ -8,6 +8,8 @@ import { type CardProvider, WrappingCardProvider } from "./card_provider.ts";
 export class WithholdingCardProvider extends WrappingCardProvider {
   /** The user has seen the slide and leaves the cards for later. More cards make it ask again. */
   isPostponed = false;
+  /** The user wants them all the same. */
+  isLifted = false;
 
   constructor(
     readonly name: string,
@@ -48,11 +50,11 @@ export class WithholdingCardProvider extends WrappingCardProvider {
 
   /** Those that come out now that all others are done, in their order. */
   protected release(cards: readonly CardItem[]): CardItem[] {
-    return cards.filter((item) => !this.isWithheld(item));
+    return cards.filter((item) => this.isLifted || !this.isWithheld(item));
   }
 
   private mayPass(item: QueueItem): boolean {
-    return !isCardItem(item) || !this.isWithheld(item);
+    return !isCardItem(item) || this.isLifted || !this.isWithheld(item);
   }
 
   private whatComesLast(cards: readonly CardItem[]): QueueItem[] {

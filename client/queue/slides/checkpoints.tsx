@@ -41,6 +41,8 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
           title={translate("Offline Mode")}
           text={translate("Your cards with images will become available when you reconnect.")}
           onContinue={leaveForLater(practice)}
+          onStop={{ label: translate("Practise all the same"), run: () => queue.practiceWithheldCards() }}
+          escapeStopsLearning={false}
         />
       );
     case "EndExamPractice":
