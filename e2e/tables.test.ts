@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
+import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
@@ -80,7 +81,11 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   await choose("Sort A to Z");
   const sorted = [expect.stringMatching("dune.*bad"), expect.stringMatching("emma.*good")];
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+  const file = `${notesFolderIn(application.homeFolder)}/kessaro.db`;
+  const sortedTables = "SELECT _id FROM quanta WHERE doc ->> '$.table_sort' IS NOT NULL";
+  await expect.poll(() => storedColumn(file, sortedTables)).toHaveLength(1);
   await application.restart();
   page = await application.window();
+  await page.locator(".outline-table").getByText("dune").waitFor();
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
 });
