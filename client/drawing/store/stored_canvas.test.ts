@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -77,4 +77,42 @@ test("what cannot be read is left as it is stored, and a hundred strokes add no 
   expect(children.map((child) => !!child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR])).toEqual([false, true]);
   expect(zib("doc").drawing_items).toMatchObject({ u: { i: unknown }, n: { i: { x: null } } });
   expect((await open(zib("doc"))).store.size).toBe(151);
+});
+
+test("an item that lies on two holders is one, and is gone only when it lives on neither", async () => {
+  const area = { ...stroke("area"), occlusionCard: { cId: "c" } };
+  const many = Object.fromEntries(Array.from({ length: 60 }, (_, i) => [`s${i}`, { i: stroke(`s${i}`), ",u": 1 }]));
+  const zib = await openOutline("doc\n  one\n  two", {
+    doc: { drawing_items: { area: { i: area, ",u": 1 } } } as object,
+    one: {
+      applied_powerups: { dr: { v: true } },
+      drawing_items: { area: { i: { ...area, deletedAt: 2 }, ",u": 2 }, ...many },
+    } as object,
+    two: {
+      applied_powerups: { dr: { v: true } },
+      drawing_items: { s0: { i: stroke("s0", { x: 7 }), ",u": 3 } },
+    } as object,
+  });
+  const { store, save } = await open(zib("doc"));
+  expect([store.size, store.getItem("s0")!.x, store.getItem("area")?._id]).toEqual([61, 7, "area"]);
+  expect(store.queryRect({ x: 0, y: 0, width: 500, height: 500 })).toHaveLength(61);
+  store.removeItems(["area", "s0"]);
+  await save();
+  expect((await open(zib("doc"))).store.size).toBe(59);
+});
+
+test("what another window writes while this one still writes the same item is shown afterwards", async () => {
+  const document = (await openOutline("doc"))("doc");
+  const a = await open(document);
+  a.store.addItem(stroke("a"));
+  await a.save();
+  a.store.updateItem("a", { x: 1 });
+  const write = document.setDrawingItemDiffs__RUNS_IN_WORKER__.bind(document);
+  vi.spyOn(document, "setDrawingItemDiffs__RUNS_IN_WORKER__").mockImplementationOnce(async (diffs) => {
+    await write(diffs);
+    await document.update({ "drawing_items.a.i": stroke("a", { x: 2 }) });
+    await new Promise((done) => setTimeout(done));
+  });
+  await a.save();
+  await vi.waitFor(() => expect(a.store.getItem("a")!.x).toBe(2));
 });

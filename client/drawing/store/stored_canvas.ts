@@ -16,15 +16,24 @@ const HOLDERS_AT_ONCE = 5;
 const Z_ORDER_VERSION = 2;
 const EDIT_TIME = ",u";
 
+interface StoredEntry {
+  time: number;
+  item: unknown;
+  isAlive: boolean;
+  holderId: string;
+}
+
 /**
  * The canvas of a document as it lies in the notes: the items on the document and on the children made for them. What other
  * windows and devices change there comes into the store; what is newer in this window stays.
  */
 export class StoredCanvas {
   private readonly holderIds = new Set<string>();
-  /** What the store knows of already, with the time of its writing. */
-  private readonly seen = new Map<string, { time: number; item: unknown }>();
+  /** What the store knows of already, with the time of its writing and the holder on which it lies. */
+  private readonly seen = new Map<string, StoredEntry>();
   private readonly waiting = new Set<string>();
+  /** What changed on these while this window had newer items is looked at again once those are written. */
+  private readonly overlooked = new Set<string>();
   private readonly collection;
   private stopListening?: () => void;
 
@@ -76,6 +85,15 @@ export class StoredCanvas {
         deletedItemIds,
       });
     }
+    await this.writeInfo(pagesInfo);
+    // By then the items that were just written are no longer this window's alone.
+    setTimeout(() => {
+      for (const id of this.overlooked) this.takeSoon(id);
+      this.overlooked.clear();
+    });
+  }
+
+  private async writeInfo(pagesInfo: DrawingSaveRecord["pagesInfo"]): Promise<void> {
     const stored = this.readInfo();
     const isStamped =
       stored.zOrderVersion === Z_ORDER_VERSION && stored.colorSchemeVersion === CURRENT_COLOUR_SCHEME_VERSION;
@@ -112,31 +130,40 @@ export class StoredCanvas {
 
   private take(holders: readonly ZibObject[]): void {
     const { store } = this;
-    const added: DrawingItem[] = [];
-    const replaced: DrawingItem[] = [];
-    const removed: string[] = [];
+    const removed = new Set<string>();
+    const taken = new Map<string, DrawingItem>();
     for (const holder of holders) {
       for (const [id, entry] of Object.entries(holder[DRAWING] ?? {})) {
         const time = (entry as { [EDIT_TIME]?: number })[EDIT_TIME] ?? 0;
-        const seen = this.seen.get(id);
-        // Older files hold some items twice: the one written last counts.
-        if (seen && (time < seen.time || entry.i === seen.item)) continue;
-        this.seen.set(id, { time, item: entry.i });
-        if (this.isNewerHere(id)) continue;
-        const known = store.getItem(id);
-        if (!entry.i || entry.i.deletedAt) {
-          if (known) removed.push(id);
+        const isAlive = !!entry.i && !entry.i.deletedAt;
+        const found = { time, item: entry.i, isAlive, holderId: holder._id };
+        if (!isNews(found, this.seen.get(id))) continue;
+        if (this.isNewerHere(id)) {
+          this.overlooked.add(holder._id);
           continue;
         }
-        const item = readItem({ ...entry.i, updatedAt: entry.i.updatedAt ?? time });
-        if (item) (known ? replaced : added).push(item);
+        this.seen.set(id, found);
+        taken.delete(id);
+        removed.delete(id);
+        const item = isAlive && readItem({ ...entry.i!, updatedAt: entry.i!.updatedAt ?? time });
+        if (item) taken.set(id, item);
+        else if (!isAlive && store.getItem(id)) removed.add(id);
       }
     }
-    if (added.length + replaced.length + removed.length === 0) return;
+    if (taken.size + removed.size === 0) return;
     store.applyFromStorage(() => {
       store.removeItems(removed);
-      for (const item of replaced) store.replaceItem(item._id, item);
-      store.addItems(added);
+      store.addItems([...taken.values()]);
     });
   }
+}
+
+/**
+ * Some items lie on two holders: older files have them twice, and one that became an area of a card leaves its dead copy
+ * behind, which was written later. Gone is only what lives nowhere; of two that live the later one counts.
+ */
+function isNews(found: StoredEntry, seen: StoredEntry | undefined): boolean {
+  if (!seen) return true;
+  if (found.holderId === seen.holderId) return found.time >= seen.time && found.item !== seen.item;
+  return found.isAlive && (!seen.isAlive || found.time > seen.time);
 }
