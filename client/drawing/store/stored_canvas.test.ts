@@ -116,3 +116,23 @@ test("what another window writes while this one still writes the same item is sh
   await a.save();
   await vi.waitFor(() => expect(a.store.getItem("a")!.x).toBe(2));
 });
+
+test("erased strokes are forgotten after a month, once they outnumber the others", async () => {
+  const now = Date.now();
+  const dead = (_id: string, deletedAt: number) => ({ i: { ...stroke(_id), deletedAt }, ",u": 1 });
+  const drawing_items = {
+    old: dead("old", now - 40 * 86_400_000),
+    new: dead("new", now - 1000),
+    a: { i: stroke("a") },
+  };
+  const document = (await openOutline("doc", { doc: { drawing_items } as object }))("doc");
+  const { store, save } = await open(document);
+  expect(document.drawing_items).toMatchObject({
+    old: { i: null },
+    new: { i: { _id: "new" } },
+    a: { i: { _id: "a" } },
+  });
+  store.addItem(stroke("b"));
+  await save();
+  expect((await open(document)).ids()).toBe("ab");
+});

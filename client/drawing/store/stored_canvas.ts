@@ -71,6 +71,7 @@ export class StoredCanvas {
       // What is there already can be drawn, and drawn on, while the rest comes.
       await slices.pause();
     }
+    await this.document.clearOldDrawingTrash();
   }
 
   dispose(): void {

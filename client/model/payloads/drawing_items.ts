@@ -3,7 +3,9 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -33,6 +35,8 @@ export interface DrawingItems {
   /** Makes these the items of this holder. Others go to the trash, or for good. */
   _innerSetDrawingItemsDirectly(items: readonly DrawingItem[], options?: DrawingSaveOptions): Promise<void>;
   clearDrawingTrash(): Promise<void>;
+  /** Once more lies in the trash than on the canvas, what has been there for a month goes: each opening would load it. */
+  clearOldDrawingTrash(): Promise<void>;
 
   getExtraDrawingInfo(): ExtraDrawingInfo;
   setExtraDrawingInfo(info: ExtraDrawingInfo): Promise<void>;
@@ -43,6 +47,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends DrawingItems {}
 }
 
+const MONTH_MS = 30 * ONE_DAY_MS;
 const { DRAWING, EXTRA_DRAWING_INFO } = ZibFieldKeys;
 const { DrawingItems: DrawingItemsPowerup, HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
 export const pathOfDrawingItem = (itemId: string) => fieldPath(DRAWING, itemId, "i");
@@ -83,10 +88,16 @@ defineZibMethods<DrawingItems>(
       await this.markTemplateInstanceAsChangedAfterCreation();
     },
     async clearDrawingTrash() {
-      for (const holder of await holdersOf(this)) {
-        const deleted = holder.getDirectlyStoredDrawingItems().filter((item) => item.deletedAt);
-        await holder.update(Object.fromEntries(deleted.map(({ _id }) => [pathOfDrawingItem(_id), null])));
-      }
+      await clearTrash(await holdersOf(this), currentTimeMs());
+    },
+    async clearOldDrawingTrash() {
+      const holders = await holdersOf(this);
+      const items = holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+      const deleted = items.filter((item) => item.deletedAt);
+      if (deleted.length <= items.length - deleted.length) return;
+      const lastMonth = currentTimeMs() - MONTH_MS;
+      if (!deleted.some((item) => item.deletedAt! < lastMonth)) return;
+      await writeGuarantee("clearOldDrawingTrash", () => clearTrash(holders, lastMonth));
     },
 
     getExtraDrawingInfo() {
@@ -108,6 +119,17 @@ export function itemOf(entry: { i: DrawingItem | null; ",u"?: number } | undefin
 }
 
 export const holdersOf = async (document: ZibObject) => [document, ...(await document.getDrawingItemChildrenZibs())];
+
+async function clearTrash(holders: readonly ZibObject[], deletedUntil: number): Promise<void> {
+  for (const holder of holders) {
+    const deleted = holder
+      .getDirectlyStoredDrawingItems()
+      .filter(({ deletedAt }) => deletedAt && deletedAt <= deletedUntil);
+    if (deleted.length === 0) continue;
+    const changes = Object.fromEntries(deleted.map(({ _id }) => [pathOfDrawingItem(_id), null]));
+    await holder.update(changes, { dontAddToUndoRedo: true });
+  }
+}
 
 async function allItems(document: ZibObject): Promise<DrawingItem[]> {
   return (await holdersOf(document)).flatMap((holder) => holder.getDirectlyStoredDrawingItems());
