@@ -271,12 +271,18 @@ export class DrawingCanvasController implements PageCanvas {
 
   /** The canvas is then as large as its pages. */
   setPages(pagesInfo: readonly DrawingPageInfo[]): void {
-    this.showPages(pagesInfo);
+    this.layOutPages(pagesInfo);
     this.saveCoordinator.markPagesChanged();
   }
 
-  /** Pages as they are stored. */
+  /** Pages as they are stored. Those that the user has changed here, and that are not written yet, stay. */
   showPages(pagesInfo: readonly DrawingPageInfo[]): void {
+    if (this.saveCoordinator.hasUnsavedPages()) return;
+    this.layOutPages(pagesInfo);
+    this.undoRedo.acceptPages();
+  }
+
+  private layOutPages(pagesInfo: readonly DrawingPageInfo[]): void {
     this.keepingView(() => {
       this.store.setPagesInfo(pagesInfo);
       if (pagesInfo.length > 0) this.store.setBounds(boundsOfPages(pagesInfo));

@@ -64,6 +64,10 @@ export class DrawingSaveCoordinator {
     this.schedule();
   }
 
+  hasUnsavedPages(): boolean {
+    return this.hasOtherPages;
+  }
+
   hasUnsavedWork(): boolean {
     return this.hasUnwritten() || this.writing !== undefined;
   }

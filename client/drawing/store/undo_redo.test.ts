@@ -69,3 +69,18 @@ test("a text that was left empty is no step", async () => {
   await undoRedo.undo();
   expect(ids()).toBe("");
 });
+
+test("pages that came from elsewhere stay when a stroke goes back", async () => {
+  const { store, undoRedo, draw, ids } = open();
+  const show = (count: number) => {
+    store.setPagesInfo(Array.from({ length: count }, () => ({})));
+    undoRedo.acceptPages();
+  };
+  show(3);
+  draw("a");
+  show(4);
+  await undoRedo.undo();
+  expect([ids(), store.getPagesInfo().length]).toEqual(["", 4]);
+  await undoRedo.redo();
+  expect([ids(), store.getPagesInfo().length]).toEqual(["a", 4]);
+});

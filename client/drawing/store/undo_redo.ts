@@ -12,9 +12,10 @@ export interface ForeignStep {
 
 interface ItemStep {
   diffs: readonly DrawingItemDiff[];
-  /** Selection and pages as they stood before it. */
+  /** As it stood before the step. */
   selectedItems: readonly string[];
-  pagesInfo: readonly DrawingPageInfo[];
+  /** Those before the step, if it has changed them: another window may have other pages by now. */
+  pagesInfo?: readonly DrawingPageInfo[];
 }
 
 type Step = ItemStep | ForeignStep;
@@ -33,7 +34,7 @@ export class DrawingUndoRedoModule {
 
   private undoStack: DrawingUndoEntry[] = [];
   private redoStack: DrawingUndoEntry[] = [];
-  private before: Pick<ItemStep, "selectedItems" | "pagesInfo">;
+  private before: Required<Omit<ItemStep, "diffs">>;
   /** One at a time: a second press must not overtake the first. */
   private running: Promise<void> = Promise.resolve();
 
@@ -48,8 +49,14 @@ export class DrawingUndoRedoModule {
   closeStep(): void {
     const diffs = withoutPassing(this.store.takeDiffs());
     const hasOtherPages = !dequal(this.before.pagesInfo, this.store.getPagesInfo());
-    if (diffs.length > 0 || hasOtherPages) this.push([{ diffs, ...this.before }]);
+    const { selectedItems, pagesInfo } = this.before;
+    if (diffs.length > 0 || hasOtherPages) this.push([{ diffs, selectedItems, ...(hasOtherPages && { pagesInfo }) }]);
     this.before = this.present();
+  }
+
+  /** The pages were read, or another window has changed them: that is no step of this canvas. */
+  acceptPages(): void {
+    this.before = { ...this.before, pagesInfo: this.store.getPagesInfo() };
   }
 
   addForeignStep(step: ForeignStep): void {
@@ -103,7 +110,7 @@ export class DrawingUndoRedoModule {
     if (!entry) return;
     const opposite: Step[] = [];
     for (const step of way === "undo" ? entry.toReversed() : entry) {
-      const back = "diffs" in step ? { diffs: step.diffs, ...this.present() } : step;
+      const back = "diffs" in step ? this.oppositeOf(step) : step;
       if ("diffs" in step) this.apply(step, way);
       else await step[way]();
       if (way === "undo") opposite.unshift(back);
@@ -112,6 +119,11 @@ export class DrawingUndoRedoModule {
     to.push(opposite);
     this.before = this.present();
     this.updateFlags();
+  }
+
+  private oppositeOf({ diffs, pagesInfo }: ItemStep): ItemStep {
+    const present = this.present();
+    return { diffs, selectedItems: present.selectedItems, ...(pagesInfo && { pagesInfo: present.pagesInfo }) };
   }
 
   private apply({ diffs, selectedItems, pagesInfo }: ItemStep, way: "undo" | "redo"): void {
@@ -124,11 +136,11 @@ export class DrawingUndoRedoModule {
         else store.updateItem(diff.itemId, diff.changes.after);
       }
     });
-    if (!dequal(store.getPagesInfo(), pagesInfo)) this.setPages(pagesInfo);
+    if (pagesInfo && !dequal(store.getPagesInfo(), pagesInfo)) this.setPages(pagesInfo);
     store.selectItems(selectedItems);
   }
 
-  private present(): Pick<ItemStep, "selectedItems" | "pagesInfo"> {
+  private present(): Required<Omit<ItemStep, "diffs">> {
     return { selectedItems: this.store.getSelectedItemIds(), pagesInfo: this.store.getPagesInfo() };
   }
 
