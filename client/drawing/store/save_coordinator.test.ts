@@ -61,3 +61,13 @@ test("the last action decides: deleted and back again is no deletion, and what c
   await vi.advanceTimersByTimeAsync(2000);
   expect(saved).toEqual(["+a"]);
 });
+
+test("whoever asks for all to be written waits for what another has begun to write", async () => {
+  const { store, coordinator, saved } = open(() => new Promise((done) => setTimeout(done, 100)));
+  store.addItem(stroke("a"));
+  await vi.advanceTimersByTimeAsync(1250);
+  store.addItem(stroke("b"));
+  const seen = [0, 0].map(() => coordinator.flushPendingSaveWork().then(() => saved.join(" ")));
+  await vi.advanceTimersByTimeAsync(500);
+  expect(await Promise.all(seen)).toEqual(["+a +b", "+a +b"]);
+});

@@ -87,7 +87,8 @@ export class DrawingSaveCoordinator {
   /** Writes everything now. Fails when the notes can't take it; it is then tried again later. */
   async flushPendingSaveWork(): Promise<void> {
     this.idleTimer.cancel();
-    await this.writing?.catch(() => {});
+    // The window closes while the canvas does: each waits for what the other has begun.
+    while (this.writing) await this.writing.catch(() => {});
     if (this.hasUnwritten()) await this.write();
   }
 
