@@ -142,18 +142,22 @@ export function compareZOrder(a: DrawingItem, b: DrawingItem): number {
   return (a.zIndex ?? 0) - (b.zIndex ?? 0) || (a._id < b._id ? -1 : a._id > b._id ? 1 : 0);
 }
 
-const itemTypes: Record<DrawingItemType, true> = {
-  squiggle: true,
-  line_segments: true,
-  shape: true,
-  arrow: true,
-  text: true,
-  mindmap: true,
-  group: true,
-  image: true,
-  document_embed: true,
-  pdf_area_highlight: true,
-  viewable_occlusion_area: true,
+const stroke = { thickness: 0.5, strokeType: StrokeType.BALL_PEN };
+const text = { text: [], fontSize: 18 };
+
+/** All kinds, with what is needed to draw one and may be left out where it was not made on a canvas. */
+const defaultsOfTypes: Record<DrawingItemType, object> = {
+  squiggle: stroke,
+  line_segments: stroke,
+  shape: { thickness: 1 },
+  arrow: { thickness: 1, shape: "straight" },
+  text,
+  mindmap: text,
+  group: { text: [] },
+  image: {},
+  document_embed: {},
+  pdf_area_highlight: {},
+  viewable_occlusion_area: {},
 };
 
 /**
@@ -161,12 +165,19 @@ const itemTypes: Record<DrawingItemType, true> = {
  * item would take the whole canvas with it. It stays in storage as it is.
  */
 export function readItem(stored: StoredDrawingItem): DrawingItem | undefined {
-  if (!Object.hasOwn(itemTypes, stored.type)) return undefined;
-  const item = { rotation: 0, opacity: 1, createdAt: 0, ...stored } as unknown as DrawingItem;
+  if (!Object.hasOwn(defaultsOfTypes, stored.type)) return undefined;
+  const defaults = defaultsOfTypes[stored.type as DrawingItemType];
+  const item = { rotation: 0, opacity: 1, createdAt: 0, ...defaults, ...stored } as unknown as DrawingItem;
   const numbers = [item.x, item.y, item.width, item.height, item.rotation, item.opacity, item.zIndex ?? 0];
+  if ("thickness" in item) numbers.push(item.thickness);
+  if ("fontSize" in item) numbers.push(item.fontSize);
   if (!numbers.every(Number.isFinite)) return undefined;
-  if (isSquiggleItem(item) && !isPointList(item.p)) return undefined;
-  return item;
+  if ("text" in item && !Array.isArray(item.text ?? [])) return undefined;
+  if (item.type === "image" && typeof item.url !== "string") return undefined;
+  if (!isSquiggleItem(item)) return item;
+  if (!isPointList(item.p)) return undefined;
+  // A pen of a later version is drawn with one that this version has.
+  return Object.hasOwn(StrokeType, item.strokeType) ? item : { ...item, strokeType: StrokeType.BALL_PEN };
 }
 
 function isPointList(points: unknown): boolean {
