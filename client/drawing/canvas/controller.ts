@@ -197,6 +197,9 @@ export class DrawingCanvasController implements PageCanvas {
         this.saveCoordinator.flushDeferredSave();
       },
     });
+    // Who looks elsewhere may not come back to this window. What fails is tried again.
+    const saveNow = () => void this.saveCoordinator.flushPendingSaveWork().catch(() => {});
+    addEventListener("blur", saveNow);
     this.resizeObserver = new ResizeObserver(() => this.measure());
     this.resizeObserver.observe(element);
     const theme = Tracker.autorun(() => {
@@ -211,6 +214,7 @@ export class DrawingCanvasController implements PageCanvas {
       }),
       store.pageChanges.addListener(() => this.updateTransforms()),
       () => theme.stop(),
+      () => removeEventListener("blur", saveNow),
     ];
   }
 

@@ -91,14 +91,21 @@ export class PointerInput {
     this.listeners.abort();
   }
 
+  /** A hand that rests on the page does nothing, and may lie there for as long as somebody writes. */
   isAnyPointerDown(): boolean {
-    return this.press !== undefined || this.pan !== undefined || this.touches.size > 0;
+    return this.press !== undefined || this.pan !== undefined || (this.touches.size > 0 && !this.isPalmDown);
   }
 
   private releaseAll(): void {
     this.release();
     this.pan = undefined;
     this.touches.clear();
+  }
+
+  private forgetTouches(): void {
+    if (this.press?.last.pointerType === "touch") this.release();
+    this.touches.clear();
+    this.isPalmDown = false;
   }
 
   private pointerdown(event: PointerEvent): void {
@@ -113,6 +120,8 @@ export class PointerInput {
       if (this.press?.last.pointerType === "touch") this.cancelPress();
     }
     if (event.pointerType === "touch") {
+      // It is the only one on the glass: the release of an earlier one was lost.
+      if (event.isPrimary && this.touches.size > 0) this.forgetTouches();
       this.isPalmDown ||= event.timeStamp - this.lastPenTime < PEN_IS_NEAR_MS;
       this.touches.set(event.pointerId, point);
       element.setPointerCapture(event.pointerId);
