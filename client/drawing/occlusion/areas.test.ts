@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage, coversFor } from "./areas.ts";
+import { areasOfImage, boundsOfImage, coversFor, measuredDrawing } from "./areas.ts";
 
 const image = {
   i: "i",
@@ -29,6 +29,16 @@ test("covers of old images stand where they were", () => {
     [100, 100, 40, 20],
     [200, 100, 40, 20],
   ]);
+});
+
+test.each([
+  ["the oldest", image, [400, 0.25]],
+  ["those of an older form", { ...image, drawing: { items: areas } }, [100, 0.25]],
+  ["those without a measure", { ...image, drawingData: { items: areas } }, [100, 0.25]],
+])("in the editor, which shows the image in its own size, %s lie on the same words", (_, old, place) => {
+  const { items, bounds } = measuredDrawing(old as ImageElement, { width: 1600, height: 800 });
+  const x = (items[1] as { x?: number }).x!;
+  expect([x, x / bounds.width]).toEqual(place);
 });
 
 test.each([

@@ -24,6 +24,18 @@ export function areasOfImage(image: ImageElement): DrawingItem[] {
   return stored.flatMap((item) => (!item.deletedAt && item.occlusionCard ? (readItem(item) ?? []) : []));
 }
 
+/**
+ * What an editor works on. The places of covers mean nothing without the measure that they were drawn in: the image's own
+ * size is one only for those that are still to come, and for the oldest, which were parts of any size.
+ */
+export function measuredDrawing(image: ImageElement, size: { width: number; height: number }) {
+  const { drawingData, drawing } = image;
+  const isMeasured = drawingData?.bounds || drawingData?.items?.length || drawing?.items?.length;
+  const bounds: FixedBounds = isMeasured ? boundsOfImage(image) : { type: "fixed", ...size };
+  const items = drawingData?.items ?? areasOfImage({ ...image, drawingData: { bounds } });
+  return { ...drawingData, items: items as StoredDrawingItem[], bounds };
+}
+
 /** Its place was a part of the image's size. */
 function areaOfBlock(
   { x, y, width, height, rotation = 0, ...occlusionCard }: NonNullable<ImageElement["blocks"]>[number],

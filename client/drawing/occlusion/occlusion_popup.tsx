@@ -19,7 +19,7 @@ import { DrawingCanvasController } from "../canvas/controller.ts";
 import { CanvasFrame, type OpenedCanvas } from "../hosts/canvas_frame.tsx";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
-import { areasOfImage, boundsOfImage } from "./areas.ts";
+import { areasOfImage, boundsOfImage, measuredDrawing } from "./areas.ts";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import "./occlusion.css";
 
@@ -34,12 +34,7 @@ export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElemen
     toast.error(translate("The image could not be loaded."));
     return;
   }
-  // The places of covers mean nothing without the measure that they were drawn in, so that is stored first.
-  await changePicture(zib, place, (now) => {
-    const { drawingData } = now as ImageElement;
-    const items = drawingData?.items ?? (areasOfImage(now as ImageElement) as never[]);
-    return { drawingData: { items, ...drawingData, bounds: drawingData?.bounds ?? { type: "fixed", ...size } } };
-  });
+  await changePicture(zib, place, (now) => ({ drawingData: measuredDrawing(now as ImageElement, size) }));
   const stored = pictureAt(zib, place) as ImageElement;
   setPopupContent(
     <OcclusionEditor zib={zib} image={stored} bounds={boundsOfImage(stored)} />,
