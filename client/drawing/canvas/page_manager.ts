@@ -105,10 +105,14 @@ export class PageManager {
   private replacePages(pages: readonly DrawingPageInfo[], newIndexOf: (index: number) => number): void {
     const { store, setPages } = this.options;
     const [before, after] = [pageRects(this.pages), pageRects(pages)];
-    const moves = before.map((page, i) => (after[newIndexOf(i)]?.y ?? page.y) - page.y);
+    const moves = before.map((page, i) => {
+      // Without the widest page the others stand elsewhere too.
+      const { x, y } = after[newIndexOf(i)] ?? page;
+      return { x: x - page.x, y: y - page.y };
+    });
     const moved = store.getItemsArray().flatMap((item) => {
-      const by = moves[this.indexAt(item.y)] ?? 0;
-      return by === 0 ? [] : { _id: item._id, y: item.y + by };
+      const by = moves[this.indexAt(item.y)];
+      return !by || (by.x === 0 && by.y === 0) ? [] : { _id: item._id, x: item.x + by.x, y: item.y + by.y };
     });
     setPages(pages);
     store.updateItems(moved);

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { stroke } from "../items/test_items.ts";
+import { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import { PageManager } from "./page_manager.ts";
+
+test("what lies on a page goes where it goes, whatever the sizes of the others", () => {
+  const pages = [{ height: 1100 }, { height: 600, width: 1250 }, { height: 1100 }];
+  const store = new DrawingCanvasStore(undefined, pages);
+  const setPages = store.setPagesInfo.bind(store);
+  const undoRedo = new DrawingUndoRedoModule(store, setPages);
+  const manager = new PageManager({ store, undoRedo, setPages, zoomModule: {} as never });
+  const placeOf = (id: string) => [store.getItem(id)?.x, store.getItem(id)?.y];
+  // The second begins in the gap below the first page.
+  store.addItems([stroke("first", { x: 200, y: 20 }), stroke("gap", { x: 200, y: 1105 }), stroke("wide", { y: 1110 })]);
+  manager.reorderPages(0, 2);
+  expect(["first", "gap", "wide"].map(placeOf)).toEqual([
+    [200, 1740],
+    [200, 2825],
+    [0, 0],
+  ]);
+  manager.deletePage(0);
+  expect(["first", "wide"].map(placeOf)).toEqual([
+    [0, 1130],
+    [undefined, undefined],
+  ]);
+});
