@@ -45,7 +45,9 @@ export function provideDrawing(): void {
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-      if (zib) (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);
+      if (!zib) return;
+      await (await import("#client/model/payloads/linked_drawings.ts")).ownLinkedDrawings(zib);
+      (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);
     },
     async coverImage(zibId, image) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);

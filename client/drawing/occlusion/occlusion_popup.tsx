@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
-import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { changePicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
@@ -29,6 +29,7 @@ const LARGEST_SIDE = 1600;
 /** Opens an image of a line to cover parts of it. Each becomes a card. */
 export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElement): Promise<void> {
   const size = await sizeOfImage(image);
+  await ownLinkedDrawings(zib);
   const place = size && placeOfImage(zib, image);
   if (!place) {
     toast.error(translate("The image could not be loaded."));

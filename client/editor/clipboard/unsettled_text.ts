@@ -51,6 +51,20 @@ export function unreadImagesIn({ key, value = [] }: LineText): string[] {
   );
 }
 
+/** Whether the items of a drawing lie on Zibs, perhaps those of the line from which it comes. */
+export function hasLinkedDrawings({ key, value = [] }: LineText): boolean {
+  return [...key, ...value].some((item) => {
+    if (typeof item === "string") return false;
+    const drawing =
+      item.i === RichTextElementKind.DRAWING
+        ? item.drawing
+        : item.i === RichTextElementKind.IMAGE
+          ? item.drawingData
+          : undefined;
+    return !!drawing?.itemZibIds?.length;
+  });
+}
+
 /** The notes that lines refer to and are tagged with by their names. */
 export function namesIn(lines: readonly CopiedLine[]): string[] {
   return lines.flatMap(({ key, value = [], kind, children }) => [

@@ -1,10 +1,11 @@
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import type { StoredDrawing } from "#client/records/rich_text.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { type DrawingItemDiffs, writeDrawingItems } from "./drawing_saves.ts";
-import { changePicture, type Picture, pictureAt, placeOfPicture } from "./pictures.ts";
+import { changePicture, type Picture, pictureAt, picturesOf, placeOfPicture } from "./pictures.ts";
 
 /*
  * Drawings and covered images within a line. What makes cards stands in the element itself, since cards are made from the
@@ -22,6 +23,33 @@ export async function readLinkedDrawing(owner: string, picture: Picture): Promis
   const stored = holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
   const byId = new Map([...stored, ...items].map((item) => [item._id, item]));
   return [...byId.values()].filter((item) => !item.deletedAt);
+}
+
+/**
+ * A drawing that came along with copied words, or moved on to another line with them, still names the Zibs below the line
+ * where it was. It gets its own here: before somebody draws on it, which would change the other one too, and before those go
+ * with their line.
+ */
+export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
+  const run = async () => {
+    for (const picture of picturesOf(zib)) {
+      const { itemZibIds = [] } = drawingOf(picture);
+      const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
+      const foreign = holders.filter(({ parent }) => parent !== zib._id);
+      const place = picture.imgId && placeOfPicture(zib, picture.imgId);
+      if (foreign.length === 0 || !place) continue;
+      const items = foreign.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+      const changedItems = items.filter((item) => !item.deletedAt);
+      const { newHolders } = await writeDrawingItems(zib, [], { changedItems, deletedItemIds: [] });
+      const isForeign = (id: string) => foreign.some(({ _id }) => _id === id);
+      await changePicture(zib, place, (now) => {
+        const { itemZibIds: ids = [], ...stored } = drawingOf(now);
+        const own = [...ids.filter((id) => !isForeign(id)), ...newHolders.map(({ _id }) => _id)];
+        return { [fieldOf(now)]: { ...stored, itemZibIds: own } };
+      });
+    }
+  };
+  return withLock(`ownLinkedDrawings:${zib.owner}:${zib._id}`, () => writeGuarantee("ownLinkedDrawings", run));
 }
 
 /** Writes what an editor has changed. A picture that is gone meanwhile takes nothing any more. */

@@ -5,8 +5,9 @@ import { provide } from "#libs/shared/service.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
+import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "./linked_drawings.ts";
 import { storedFiles } from "./needs.ts";
-import { changePicture, placeOfOcclusion } from "./pictures.ts";
+import { changePicture, type Picture, placeOfOcclusion } from "./pictures.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
@@ -85,4 +86,20 @@ test("occlusions on an image from a template are the user's, and the older ones 
     { i: "i", url: "u", imgId: expect.stringMatching(/^p_/), drawingData, legacyBlocksBackup: blocks },
   ]);
   expect(zib("copy").template_item_changed_after_creation).toBe(true);
+});
+
+test("a drawing that was copied with its words has strokes of its own, also once the first one is removed", async () => {
+  const drawing = (imgId: string) => ({ i: RichTextElementKind.DRAWING, imgId, drawing: { items: [] } });
+  const zib = await openOutline("doc\n  a\n  b", { a: { key: [drawing("x")] } });
+  const [a, b] = [zib("a"), zib("b")];
+  const strokesOf = async (line: typeof a) =>
+    (await readLinkedDrawing(line.owner, line.key![0] as Picture)).map(({ _id }) => _id).join("");
+  await saveLinkedDrawing(a, "x", { changedItems: [stroke("s"), stroke("t")], deletedItemIds: [] });
+  await b.update({ key: a.key });
+  await ownLinkedDrawings(b);
+  await saveLinkedDrawing(b, "x", { changedItems: [], deletedItemIds: ["s"] });
+  expect([await strokesOf(a), await strokesOf(b)]).toEqual(["st", "t"]);
+
+  await a.remove("test");
+  expect([zib("a"), await strokesOf(b)]).toEqual([undefined, "t"]);
 });

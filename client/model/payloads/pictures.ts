@@ -47,11 +47,19 @@ export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement): Pict
     : placeWhere(zib, (item) => item.i === "i" && !item.imgId && item.url === url);
 }
 
+const textsOf = (zib: ZibObject) => ({
+  key: zib.key,
+  value: zib.value,
+  right_side_image: imageSlotOfImagePowerup(zib),
+});
+const isPicture = (item: RichTextItem): item is Picture =>
+  RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextDrawingItem(item);
+
+export const picturesOf = (zib: ZibObject): Picture[] =>
+  Object.values(textsOf(zib)).flatMap((text) => (text ?? []).filter(isPicture));
+
 function placeWhere(zib: ZibObject, isIt: (item: Picture) => boolean): PicturePlace | undefined {
-  const texts = { key: zib.key, value: zib.value, right_side_image: imageSlotOfImagePowerup(zib) };
-  const isPicture = (item: RichTextItem): item is Picture =>
-    RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextDrawingItem(item);
-  const places = Object.entries(texts).map(([field, text]) => ({
+  const places = Object.entries(textsOf(zib)).map(([field, text]) => ({
     field,
     index: text?.findIndex((item) => isPicture(item) && isIt(item)) ?? -1,
   }));

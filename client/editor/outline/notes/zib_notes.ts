@@ -24,7 +24,13 @@ import {
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
-import { hasUnsettledParts, namesIn, unreadImagesIn, webImagesIn } from "../../clipboard/unsettled_text.ts";
+import {
+  hasLinkedDrawings,
+  hasUnsettledParts,
+  namesIn,
+  unreadImagesIn,
+  webImagesIn,
+} from "../../clipboard/unsettled_text.ts";
 import { type LineText, lineTexts, notices } from "../../line/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { takeFocusOfTyping } from "../editing/undo_focus.ts";
@@ -417,6 +423,10 @@ export class ZibNotes implements NotesPort {
     }
     if (unread.length > 0) {
       void import("../../images/image_words.ts").then(({ keepImageWords }) => keepImageWords(zibId, unread));
+    }
+    const zib = hasLinkedDrawings(text) && this.find(zibId);
+    if (zib) {
+      void import("#client/model/payloads/linked_drawings.ts").then(({ ownLinkedDrawings }) => ownLinkedDrawings(zib));
     }
   }
 

@@ -4,11 +4,11 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
-import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { hasLinkedDrawings, namesIn } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf } from "../../line/line_text.ts";
-import { copiedImages, notices } from "../../line/needs.ts";
+import { copiedImages, type LineText, notices } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
@@ -72,6 +72,7 @@ export class LineClipboard {
       if (editor && (paste.richText || isPlainWords(paste))) {
         // The editor inserts it next. What is typed behind it is a step of its own.
         queueMicrotask(() => this.parts.texts.endTyping());
+        if (paste.richText) void this.keepDrawings(target.zibId, lineTextOf(paste.richText));
         return false;
       }
       if (paste.richText) this.insertAt(target, [{ ...lineTextOf(paste.richText), children: [] }]);
@@ -86,6 +87,13 @@ export class LineClipboard {
     else if (cut) void this.pasteCutZibs(cut, lines, target);
     else this.insertCopies(target, lines.flat());
     return true;
+  }
+
+  private async keepDrawings(zibId: string, text: LineText): Promise<void> {
+    if (!hasLinkedDrawings(text)) return;
+    await waitOneTick();
+    await this.parts.texts.flush(zibId);
+    this.parts.notes.keepImages(zibId, text);
   }
 
   private insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
