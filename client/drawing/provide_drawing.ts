@@ -46,8 +46,7 @@ export function provideDrawing(): void {
     async editDrawing(zibId, drawing) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
       if (!zib) return;
-      await (await import("#client/model/payloads/linked_drawings.ts")).ownLinkedDrawings(zib);
-      (await import("./hosts/popup_canvas.tsx")).openDrawingPopup(zib, drawing);
+      await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
     },
     async coverImage(zibId, image) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import "#client/model/payloads/drawing_items.ts";
-import { readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -41,7 +41,7 @@ export class InlineDrawing {
 
   private draw(isDark: boolean): void {
     const { element } = this;
-    const bounds = element.drawing?.bounds;
+    const { bounds } = drawingOf(element);
     const { width, height } =
       bounds?.type === "fixed"
         ? bounds

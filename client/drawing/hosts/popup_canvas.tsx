@@ -1,6 +1,12 @@
 import type { ReactElement } from "react";
 import "#client/model/payloads/drawing_items.ts";
-import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import {
+  drawingOf,
+  ownLinkedDrawings,
+  readLinkedDrawing,
+  saveLinkedDrawing,
+} from "#client/model/payloads/linked_drawings.ts";
+import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
@@ -18,9 +24,16 @@ interface PopupCanvasProps {
   bounds: Extract<DrawingBounds, { type: "fixed" }>;
 }
 
+/** As it is now: what was drawn on it a moment ago may still have been on its way when it was clicked. */
+export async function editLinkedDrawing(zib: ZibObject, clicked: DrawingElement): Promise<void> {
+  await ownLinkedDrawings(zib);
+  const place = placeOfPicture(zib, clicked.imgId);
+  openDrawingPopup(zib, ((place && pictureAt(zib, place)) as DrawingElement | undefined) ?? clicked);
+}
+
 /** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
 export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
-  const stored = drawing.drawing?.bounds;
+  const stored = drawingOf(drawing).bounds;
   const size = { width: drawing.width ?? DEFAULT_SIZE, height: drawing.height ?? DEFAULT_SIZE };
   const bounds: PopupCanvasProps["bounds"] = stored?.type === "fixed" ? stored : { type: "fixed", ...size };
   setPopupContent(

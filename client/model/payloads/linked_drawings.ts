@@ -14,7 +14,17 @@ import { changePicture, type Picture, pictureAt, picturesOf, placeOfPicture } fr
 
 /** Images keep theirs under another name than drawings: there, `drawing` is an older form. */
 const fieldOf = (picture: Picture) => (picture.i === "i" ? "drawingData" : "drawing");
-const drawingOf = (picture: Picture): StoredDrawing => (picture as { [field: string]: any })[fieldOf(picture)] ?? {};
+
+/** What is drawn on the picture and stands in its text. The oldest drawings have their whole canvas there. */
+export function drawingOf(picture: Picture): StoredDrawing {
+  const stored: StoredDrawing = (picture as { [field: string]: any })[fieldOf(picture)] ?? {};
+  const isOldest = "state" in picture && picture.state && !stored.items && !stored.itemZibIds;
+  return isOldest ? { ...stored, items: picture.state!.items, bounds: picture.state!.bounds ?? stored.bounds } : stored;
+}
+
+/** An editor that opens sees what the one before it has left. */
+const inTurn = (zib: ZibObject, name: string, run: () => Promise<void>) =>
+  withLock(`linkedDrawings:${zib.owner}:${zib._id}`, () => writeGuarantee(name, run));
 
 /** All living items of the picture, each once. */
 export async function readLinkedDrawing(owner: string, picture: Picture): Promise<DrawingItem[]> {
@@ -31,7 +41,7 @@ export async function readLinkedDrawing(owner: string, picture: Picture): Promis
  * with their line.
  */
 export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
-  const run = async () => {
+  return inTurn(zib, "ownLinkedDrawings", async () => {
     for (const picture of picturesOf(zib)) {
       const { itemZibIds = [] } = drawingOf(picture);
       const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
@@ -48,8 +58,7 @@ export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
         return { [fieldOf(now)]: { ...stored, itemZibIds: own } };
       });
     }
-  };
-  return withLock(`ownLinkedDrawings:${zib.owner}:${zib._id}`, () => writeGuarantee("ownLinkedDrawings", run));
+  });
 }
 
 /** Writes what an editor has changed. A picture that is gone meanwhile takes nothing any more. */
@@ -59,7 +68,7 @@ export function saveLinkedDrawing(
   { changedItems, deletedItemIds }: DrawingItemDiffs,
   further: Partial<Picture> = {},
 ): Promise<void> {
-  return writeGuarantee("saveLinkedDrawingState", async () => {
+  return inTurn(zib, "saveLinkedDrawingState", async () => {
     const place = placeOfPicture(zib, imgId);
     const picture = place && pictureAt(zib, place);
     if (!picture) return;

@@ -103,3 +103,13 @@ test("a drawing that was copied with its words has strokes of its own, also once
   await a.remove("test");
   expect([zib("a"), await strokesOf(b)]).toEqual([undefined, "t"]);
 });
+
+test("the oldest drawings, which stand in their text as a whole, can be drawn on", async () => {
+  const state = { items: [stroke("old"), stroke("erased")], bounds: { type: "fixed", width: 300, height: 200 } };
+  const key = [{ i: RichTextElementKind.DRAWING, imgId: "x", state }];
+  const line = (await openOutline("a", { a: { key } as object }))("a");
+  await saveLinkedDrawing(line, "x", { changedItems: [stroke("new")], deletedItemIds: ["erased"] });
+  const drawing = line.key![0] as Picture;
+  const items = await readLinkedDrawing(line.owner, drawing);
+  expect([items.map(({ _id }) => _id), drawing]).toMatchObject([["new", "old"], { drawing: { bounds: state.bounds } }]);
+});
