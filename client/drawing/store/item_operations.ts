@@ -1,7 +1,7 @@
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { detachedArrow } from "../items/attached_arrows.ts";
+import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
-import type { Point } from "../items/points.ts";
+import { type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
 /** Arrows that were attached to them stay where they are. */
@@ -14,6 +14,22 @@ export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): v
       if (free) store.replaceItem(item._id, free);
     }
     store.removeItems(gone);
+  });
+}
+
+/** Moves items, and the ends of arrows that are attached to them. */
+export function moveItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, by: Point): void {
+  store.batchItemChangeNotifications(() => {
+    for (const id of ids) {
+      const item = store.getItem(id);
+      if (item) store.updateItem(id, { x: roundCoordinate(item.x + by.x), y: roundCoordinate(item.y + by.y) });
+    }
+    for (const item of store.getItemsArray()) {
+      if (item.type !== "arrow" || ids.has(item._id)) continue;
+      if (!ids.has(item.snapTailOntoItemId ?? "") && !ids.has(item.snapHeadOntoItemId ?? "")) continue;
+      const moved = reattachedArrow(item, (id) => store.getItem(id));
+      if (moved) store.replaceItem(item._id, moved);
+    }
   });
 }
 

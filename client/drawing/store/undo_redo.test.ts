@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { DrawingItem } from "../items/drawing_item.ts";
 import { box, stroke } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "./canvas_store.ts";
-import { removeItems } from "./item_operations.ts";
+import { moveItems, removeItems } from "./item_operations.ts";
 import { DrawingUndoRedoModule } from "./undo_redo.ts";
 
 function open() {
@@ -83,4 +84,24 @@ test("pages that came from elsewhere stay when a stroke goes back", async () => 
   expect([ids(), store.getPagesInfo().length]).toEqual(["", 4]);
   await undoRedo.redo();
   expect([ids(), store.getPagesInfo().length]).toEqual(["a", 4]);
+});
+
+test("arrows follow a box that the keys move, and go back with it", async () => {
+  const { store, undoRedo } = open();
+  const arrow = {
+    ...box("arrow", { y: 25, width: 100 }),
+    type: "arrow" as const,
+    arrowType: "single",
+    shape: "straight",
+  };
+  store.addItems([
+    box("box", { x: 100 }),
+    { ...arrow, snapHeadOntoItemId: "box", snapHeadEdge: "left" } as DrawingItem,
+  ]);
+  undoRedo.closeStep();
+  moveItems(store, new Set(["box"]), { x: 10, y: 0 });
+  undoRedo.closeStep();
+  expect(store.getItem("arrow")).toMatchObject({ x: 0, width: 110 });
+  await undoRedo.undo();
+  expect(store.getItem("arrow")).toMatchObject({ x: 0, width: 100 });
 });

@@ -4,9 +4,8 @@ import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { type Dashing, type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import type { Point } from "../items/points.ts";
 import type { ItemFields } from "../store/canvas_store.ts";
-import { type Arrangement, arrangeItems, copiesOf, removeItems } from "../store/item_operations.ts";
+import { type Arrangement, arrangeItems, copiesOf, moveItems, removeItems } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
-import { movedItem } from "./transforms.ts";
 
 const DUPLICATE_BESIDE = { x: 20, y: 20 };
 /** Of shapes and arrows, in units. */
@@ -73,11 +72,7 @@ export class SelectionActions {
 
   nudge(by: Point): void {
     const { store } = this.options;
-    this.asStep(() =>
-      store.batchItemChangeNotifications(() => {
-        for (const item of this.items) store.replaceItem(item._id, movedItem(item, by));
-      }),
-    );
+    this.asStep(() => moveItems(store, new Set(store.getSelectedItemIds()), by));
   }
 
   setColor(color: number): void {
