@@ -4,7 +4,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
-import { importRunsHere } from "./writing/importing_state.ts";
+import { endImportingState, importRunsHere } from "./writing/importing_state.ts";
 
 /** For windows, once at start-up. */
 export function provideImportExport(): void {
@@ -23,6 +23,10 @@ export function provideImportExport(): void {
   });
   provide(fileImport, { uploadFiles: async (files) => (await dialog()).importFiles(files) });
   showImportsOfOtherWindows();
+  // Else all other windows would wait for ever for one that was closed, or loads anew.
+  globalThis.addEventListener?.("pagehide", () => {
+    if (importRunsHere.getNonReactive()) endImportingState();
+  });
   if (globalThis.sessionStorage?.getItem("importOutcome"))
     void popup().then(({ showStoredOutcome }) => showStoredOutcome());
 }

@@ -1,6 +1,5 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
-import { removeStoredFile } from "#client/model/files/stored_files.ts";
-import { type KeptFile, keepFile } from "../writing/kept_files.ts";
+import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 
 const AT_ONCE = 4;
 
@@ -32,10 +31,9 @@ export class AnkiMedia {
     return [...this.kept].filter(([, file]) => file === undefined).map(([name]) => name);
   }
 
-  /** After an import that failed: no note names them. */
-  async removeAll(): Promise<void> {
-    const saved = [...this.kept.values()].filter((file) => file !== undefined);
-    await Promise.allSettled(saved.map(({ url }) => removeStoredFile(url, this.knowledgeBaseId)));
+  async removeAll(reason: unknown): Promise<void> {
+    const addresses = [...this.kept.values()].flatMap((file) => file?.url ?? []);
+    await removeFilesOfFailedImport(reason, addresses, this.knowledgeBaseId);
   }
 
   private async saveOne(name: string): Promise<KeptFile | undefined> {

@@ -88,7 +88,7 @@ export async function importAnkiPackage(
     const { cardsLeftOut, firstDeckDocumentId } = documents;
     return { addedNotes, addedCards, cardsLeftOut, missingMedia: media.missingNames, firstDeckDocumentId, isLarge };
   } catch (error) {
-    await media.removeAll();
+    await media.removeAll(error);
     throw error;
   }
 }

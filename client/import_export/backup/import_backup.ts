@@ -1,6 +1,7 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
+import { toasts } from "#client/model/needs.ts";
 import { findExistingZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
 import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
 import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
@@ -10,14 +11,15 @@ import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { getSettingsCollection } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
-import { setImportProgress } from "../writing/importing_state.ts";
+import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
+import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
@@ -53,6 +55,19 @@ export function cancelBackupImport(id: string): void {
   cancelled.add(id);
 }
 
+/** `id` also names the lock that the window holds as long as it waits for the import. */
+async function untilEnd<T>(id: string, run: (throwIfCancelled: () => void) => Promise<T>): Promise<T> {
+  if (id) void navigator.locks.request(id, () => cancelled.add(id));
+  try {
+    return await run(() => {
+      if (cancelled.has(id)) throw new Error("The import was cancelled");
+    });
+  } finally {
+    // The window may be gone, or load anew before it hears of the end.
+    endImportingState();
+  }
+}
+
 /** Reads the backup to its end, so that a damaged one changes nothing. */
 async function readContents(backup: Backup): Promise<Contents> {
   const notes: Contents["notes"] = [];
@@ -76,7 +91,11 @@ async function readContents(backup: Backup): Promise<Contents> {
 }
 
 /** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
-export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+export function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+  return untilEnd(id, (throwIfCancelled) => merge(file, knowledgeBaseId, throwIfCancelled));
+}
+
+async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () => void): Promise<BackupImportResult> {
   const backup = await openBackup(file);
   const { notes, source, firstDocument } = await readContents(backup);
   const isLarge = notes.length > LARGE_IMPORT;
@@ -100,7 +119,7 @@ export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""):
       await writer.add({ notes: made });
       done += batch.length;
       setImportProgress(1, (0.7 * done) / notes.length);
-      if (cancelled.has(id)) throw new Error("The import was cancelled");
+      throwIfCancelled();
     }
     for await (const batch of backup.documents("cards.json")) {
       const cards = (batch as CardDocument[]).flatMap((card) => {
@@ -108,6 +127,7 @@ export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""):
         return zibId ? translatedCard(card, zibId, cardIdFor(zibId, card.cardType), idOf) : [];
       });
       await writer.add({ notes: [], cards });
+      throwIfCancelled();
     }
     await upgradeNotes(knowledgeBaseId, older);
     return writer.result.addedNotes;
@@ -118,14 +138,21 @@ export async function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""):
 }
 
 /** Puts a backup in the place of all that is here. */
-export async function replaceWithBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+export function replaceWithBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
+  return untilEnd(id, (throwIfCancelled) => replace(file, knowledgeBaseId, throwIfCancelled));
+}
+
+async function replace(file: Blob, knowledgeBaseId: string, throwIfCancelled: () => void): Promise<BackupImportResult> {
   const backup = await openBackup(file);
   const { notes, firstDocument } = await readContents(backup);
   const ids = new Set(notes.map(({ _id }) => _id));
-  await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true }, async (writer) => {
+  // The account's list of knowledge bases is about this computer.
+  const ofAccount = (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases");
+  const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
+  const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
+  const replaceNotes = async (writer: ImportWriter) => {
     const collections = [Cards, getZibCollection, SpacedRepetitionSchedulerCollection];
     for (const collection of collections) await removeAll(collection(knowledgeBaseId) as unknown as ClientCollection);
-    const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
     await writer.add({ notes: [], schedulers: schedulers.map(withoutBookkeeping) });
     let done = 0;
     const older: string[] = [];
@@ -134,19 +161,26 @@ export async function replaceWithBackup(file: Blob, knowledgeBaseId: string, id 
       await writer.add({ notes: batch.map(withoutBookkeeping) as ZibDocument[] });
       done += batch.length;
       setImportProgress(1, (0.7 * done) / notes.length);
-      if (cancelled.has(id)) throw new Error("The import was cancelled");
+      throwIfCancelled();
     }
     for await (const batch of backup.documents("cards.json")) {
       const cards = (batch as CardDocument[]).filter(({ zibId }) => ids.has(zibId)).map(withoutBookkeeping);
       await writer.add({ notes: [], cards: cards as CardDocument[] });
+      throwIfCancelled();
     }
     await upgradeNotes(knowledgeBaseId, older);
-  });
-  // The account's list of knowledge bases is about this computer.
-  const ofAccount = (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== "knowledgeBases");
-  await restoreSettings(getSettingsCollection("Sync") as ClientCollection, ofAccount);
-  const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
-  await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId) as ClientCollection, ofKnowledgeBase);
+  };
+  const restoreAllSettings = async () => {
+    try {
+      await restoreSettings(getSettingsCollection("Sync") as ClientCollection, ofAccount);
+      await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId) as ClientCollection, ofKnowledgeBase);
+    } catch (error) {
+      // The notes are stored: the import has not failed.
+      console.error("Settings of a backup were not restored", error);
+      toasts().warning(translate("The notes are restored, but not all settings of the backup."));
+    }
+  };
+  await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true, afterwards: restoreAllSettings }, replaceNotes);
   await backup.close();
   return { added: notes.length, remapped: notes.length, goToDocument: firstDocument, isLarge: true };
 }

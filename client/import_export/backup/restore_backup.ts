@@ -1,16 +1,11 @@
-import {
-  isFileThere,
-  LOCAL_FILE_PLACEHOLDER,
-  pathOfFile,
-  removeStoredFile,
-  writeInParts,
-} from "#client/model/files/stored_files.ts";
+import { isFileThere, LOCAL_FILE_PLACEHOLDER, pathOfFile, writeWhole } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { endImportingState, importRunsHere, startImportingState } from "../writing/importing_state.ts";
+import { removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import { BackupReader, isDatabase } from "./backup_reader.ts";
 import type { BackupImportResult } from "./import_backup.ts";
 
@@ -42,7 +37,7 @@ export async function restoreBackup(
 ): Promise<BackupImportResult> {
   const { importKessaroJSONBackupFile, importKessaroJSONBackupRawInner } = heavyWorkerFunctions;
   const run = way === "merge" ? importKessaroJSONBackupFile : importKessaroJSONBackupRawInner;
-  const id = generateId();
+  const id = `import.${generateId()}`;
   const cancel = () => void cancelBackupImport(id).catch(() => {});
   const written: string[] = [];
   await waitUntilChangesAreStored("import");
@@ -52,9 +47,10 @@ export async function restoreBackup(
   try {
     await writeFiles(file, knowledgeBaseId, written);
     signal?.throwIfAborted();
-    return (await run(file, knowledgeBaseId, id)) as BackupImportResult;
+    // The worker gives up when nobody holds this lock any more.
+    return await navigator.locks.request(id, async () => (await run(file, knowledgeBaseId, id)) as BackupImportResult);
   } catch (error) {
-    await Promise.allSettled(written.map((address) => removeStoredFile(address, knowledgeBaseId)));
+    await removeFilesOfFailedImport(error, written, knowledgeBaseId);
     throw error;
   } finally {
     signal?.removeEventListener("abort", cancel);
@@ -72,7 +68,8 @@ async function writeFiles(file: File, knowledgeBaseId: string, written: string[]
     const address = LOCAL_FILE_PLACEHOLDER + name;
     if (await isFileThere(address, knowledgeBaseId)) continue;
     written.push(address);
-    await writeInParts(pathOfFile(address, knowledgeBaseId), new Blob([await read()]));
+    // Half a file would count as the whole one in the next attempt.
+    await writeWhole(pathOfFile(address, knowledgeBaseId), new Blob([await read()]));
   }
   await backup.close();
 }

@@ -1,12 +1,11 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { linkToNote } from "#client/editor/references/note_links.ts";
-import { removeStoredFile } from "#client/model/files/stored_files.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
-import { type KeptFile, keepFile } from "../writing/kept_files.ts";
+import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
 
 const SOURCE = "file:";
@@ -94,7 +93,8 @@ export async function importMarkdownFiles(
   try {
     await importDocuments(read(), { knowledgeBaseId, signal });
   } catch (error) {
-    await Promise.allSettled([...saved.values()].map(({ url }) => removeStoredFile(url, knowledgeBaseId)));
+    const addresses = [...saved.values()].map(({ url }) => url);
+    await removeFilesOfFailedImport(error, addresses, knowledgeBaseId);
     throw error;
   }
   const [first] = texts;

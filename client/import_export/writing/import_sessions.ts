@@ -30,12 +30,11 @@ export function openImport(id: string, knowledgeBaseId: string, isLarge: boolean
       });
       return writer.result;
     });
-    result
-      .catch((failure) => {
-        failed(failure);
-        endImportingState();
-      })
-      .finally(() => sessions.delete(id));
+    result.catch(failed).finally(() => {
+      // Its window may be gone, or load anew before it hears of the end.
+      endImportingState();
+      sessions.delete(id);
+    });
   });
 }
 

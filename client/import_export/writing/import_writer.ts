@@ -45,6 +45,8 @@ interface ImportRunOptions {
   isLarge?: boolean;
   /** The documents say when they were made and edited. */
   keepsTimes?: boolean;
+  /** When all of it is stored, and before the windows load anew. */
+  afterwards?(): Promise<void>;
 }
 
 /**
@@ -53,7 +55,7 @@ interface ImportRunOptions {
  */
 export async function runImport<T>(
   knowledgeBaseId: string,
-  { isLarge = false, keepsTimes = false }: ImportRunOptions,
+  { isLarge = false, keepsTimes = false, afterwards }: ImportRunOptions,
   write: (writer: ImportWriter) => Promise<T>,
 ): Promise<T> {
   for (const collection of [getZibCollection(knowledgeBaseId), Cards(knowledgeBaseId)]) {
@@ -64,7 +66,11 @@ export async function runImport<T>(
   return writeGuarantee("import", options, async () => {
     if (isLarge) setBlockBroadcastAndForceReloadAfterEndWriteGuarantee();
     await getDatabaseCache().releaseUnusedDocsFromMemory("beforeImport");
-    return database.withLongRunningImportTransaction(() => write(new ImportWriter(knowledgeBaseId, keepsTimes)));
+    const result = await database.withLongRunningImportTransaction(() =>
+      write(new ImportWriter(knowledgeBaseId, keepsTimes)),
+    );
+    await afterwards?.();
+    return result;
   });
 }
 

@@ -1,4 +1,5 @@
-import { saveFile } from "#client/model/files/stored_files.ts";
+import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 
 export interface KeptFile {
   url: string;
@@ -10,6 +11,19 @@ export interface KeptFile {
 export async function keepFile(file: Blob, extension: string, knowledgeBaseId: string): Promise<KeptFile> {
   const [url, size] = await Promise.all([saveFile(file, extension, knowledgeBaseId), sizeOfPicture(file)]);
   return { url, ...size };
+}
+
+/**
+ * No note names them. When the worker has ended without an answer nobody knows that: all may be stored, and a file too many
+ * does no harm.
+ */
+export async function removeFilesOfFailedImport(
+  reason: unknown,
+  addresses: readonly string[],
+  knowledgeBaseId: string,
+): Promise<void> {
+  if (reason instanceof WorkerGoneError) return;
+  await Promise.allSettled(addresses.map((address) => removeStoredFile(address, knowledgeBaseId)));
 }
 
 /** Nothing for drawings, which may have none, and for what cannot be shown. */

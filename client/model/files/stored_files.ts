@@ -1,8 +1,16 @@
-import { ipcExists, ipcReadFile, ipcRemoveFile, ipcWriteFile, ipcWriteFilePart } from "#client/runtime/desktop_host.ts";
+import {
+  ipcExists,
+  ipcReadFile,
+  ipcRemoveFile,
+  ipcRenameFile,
+  ipcWriteFile,
+  ipcWriteFilePart,
+} from "#client/runtime/desktop_host.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
+import { UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import { toServedAddress } from "#libs/shared/page_bridge.ts";
 import { extensionOf, typeOfExtension } from "./file_types.ts";
 
@@ -98,6 +106,20 @@ export async function writeInParts(path: string, content: Blob): Promise<void> {
   for (let offset = 0; offset < content.size; offset += FILE_PART_BYTES) {
     const part = await content.slice(offset, offset + FILE_PART_BYTES).arrayBuffer();
     await ipcWriteFilePart(path, offset, new Uint8Array(part));
+  }
+}
+
+/** The file has its name only when all of it is there. One that was there before stays whole until then. */
+export async function writeWhole(path: string, content: Blob): Promise<void> {
+  const unfinished = path + UNFINISHED_SUFFIX;
+  try {
+    // What another attempt left there would stay behind the end of a shorter file.
+    await ipcRemoveFile(unfinished);
+    await writeInParts(unfinished, content);
+    await ipcRenameFile(unfinished, path);
+  } catch (error) {
+    await ipcRemoveFile(unfinished).catch(() => {});
+    throw error;
   }
 }
 
