@@ -109,6 +109,9 @@ test("a merged backup is linked in itself, keeps its times and histories, and ad
 
   expect(await backups.mergeBackup(backup, owner)).toMatchObject({ added: 0, remapped: 2 });
   expect(cards.Cards(owner).findAllNonReactive()).toHaveLength(1);
+
+  const backFromAnotherComputer = await backupOf({ zib: [note(idOf("f"), { srcZibId: here!._id })] });
+  expect(await backups.mergeBackup(backFromAnotherComputer, owner)).toMatchObject({ added: 0 });
 });
 
 test("a backup takes the place of everything, unless it is empty or damaged", async () => {

@@ -197,11 +197,14 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
   const matched = new Map<string, string>();
   for (let at = 0; at < notes.length; at += GROUP) {
     const group = notes.slice(at, at + GROUP);
-    const missing = new Set(await store.idsWithoutRow(group.map(({ _id }) => _id)));
+    const named = group.flatMap(({ _id, srcZibId }) => (srcZibId ? [_id, srcZibId] : _id));
+    const missing = new Set(await store.idsWithoutRow(named));
+    // It may also have gone from here to another computer, and comes back.
+    const idOfSource = (source: string) => (missing.has(source) ? bySource.get(source) : source);
     for (const { _id, srcZibId, rcrt, singleton_key } of group) {
       const id = missing.has(_id)
         ? (bySource.get(_id) ??
-          (srcZibId ? bySource.get(srcZibId) : undefined) ??
+          (srcZibId ? idOfSource(srcZibId) : undefined) ??
           (singleton_key ? bySingleton.get(singleton_key) : undefined) ??
           (rcrt ? (await findExistingZibForPowerup(rcrt, knowledgeBaseId))?._id : undefined))
         : _id;
