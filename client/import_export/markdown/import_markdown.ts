@@ -39,10 +39,15 @@ export async function importMarkdownFiles(
   const known = new Map(await notesBySource(knowledgeBaseId, SOURCE));
   // Browsers give the files of a folder in no order.
   const texts = visible.filter(isText).sort(new Intl.Collator(undefined, { numeric: true }).compare);
-  const added = texts.filter((path) => !known.has(SOURCE + path));
+  const sources = new Map<string, string>();
+  for (const path of texts) sources.set(path, await sourceOf(path, filesByPath.get(path)!));
   const documentIds = new Map(
-    texts.flatMap((path) => (known.has(SOURCE + path) ? [[path, known.get(SOURCE + path)!]] : [])),
+    texts.flatMap((path) => {
+      const documentId = known.get(sources.get(path)!);
+      return documentId ? [[path, documentId]] : [];
+    }),
   );
+  const added = texts.filter((path) => !documentIds.has(path));
   const saved = new Map<string, KeptFile>();
 
   /** Files beside the texts are kept once they are named. */
@@ -58,7 +63,7 @@ export async function importMarkdownFiles(
     const opened: ReadFile[] = [];
     for (const path of added) {
       const { frontMatter, body } = readFrontMatter(await filesByPath.get(path)!.text());
-      const document = { path, source: SOURCE + path, ...frontMatter };
+      const document = { path, source: sources.get(path)!, ...frontMatter };
       const [documentId] = await placesDuringImport.makeFileDocuments(knowledgeBaseId, [document]);
       documentIds.set(path, documentId!);
       const title =
@@ -103,6 +108,12 @@ export async function importMarkdownFiles(
     knownFiles: texts.length - added.length,
     firstDocumentId: first && documentIds.get(first),
   };
+}
+
+/** Names the content too: another "README.md", or a new version of this one, is another file. */
+async function sourceOf(path: string, file: File): Promise<string> {
+  const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", await file.arrayBuffer()));
+  return `${SOURCE}${path}:${[...hash.subarray(0, 8)].map((byte) => byte.toString(16).padStart(2, "0")).join("")}`;
 }
 
 /** With the pictures' own addresses, and references where the words are those of the document. */
