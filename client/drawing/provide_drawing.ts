@@ -41,6 +41,7 @@ export function provideDrawing(): void {
       if (!hadCovers && clozeOrderForImageElement(image).length === 0) return;
       void import("./occlusion/line_covers.ts").then(({ drawLineCovers }) => drawLineCovers(host, image));
     },
+    coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
     async editDrawing(zibId, drawing) {

@@ -1,3 +1,5 @@
+import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
+import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";
@@ -87,6 +89,19 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
     const isHidden = current >= 0 ? order!.indexOf(cId) > current : hidesOthers && !isRevealed;
     return isHidden ? [{ area, look: "hidden" }] : [];
   });
+}
+
+export function coversOfCard({ image, ...practice }: CoveredPictureProps): PictureCover[] {
+  const { width, height } = boundsOfImage(image);
+  const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
+  return coversFor(areasOfImage(image), { ...practice, order }).map(({ area, ...cover }) => ({
+    ...cover,
+    left: area.x / width,
+    top: area.y / height,
+    width: area.width / width,
+    height: area.height / height,
+    rotation: area.rotation,
+  }));
 }
 
 export const textOfLabel = (label: unknown): string | undefined =>

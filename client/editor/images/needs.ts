@@ -17,6 +17,19 @@ export interface CoveredDrawingProps extends Omit<CoveredPictureProps, "image"> 
   zib: ZibObject;
 }
 
+/** A covered part of an image, in parts of the image's size. */
+export interface PictureCover {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  /** In radians. */
+  rotation: number;
+  /** "asked" is what the card asks for, "shown" its answer, "hidden" what belongs to another card. */
+  look: "asked" | "shown" | "hidden";
+  label?: string;
+}
+
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
@@ -24,6 +37,8 @@ export const pictureEditors = service<{
   coverImage?(zibId: string, image: ImageElement): void;
   /** Shows on an image of a line what its cards ask for. The host holds the image and goes with it. */
   drawCovers?(host: HTMLElement, image: ImageElement): void;
+  /** What a card covers, for those who show it in another way. */
+  coversOf?(card: CoveredPictureProps): Promise<PictureCover[]>;
   CoveredPicture?: ComponentType<CoveredPictureProps>;
   CoveredDrawing?: ComponentType<CoveredDrawingProps>;
 }>("pictureEditors", {});

@@ -1,6 +1,8 @@
 import { beforeAll, expect, test } from "vitest";
+import { pictureEditors } from "#client/editor/images/needs.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { provide } from "#libs/shared/service.ts";
 import { getAnkiCardFaces } from "./card_faces.ts";
 
 beforeAll(() => registerBuiltInPowerups([]));
@@ -15,6 +17,7 @@ test("a question stands in its outline", async () => {
     Part
       asked
       covered
+      picture
       list
         one
         two
@@ -30,6 +33,9 @@ test("a question stands in its outline", async () => {
           cloze("Rome", "c2"),
         ],
       },
+      picture: {
+        key: [{ i: "i" as const, url: "a.png" }],
+      },
       one: item({ multiple_choice_correct_answer: true }),
       two: item(),
     },
@@ -42,5 +48,12 @@ test("a question stands in its outline", async () => {
     front: around("in <b>[a city]</b> or Rome"),
     back: "in <b>Paris</b> or Rome",
   });
+  const place = { left: 0.5, top: 0, width: 0.2, height: 0.2, rotation: 0 };
+  provide(pictureEditors, {
+    coversOf: async ({ clozeId, isRevealed }) => [{ ...place, label: clozeId, look: isRevealed ? "shown" : "asked" }],
+  });
+  const { front, back } = await getAnkiCardFaces("c2", zib("picture"));
+  expect(front).toMatch(/<img src="a.png".*left:50%.*background:#ff8e8e.*>c2</);
+  expect(back).toMatch(/<img src="a.png".*outline/);
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe("<ul><li><b>one</b></li><li>two</li></ul>");
 });

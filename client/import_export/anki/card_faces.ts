@@ -1,3 +1,6 @@
+import { type CoveredPictureProps, type PictureCover, pictureEditors } from "#client/editor/images/needs.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { escapeHTML } from "#client/model/rich_text/html.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -22,11 +25,41 @@ export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Prom
     return { front, back: RichTextStore.toHTML(zib.key) };
   }
   const text = zib.getText();
+  const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
+  const front = await toHTMLWithCovers(withCloze(text, cardType, hiddenItem), { ...practice, isRevealed: false });
   return {
-    front: buildAncestorListHtml([...lineage, RichTextStore.toHTML(withCloze(text, cardType, hiddenItem))]),
-    back: RichTextStore.toHTML(withCloze(text, cardType, revealedItem)),
+    front: buildAncestorListHtml([...lineage, front]),
+    back: await toHTMLWithCovers(withCloze(text, cardType, revealedItem), { ...practice, isRevealed: true }),
   };
 }
+
+type Practice = Omit<CoveredPictureProps, "image">;
+
+/** The covered parts of a picture are what its cards ask for. */
+async function toHTMLWithCovers(text: RichText, practice: Practice): Promise<string> {
+  const at = text.findIndex(isRichTextImageItem);
+  const image = text[at];
+  if (!image || !isRichTextImageItem(image)) return RichTextStore.toHTML(text);
+  const covers = (await pictureEditors().coversOf?.({ ...practice, image })) ?? [];
+  const picture = coveredPictureHTML(RichTextStore.toHTML([image]), covers);
+  return RichTextStore.toHTML(text.slice(0, at)) + picture + (await toHTMLWithCovers(text.slice(at + 1), practice));
+}
+
+function coveredPictureHTML(image: string, covers: readonly PictureCover[]): string {
+  if (covers.length === 0) return image;
+  const spans = covers.map(({ left, top, width, height, rotation, look, label = "" }) => {
+    const [x, y, wide, high] = [left, top, width, height].map((part) => `${Number((100 * part).toFixed(2))}%`);
+    const box = `position:absolute;left:${x};top:${y};width:${wide};height:${high};rotate:${rotation}rad`;
+    return `<span style="${box};${looks[look]}">${escapeHTML(label)}</span>`;
+  });
+  return `<span style="position:relative;display:inline-block">${image}${spans.join("")}</span>`;
+}
+
+const looks = {
+  asked: "background:#ff8e8e;color:black",
+  hidden: "background:#ffeba2",
+  shown: "outline:2px solid #ff8e8e",
+};
 
 /** Each line stands in the one before. */
 export function buildAncestorListHtml(lines: readonly string[]): string {
