@@ -1,6 +1,7 @@
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { countChosen } from "../dialog/package_choice.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";
 import { AnkiMedia } from "./anki_media.ts";
@@ -45,7 +46,8 @@ export async function importAnkiPackage(
   const media = new AnkiMedia(knowledgeBaseId, opened.readMedia);
   const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
   const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known, places: placesDuringImport });
-  const isLarge = summary.noteCount * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
+  const { cards: cardCount } = countChosen(summary.groups, choice.deckIds, choice.tags);
+  const isLarge = Math.min(summary.noteCount, cardCount) * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
   let addedNotes = 0;
   let cardsRead = 0;
 
