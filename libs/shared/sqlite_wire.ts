@@ -77,6 +77,8 @@ export interface BackupRequest {
   dbName: string;
   /** Only when the last one lacks what was written until the server has opened the database. */
   onlyIfMissed?: boolean;
+  /** All notes are about to be replaced: this backup has a name of its own, and stays until somebody removes it. */
+  isBeforeReplacement?: boolean;
   daysToKeepNumber?: number;
   weeksToKeepNumber?: number;
   maxDiscBackupFolderSizeInGB?: number;

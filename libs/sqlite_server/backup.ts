@@ -23,7 +23,7 @@ const ABANDONED_MS = 60 * 60_000;
 /** One is enough: it is for who needs the notes that the last good one lacks. */
 const DAMAGED_BACKUP = "Damaged_Kessaro_Backup.db.zip";
 
-type BackupRetention = Omit<BackupRequest, "dbName" | "onlyIfMissed">;
+type BackupRetention = Omit<BackupRequest, "dbName" | "onlyIfMissed" | "isBeforeReplacement">;
 
 const backupLock = new KessaroAwaitLock();
 
@@ -48,6 +48,18 @@ export async function backUpDatabase(
   } catch (error) {
     console.error("Backup error", error);
     throw error;
+  } finally {
+    reportBackupStage("finished");
+    backupLock.release();
+  }
+}
+
+/** Today's backup would be written over when the application closes. */
+export async function backUpBeforeReplacement(connection: Database.Database, databaseFolder: string): Promise<void> {
+  await backupLock.acquireAsync();
+  try {
+    const time = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
+    await makeBackup(connection, databaseFolder, `Before_Replacement_${time}.db`);
   } finally {
     reportBackupStage("finished");
     backupLock.release();
@@ -86,10 +98,13 @@ export async function thinOutBackups(databaseFolder: string, settings: BackupRet
 }
 
 /** Answers whether the database is sound. If not, its copy has a name of its own, and the day's good one stays. */
-async function makeTodaysBackup(connection: Database.Database, databaseFolder: string): Promise<boolean> {
+function makeTodaysBackup(connection: Database.Database, databaseFolder: string): Promise<boolean> {
+  return makeBackup(connection, databaseFolder, `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`);
+}
+
+async function makeBackup(connection: Database.Database, databaseFolder: string, name: string): Promise<boolean> {
   reportBackupStage("prepare-directory");
   const backupsFolder = path.join(databaseFolder, "backups");
-  const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
   console.log("Create backup at location:", path.join(backupsFolder, `${name}.zip`), "From:", connection.name);
   await mkdir(backupsFolder, { recursive: true });
   for (const folder of [databaseFolder, backupsFolder]) await removeAbandoned(folder);

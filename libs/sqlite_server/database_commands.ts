@@ -8,7 +8,7 @@ import type {
   QueryRunnerDebugInfo,
   ReplaceDatabaseRequest,
 } from "#libs/shared/sqlite_wire.ts";
-import { backUpDatabase, thinOutBackups } from "./backup.ts";
+import { backUpBeforeReplacement, backUpDatabase, thinOutBackups } from "./backup.ts";
 import { loadChineseDictionaries } from "./chinese_tokenizer.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { replaceDatabaseFile } from "./database_replacement.ts";
@@ -39,12 +39,13 @@ export class DatabaseCommands {
     return { result, performance: { ...performance, totalTime: 0 } };
   }
 
-  handleBackup({ dbName, onlyIfMissed, ...settings }: BackupRequest): Promise<void> {
+  handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, ...settings }: BackupRequest): Promise<void> {
     return this.gateOf(dbName).run(() => {
       const connection = this.databases.getDb(dbName);
       if (onlyIfMissed && !this.databases.takeMissedBackup(dbName)) {
         return thinOutBackups(path.dirname(connection.name), settings);
       }
+      if (isBeforeReplacement) return backUpBeforeReplacement(connection, path.dirname(connection.name));
       return backUpDatabase(connection, path.dirname(connection.name), this.databases.rootFolder, settings);
     });
   }

@@ -132,6 +132,17 @@ test("a backup asked for over HTTP tells its stages to the parent", async () => 
   await expect.poll(() => server.messages).toContain('{"type":"sqlite-backup-stage","stage":"finished"}');
 });
 
+test("what was there before a replacement stays beside the backups of days", async () => {
+  const name = await createDatabase();
+  await server.post("/backups", { dbName: name, isBeforeReplacement: true });
+  await server.post("/backups", { dbName: name, daysToKeepNumber: 0, weeksToKeepNumber: 0 });
+  const backups = readdirSync(path.join(server.homeFolder, "kessaro", name, "backups")).sort();
+  expect(backups).toEqual([
+    expect.stringMatching(/^Before_Replacement_.+\.db\.zip$/),
+    expect.stringMatching(/^Kessaro_Backup_/),
+  ]);
+});
+
 test("while a part of the notes is damaged, the backups of better days stay", async () => {
   const name = await createDatabase();
   await server.run(name, insert(...Array.from({ length: 100 }, () => "x".repeat(900))));

@@ -1,9 +1,12 @@
 import { isFileThere, LOCAL_FILE_PLACEHOLDER, pathOfFile, writeWhole } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { pageBridge } from "#libs/shared/page_bridge.ts";
 import { endImportingState, importRunsHere, startImportingState } from "../writing/importing_state.ts";
 import { removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import { BackupReader, isDatabase } from "./backup_reader.ts";
@@ -46,6 +49,7 @@ export async function restoreBackup(
   signal?.addEventListener("abort", cancel);
   try {
     await writeFiles(file, knowledgeBaseId, written);
+    if (way === "replace") await setAside(knowledgeBaseId);
     signal?.throwIfAborted();
     // The worker gives up when nobody holds this lock any more.
     return await navigator.locks.request(id, async () => (await run(file, knowledgeBaseId, id)) as BackupImportResult);
@@ -57,6 +61,14 @@ export async function restoreBackup(
     endImportingState();
     importRunsHere.set(false);
   }
+}
+
+/** What is here now, as a backup that can be imported like any other. Without it nothing is replaced. */
+async function setAside(knowledgeBaseId: string): Promise<void> {
+  // A page in a plain browser has no folder for it.
+  if (!pageBridge()) return;
+  const database = await getOrCreateSQLiteDatabase(getDatabaseName(knowledgeBaseId), "setAside");
+  await database.makeBackup({ isBeforeReplacement: true });
 }
 
 /** Under the names that notes know. Such a name is an id: what has it is the same file. */

@@ -63,7 +63,7 @@ function BackupChoice({ onImport }: { onImport(way: Way, signal: AbortSignal): P
           <RadioButton
             value="replace"
             label={translate("Replace everything")}
-            hint={translate("All notes and cards that are here now are deleted.")}
+            hint={translate("All notes and cards that are here now are deleted, once a backup of them is made.")}
           />
         </RadioGroup.Group>
       </fieldset>
