@@ -16,6 +16,29 @@ afterAll(async () => {
   await server.stop();
 });
 
+test("the page of a day keeps its title, and its lines come first", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const importDay = (text: string) =>
+    runImport(owner, {}, async (writer) => {
+      const file = { path: "2026-03-04.md", source: `file:${text}`, title: text, tags: [], aliases: [] };
+      const [documentId] = await makeFileDocuments(owner, [file]);
+      const lines = await textToLineTree(`- ${text} 1\n- ${text} 2`);
+      await writer.add({ notes: [], files: [{ documentId: documentId!, lines }] });
+      return documentId!;
+    });
+  const id = await importDay("old");
+  expect(await importDay("new")).toBe(id);
+  const day = (await model.getZibCollection(owner).findOneAsync(id))!;
+  expect(day.getKeyAsString()).toContain("March");
+  expect((await day.childrenZibAsync()).map((line) => line.getKeyAsString())).toEqual([
+    "old 1",
+    "old 2",
+    "new 1",
+    "new 2",
+  ]);
+});
+
 test("a file becomes a document with its lines as they are", async () => {
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");

@@ -8,6 +8,7 @@ import { keysAfter } from "#client/model/order_keys.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { ImportWriter } from "../writing/import_writer.ts";
@@ -31,7 +32,8 @@ export async function makeFileDocuments(knowledgeBaseId: string, files: readonly
     const names = aliases.map((alias) => ({ aliasId: generateId(), alias: [alias] }));
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,
-      ...(title && { [ZibFieldKeys.KEY]: [title] }),
+      // The page of a day keeps its own.
+      ...(title && !document.hasPowerup(BuiltInPowerupCode.DailyDocument) && { [ZibFieldKeys.KEY]: [title] }),
       ...(names.length > 0 && { [ZibFieldKeys.ALIASES]: names }),
     });
     for (const tag of tags) {
@@ -52,8 +54,8 @@ export async function writeFileLines(writer: ImportWriter, { documentId, lines }
   const { knowledgeBaseId } = writer;
   const notes: ZibDocument[] = [];
   const kinds: { id: string; kind: NonNullable<CopiedLine["kind"]> }[] = [];
-  const add = async (parent: string, siblings: readonly CopiedLine[]) => {
-    const orderKeys = keysAfter(undefined, siblings.length);
+  const add = async (parent: string, siblings: readonly CopiedLine[], lastKey?: string) => {
+    const orderKeys = keysAfter(lastKey, siblings.length);
     for (const [i, { key, value, kind, children }] of siblings.entries()) {
       const _id = generateId();
       notes.push({
@@ -68,9 +70,11 @@ export async function writeFileLines(writer: ImportWriter, { documentId, lines }
       await add(_id, children);
     }
   };
-  await add(documentId, lines);
-  await writer.add({ notes });
+  // The page of a day may have lines already.
   const collection = getZibCollection(knowledgeBaseId);
+  const before = await (await collection.findOneAsync(documentId))?.getChildrenWithFractionalIndicesAsync();
+  await add(documentId, lines, before?.at(-1)?.f);
+  await writer.add({ notes });
   for (const { id, kind } of kinds) await applyLineKind((await collection.findOneAsync(id))!, kind);
   const document = await collection.findOneAsync(documentId);
   if (document) await moveFootnotesUnderFootnotesZib(document);

@@ -62,6 +62,7 @@ export async function importMarkdownFiles(
     const slices = new TimeSlices();
     const opened: ReadFile[] = [];
     for (const path of added) {
+      signal?.throwIfAborted();
       const { frontMatter, body } = readFrontMatter(await filesByPath.get(path)!.text());
       const document = { path, source: sources.get(path)!, ...frontMatter };
       const [documentId] = await placesDuringImport.makeFileDocuments(knowledgeBaseId, [document]);
