@@ -8,9 +8,9 @@ test("covers and their picture become one image", () => {
     "{{c2::image-occlusion:polygon:left=.1:top=.6:points=.1,.6 .3,.7 .2,.9}}<br>" +
     "{{c0::image-occlusion:text:left=.1:top=.1:text=Heart}}";
   const image = { i: "i" as const, url: "heart.png" };
-  const covered = coveredPicture([covers, "<img>", "Heart"], [[["…"]], [[image]], [["Heart"]]])!;
+  const covered = coveredPicture([covers, "<img>", "Heart"], [[["…"]], [["left: ", image]], [["Heart"]]])!;
   expect(covered.hidesOthers).toBe(true);
-  expect(covered.lines.slice(1)).toEqual([[], [["Heart"]]]);
+  expect(covered.lines.slice(1)).toEqual([[["left: "]], [["Heart"]]]);
   expect(covered.lines[0]).toEqual([
     [
       {

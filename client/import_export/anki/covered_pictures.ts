@@ -24,7 +24,11 @@ export function coveredPicture(fields: readonly string[], lines: readonly RichTe
     return number !== "0" && place ? [{ cId: clozeIdOf(number!), ...place }] : [];
   });
   return {
-    lines: lines.map((field, i) => (i === coverField ? [[{ ...image, blocks }]] : i === pictureField ? [] : field)),
+    lines: lines.map((field, i) => {
+      if (i === coverField) return [[{ ...image, blocks }]];
+      // Words may stand beside it.
+      return field.map((line) => line.filter((item) => item !== image)).filter((line) => line.length > 0);
+    }),
     hidesOthers: /:oi=1\b/.test(fields[coverField]!),
   };
 }

@@ -198,7 +198,9 @@ export class PackageDocuments {
   /** The decks around it are documents too. */
   private documentOfDeck(deckId: string): Promise<string> {
     const deck = this.decks.get(deckId);
-    return this.documentAt((deck?.name ?? "Anki").split("::"), deck);
+    // A part without a name would be looked for among empty lines.
+    const path = (deck?.name ?? "").split("::").filter((part) => part.trim() !== "");
+    return this.documentAt(path.length > 0 ? path : ["Anki"], deck);
   }
 
   private documentAt(path: readonly string[], deck?: AnkiDeck): Promise<string> {
