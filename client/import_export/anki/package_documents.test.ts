@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { PackageDocuments } from "./package_documents.ts";
+import type { AnkiCard, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
+
+const basic: AnkiNoteType = {
+  id: "1",
+  name: "Basic (and reversed card)",
+  isClozeModel: false,
+  fieldNames: ["Front", "Back", "Notes"],
+  templateData: [
+    { front: "{{Front}}", back: "{{FrontSide}}<hr id=answer>{{Back}}" },
+    { front: "{{Back}}", back: "{{FrontSide}}<hr id=answer>{{Front}}" },
+    { front: "{{Notes}}", back: "{{Front}}" },
+  ],
+};
+const cloze: AnkiNoteType = {
+  id: "2",
+  name: "Cloze",
+  isClozeModel: true,
+  fieldNames: ["Text", "Extra"],
+  templateData: [{ front: "{{cloze:Text}}", back: "{{cloze:Text}}<br>{{Extra}}" }],
+};
+const summary = {
+  decks: [{ id: "10", name: "Geo::Capitals", cardCount: 9 }],
+  noteTypes: [basic, cloze],
+  usesFsrs: false,
+} as unknown as AnkiPackageSummary;
+const places = {
+  findNotePlace: async () => undefined,
+  lastChildKeyOf: async () => undefined,
+  makeFileDocuments: async () => [],
+};
+const documentsWith = (known: [string, string][] = []) =>
+  new PackageDocuments({
+    knowledgeBaseId: "userA",
+    summary,
+    known: new Map(known),
+    keepsDeckOptions: false,
+    isHistoryErased: false,
+    places,
+  });
+const card = (ord: number, fields: Partial<AnkiCard> = {}): AnkiCard => ({
+  id: 100 + ord,
+  deckId: "10",
+  ord,
+  isSuspended: false,
+  interval: 0,
+  reviews: [],
+  ...fields,
+});
+const note = (noteTypeId: string, fieldValues: string[], cards: AnkiCard[]): AnkiNote => ({
+  id: 50,
+  guid: "g",
+  noteTypeId,
+  tags: ["eu"],
+  fieldValues,
+  cards,
+});
+
+const answered = { dueTime: 9e12, interval: 3, reviews: [{ time: 200, ease: 3, responseTime: 5, isCram: false }] };
+const asked = [card(0, answered), card(1, { isSuspended: true, ...answered }), card(2)];
+
+test("what was switched off stays off, with its history, and every field stays", async () => {
+  const documents = documentsWith();
+  await documents.addNote(note("1", ["F", "B", "N"], asked), asked, [[["F"]], [["B"]], [["N"]]]);
+  const covered = (text: string, cId: string) => ({ i: "m" as const, text, cId });
+  const clozes = [card(0), card(1, { isSuspended: true })];
+  const text = [covered("a", "c1"), " and ", covered("b", "c2")];
+  await documents.addNote(note("2", ["", ""], clozes), clozes, [[text], [["more"]]]);
+
+  const { notes, cards } = documents.takeBatch();
+  const titles = new Map(notes.map(({ _id, key }) => [_id, key![0]]));
+  const [first, second] = notes.filter(({ srcZibId }) => srcZibId === "anki:g");
+  expect([first!.key, first!.value, first!.enableBackSR, titles.get(first!.parent!)]).toEqual([
+    ["F"],
+    ["B"],
+    undefined,
+    "Capitals",
+  ]);
+  expect([second!.key, second!.disabled_cloze_ids]).toEqual([text, ["c2"]]);
+  const below = notes.filter(({ parent, is_not_shown_in_editor }) => parent === first!._id && !is_not_shown_in_editor);
+  expect(below.map(({ value }) => value)).toEqual([["N"]]);
+  expect(cards!.map(({ _id, nextTime, activeNextTime, h }) => [_id, nextTime, activeNextTime, h!.length])).toEqual([
+    [`${first!._id}.f`, 9e12, 9e12, 2],
+    [`${first!._id}.b`, 9e12, null, 2],
+    [`${second!._id}.c1`, expect.any(Number), expect.any(Number), 0],
+  ]);
+  expect(documents.cardsLeftOut).toBe(1);
+});
+
+test("of a known note only the cards come", () => {
+  const documents = documentsWith([["anki:g", "here"]]);
+  const known = note("1", ["F", "B", ""], asked);
+  expect(documents.isKnown(known)).toBe(true);
+  documents.addKnownNote(known, asked);
+  const { notes, cards } = documents.takeBatch();
+  expect([notes, cards!.map(({ _id }) => _id)]).toEqual([[], ["here.f", "here.b"]]);
+});
