@@ -66,9 +66,11 @@ async function allCards(knowledgeBaseId: string): Promise<CardToExport[]> {
   return (await store.fetchAll()) as unknown as CardToExport[];
 }
 
+/** What its portals show is practised with it. */
 async function cardsBelow(document: ZibObject): Promise<CardToExport[]> {
-  const zibs = [document, ...(await document.allDescendantsAsync())];
-  return (await Promise.all(zibs.map(allCardsOf))).flat();
+  const shown = await document.allDescendantsAndZibInDescendantPortalsAsync();
+  const zibs = new Map([document, ...shown].map((zib) => [zib._id, zib]));
+  return (await Promise.all([...zibs.values()].map(allCardsOf))).flat();
 }
 
 /** Anki's tags have no blanks. */
