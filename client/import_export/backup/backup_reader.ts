@@ -73,7 +73,9 @@ export class BackupReader implements Backup {
   }
 
   private databaseEntry(): FileEntry | undefined {
-    return this.entries.find(({ filename }) => filename.endsWith(".db"));
+    // In a JSON backup it is a file of a note.
+    if (this.has("zib.json")) return undefined;
+    return this.entries.find(({ filename }) => filename.endsWith(".db") && !filename.includes("__MACOSX"));
   }
 
   /** The files that notes name, by their names. */

@@ -4,7 +4,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { zipOf } from "../anki/test_packages.ts";
-import { findZipEntryByName, splitDocuments } from "./backup_reader.ts";
+import { BackupReader, findZipEntryByName, splitDocuments } from "./backup_reader.ts";
 
 const owner = "userA";
 let server: TestServer;
@@ -68,6 +68,14 @@ test("documents come out whole, wherever the text is cut", async () => {
     })(),
   );
   await expect(cut.next()).rejects.toThrow("ends too early");
+});
+
+test("a database among the files of notes makes no daily backup of a JSON backup", async () => {
+  const json = new TextEncoder().encode("[]");
+  const isDaily = async (members: Record<string, Uint8Array>) =>
+    (await BackupReader.open(await zipOf(members))).holdsDatabase;
+  expect(await isDaily({ "files/a.db": json, "zib.json": json })).toBe(false);
+  expect(await isDaily({ "Kessaro_Backup_2026-03-04.db": json })).toBe(true);
 });
 
 test("a member is found in any folder but that of one system", () => {
