@@ -12,6 +12,8 @@ interface FileKind {
   /** A folder, with what lies in it. */
   isFolder?: boolean;
   endings: readonly string[];
+  /** Each file is an import of its own. */
+  takesOne?: boolean;
   open(files: File[], run: ImportRun): Promise<void>;
 }
 
@@ -20,11 +22,13 @@ const kinds: readonly FileKind[] = [
   {
     name: "Anki package",
     endings: [".apkg", ".colpkg"],
+    takesOne: true,
     open: async ([file], run) => (await import("./anki_dialog.tsx")).importAnkiFile(file!, run),
   },
   {
     name: "Kessaro backup",
     endings: [".zib", ".zip", ".db"],
+    takesOne: true,
     open: async ([file], run) => (await import("./backup_dialog.tsx")).importBackupFile(file!, run),
   },
   {
@@ -64,8 +68,17 @@ export async function importFiles(files: File[], options: ImportPopupOptions = {
   const kind = first.webkitRelativePath
     ? kinds.find(({ isFolder }) => isFolder)
     : kinds.find((each) => files.some((file) => hasEnding(file, each)));
-  if (kind) await kind.open(files, { ...options, chooseAgain: () => openImportPopupImpl(options) });
-  else toast.error(translate("“{{name}}” is of no kind that can be imported.", { name: first.name }));
+  if (!kind) {
+    toast.error(translate("“{{name}}” is of no kind that can be imported.", { name: first.name }));
+    return;
+  }
+  const { takesOne = false } = kind;
+  const wanted = takesOne ? files.filter((file) => hasEnding(file, kind)).slice(0, 1) : files;
+  if (wanted.length < files.length) {
+    const text = "Only “{{name}}” is imported now. Import the other files one after another.";
+    toast.warning(translate(text, { name: wanted[0]!.name }));
+  }
+  await kind.open(wanted, { ...options, chooseAgain: () => openImportPopupImpl(options) });
 }
 
 function FileChoice({ onChoose }: { onChoose(files: File[]): void }): ReactElement {
