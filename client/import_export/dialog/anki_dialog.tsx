@@ -9,6 +9,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { type AnkiPackage, openAnkiPackage } from "../anki/anki_package.ts";
 import { type AnkiChoice, type AnkiImportResult, importAnkiPackage } from "../anki/import_package.ts";
 import { AnkiImportError } from "../anki/records.ts";
+import { importRunsHere } from "../writing/importing_state.ts";
 import { AnkiSelector } from "./anki_selector.tsx";
 import {
   type ImportOutcome,
@@ -49,6 +50,8 @@ function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void 
   const start = async (choice: AnkiChoice, cards: number, practised: number, signal: AbortSignal) => {
     try {
       const isHistoryErased = await askEraseImportedHistory(practised);
+      // From now on the package has to stay open, also before the first notes are written.
+      importRunsHere.set(true);
       const result = await importAnkiPackage(opened, { ...choice, isHistoryErased }, currentKnowledgeBaseId(), {
         signal,
         onProgress: (done) => TabSyncedSession.importing.importPercent.set((100 * done) / cards),
@@ -59,6 +62,8 @@ function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void 
       if (signal.aborted) return;
       if (error instanceof AnkiImportError) toast.error(error.userMessage);
       else await showImportFailedPopup(translate("Anki package"), error, run);
+    } finally {
+      importRunsHere.set(false);
     }
   };
   const selector = (

@@ -7,6 +7,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { importRunsHere } from "../writing/importing_state.ts";
 
 export interface ImportRun {
   onClose?(): void;
@@ -26,7 +27,7 @@ export function showImportPopup(title: string, content: ReactElement, { width = 
     forcePopup: true,
     allowClickOutsideToCancel: true,
     allowCloseButtonToCancel: false,
-    mayCancel: () => !TabSyncedSession.importing.importing.getNonReactive(),
+    mayCancel: () => !TabSyncedSession.importing.importing.getNonReactive() && !importRunsHere.getNonReactive(),
     onClose,
   });
 }

@@ -4,6 +4,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { importMarkdownFiles } from "../markdown/import_markdown.ts";
+import { importRunsHere } from "../writing/importing_state.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
 import { ImportProgress } from "./import_progress.tsx";
 
@@ -12,6 +13,8 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
   const controller = new AbortController();
   const { importPercent } = TabSyncedSession.importing;
   showImportPopup(translate("Import"), <Progress onCancel={() => controller.abort()} />, { width: 480 });
+  // Files are read before the first notes are written.
+  importRunsHere.set(true);
   try {
     const result = await importMarkdownFiles(files, currentKnowledgeBaseId(), {
       signal: controller.signal,
@@ -24,6 +27,8 @@ export async function importTextFiles(files: File[], run: ImportRun): Promise<vo
   } catch (error) {
     if (controller.signal.aborted) await closePopup();
     else await showImportFailedPopup("Markdown", error, run);
+  } finally {
+    importRunsHere.set(false);
   }
 }
 
