@@ -6,7 +6,7 @@ import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
-import { FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
+import { decodeText, FolderPaths, readFrontMatter, rewriteLinks } from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
@@ -63,7 +63,9 @@ export async function importMarkdownFiles(
     const opened: ReadFile[] = [];
     for (const path of added) {
       signal?.throwIfAborted();
-      const { frontMatter, body } = readFrontMatter(await filesByPath.get(path)!.text());
+      const { frontMatter, body } = readFrontMatter(
+        decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer())),
+      );
       const document = { path, source: sources.get(path)!, ...frontMatter };
       const [documentId] = await placesDuringImport.makeFileDocuments(knowledgeBaseId, [document]);
       documentIds.set(path, documentId!);
