@@ -122,8 +122,8 @@ export const ZibFieldSchema = {
 
   // Portals and search portals
   PORTAL_TYPE: value<PortalType>()("portalType", inImports),
-  /** The order key of each item; true without one, false once removed. */
-  PORTAL_DIRECTLY_INCLUDED_ZIB: mapOf<{ d?: string | boolean }>()("portal_included"),
+  /** The order key of each item; true without one, false once removed. `w`: the key of a row that a filter hides. */
+  PORTAL_DIRECTLY_INCLUDED_ZIB: mapOf<{ d?: string | boolean; w?: string }>()("portal_included"),
   /** In a portal everything is collapsed that has no entry here. */
   PORTAL_EXPANDED_ZIB: mapOf<{ e?: boolean }>()("portal_expanded"),
   /** The states in this portal. */

@@ -1,6 +1,8 @@
 import { toasts } from "#client/model/needs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
@@ -20,6 +22,8 @@ import { rowsOfSimpleTable } from "./simple_tables.ts";
 import { type KnownSortValues, sortTableRowsBySlots } from "./table_sorting.ts";
 
 const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
+const { SearchPortal } = BuiltInPowerupCode;
+const { Filter } = PowerupSlotCodes.SearchPortal;
 
 /** Two portals that answer each other would go on for ever. */
 const MOST_RUNS = 10;
@@ -188,7 +192,11 @@ export class LivePortal {
   private async write(found: readonly string[]): Promise<void> {
     const { portal } = this;
     const rowIds = await rowsOfSimpleTable(portal, found);
-    const options = { isSorted: !!portal[TABLE_SORT]?.length, areHeld: areRowsHeld(portal) };
+    const options = {
+      isSorted: !!portal[TABLE_SORT]?.length,
+      areHeld: areRowsHeld(portal),
+      keepsPlaces: !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter)),
+    };
     if (Object.keys(changesForRows(portal, rowIds, options)).length === 0) return;
     // An outline leaves out rows whose way up is not in memory.
     const added = rowIds.filter((id) => !portal.directlyIncludedZibsIncludes(id));

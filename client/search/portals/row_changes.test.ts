@@ -35,6 +35,29 @@ test("rows stay where they are, new ones come at the end, and those that go leav
   expect(JSON.stringify(portal)).toBe('{"portal_included":{},"portal_hidden_state":{}}');
 });
 
+test("rows that a filter hides come back to their places, and leave nothing behind when they don't match any more", () => {
+  const portal: Portal = {};
+  write(portal, "abcd");
+  // The user has dragged the last one to the front.
+  portal.portal_included!.d = { d: "Zz" };
+  write(portal, "bc", { keepsPlaces: true });
+  write(portal, "ce", { keepsPlaces: true });
+  expect(listed(portal)).toBe("ce");
+  expect(changesForRows(portal, [..."ce"], { keepsPlaces: true })).toEqual({});
+  write(portal, "abcde");
+  expect(listed(portal)).toBe("dabce");
+  write(portal, "ab", { keepsPlaces: true });
+  write(portal, "ab");
+  expect(Object.keys(portal.portal_included!)).toEqual(["a", "b"]);
+});
+
+test("lines below the rows stay hidden", () => {
+  const portal: Portal = { portal_hidden_state: { line: { h: 3 } } };
+  write(portal, "a");
+  write(portal, "");
+  expect(portal.portal_hidden_state).toEqual({ line: { h: 3 } });
+});
+
 test("while rows are held, none goes or moves", () => {
   const portal: Portal = {};
   write(portal, "abc", { isSorted: true });

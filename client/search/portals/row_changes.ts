@@ -14,6 +14,8 @@ export interface RowOptions {
   isSorted?: boolean;
   /** Nothing may go or move for now. */
   areHeld?: boolean;
+  /** Rows that go will come back when the filter is taken away: their places wait for them. */
+  keepsPlaces?: boolean;
 }
 
 /**
@@ -26,20 +28,32 @@ export function changesForRows(portal: StoredPortal, rowIds: readonly string[], 
   const rows = new Set(rowIds);
   const changes: ChangeSet = {};
   const isRow = (id: string) => !!included[id]?.d;
-  if (!options.areHeld) {
-    for (const id of Object.keys(included)) if (!rows.has(id)) changes[fieldPath(INCLUDED, id)] = undefined;
-    for (const id of Object.keys(states)) if (!rows.has(id)) changes[fieldPath(STATE, id)] = undefined;
-  }
   const keyOf = (id: string) => (typeof included[id]?.d === "string" ? included[id].d : "a0");
-  const lastKey = Object.keys(included).filter(isRow).map(keyOf).sort().at(-1) ?? "a0";
+  if (!options.areHeld) {
+    for (const id of Object.keys(included)) {
+      if (rows.has(id)) continue;
+      if (!options.keepsPlaces || (!isRow(id) && !included[id]?.w)) changes[fieldPath(INCLUDED, id)] = undefined;
+      else if (isRow(id)) {
+        changes[fieldPath(INCLUDED, id, "d")] = false;
+        changes[fieldPath(INCLUDED, id, "w")] = keyOf(id);
+      }
+    }
+    // Lines below the rows have states of their own, which the user has given them.
+    const isOfRow = (id: string) => !states[id]?.h || states[id].h === ROOT_INCLUDED_IN_FLAT_LIST;
+    for (const id of Object.keys(states))
+      if (!rows.has(id) && isOfRow(id)) changes[fieldPath(STATE, id)] = undefined;
+  }
+  const keys = Object.keys(included).flatMap((id) => (isRow(id) ? keyOf(id) : (included[id]?.w ?? [])));
+  const lastKey = keys.sort().at(-1) ?? "a0";
   // Rows that share a key stay in the order in which they came.
   const keyOfNew = lastKey > "a0" ? keyAfter(lastKey) : "a0";
   for (const id of rows) {
-    if (!isRow(id)) changes[fieldPath(INCLUDED, id, "d")] = keyOfNew;
+    if (!isRow(id)) changes[fieldPath(INCLUDED, id, "d")] = included[id]?.w ?? keyOfNew;
+    if (included[id]?.w) changes[fieldPath(INCLUDED, id, "w")] = undefined;
     if (states[id]?.h !== ROOT_INCLUDED_IN_FLAT_LIST) changes[fieldPath(STATE, id, "h")] = ROOT_INCLUDED_IN_FLAT_LIST;
   }
   if (!options.isSorted || options.areHeld) return changes;
-  const siblings = [...rows].map((id) => ({ i: id, f: isRow(id) ? keyOf(id) : keyOfNew }));
+  const siblings = [...rows].map((id) => ({ i: id, f: isRow(id) ? keyOf(id) : (included[id]?.w ?? keyOfNew) }));
   for (const [id, key] of keysForOrder(siblings)) changes[fieldPath(INCLUDED, id, "d")] = key;
   return changes;
 }
