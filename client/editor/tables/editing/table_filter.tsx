@@ -7,6 +7,7 @@ import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
+import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
 
@@ -79,7 +80,9 @@ class FilterWriting {
     const { block, latest } = this;
     this.latest = undefined;
     if (!latest) return;
-    const text = searchQueryToText(withoutBlanks(latest));
+    const query = withoutBlanks(latest);
+    // An empty group is a filter too, though one that holds for all rows.
+    const text = queryIsEmpty(query) ? [] : searchQueryToText(query);
     void block.edits.write("setSearchFilter", (table) => table.setSearchFilter(text)).then(() => block.runQuery());
   }
 }
