@@ -264,9 +264,8 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
 
 async function removeRows(block: TableBlock, rowIds: readonly string[]): Promise<void> {
   const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
-  await block.edits.write("removeTableRows", () =>
-    removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true }),
-  );
+  // Rows may be whole documents: for large ones the user is asked first.
+  await block.edits.write("removeTableRows", () => removeZibs(zibs, RemoveReason.EDITOR_REMOVE_IN_RANGE));
 }
 
 export function showCellMenu(block: TableBlock, place: CellPlace, anchor: PopupAnchor): void {
