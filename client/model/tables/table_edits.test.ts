@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { toDayText } from "../todos/calendar_days.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { dayInText } from "./day_in_text.ts";
 import { createSimpleTableFromRows } from "./new_tables.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
 import {
@@ -71,6 +73,53 @@ test("a copied column has the values, and each row one cell for each column", as
   await duplicateTableColumn(table(), column("2"));
   expect(texts()).toEqual(["1 2 2 3", "a b b c", "d e e f", "g h h i"]);
   expect(row(0).childrenZibLazy()).toHaveLength(4);
+});
+
+test("lines in a cell are copied with its column, and go along to where the cell is pasted", async () => {
+  const { table, column, row } = await openTable();
+  const cellOf = (at: number, name: string) => cellsOfRow(row(at)).cells.get(column(name)._id)!;
+  const linesOf = (at: number, name: string) =>
+    cellOf(at, name)
+      ?.childrenZibLazy()
+      .map(({ key }) => key?.[0]);
+  const line = await createChildZib(cellOf(0, "1"), { key: ["line"] });
+  await createChildZib(cellOf(1, "1"), { key: ["other"] });
+  const copy = await duplicateTableColumn(table(), column("1"));
+  await copy.update({ key: ["copy"] });
+  expect((await row(0).getSlotChildAsync(copy._id))?.childrenZibLazy()).toMatchObject([{ key: ["line"] }]);
+
+  // Both are pasted one row further down: the second lies over the first's place.
+  const columnId = column("1")._id;
+  const cell = (at: number, from?: number) => ({
+    rowId: row(at)._id,
+    columnId,
+    text: [],
+    ...(from !== undefined && { lines: { from: cellOf(from, "1"), areMoved: true } }),
+  });
+  await writeCells(table(), [cell(1, 0), cell(2, 1), cell(0)]);
+  expect([0, 1, 2].map((at) => linesOf(at, "1"))).toEqual([[], ["line"], ["other"]]);
+  expect(line.refind()?.parent).toBe(cellOf(1, "1")._id);
+});
+
+test("an image stays in its cell when the column begins to offer options", async () => {
+  const { column, row } = await openTable();
+  const image = [{ i: "i" as const, url: "a.png" }];
+  await row(0).setSlotValue(column("1")._id, image);
+  await setColumnType(column("1"), FieldType.SINGLE_SELECT);
+  expect(row(0).getSlotValue(column("1")._id)).toEqual(image);
+});
+
+test.each([
+  ["2026-03-09", "2026-03-09"],
+  ["3/9/2026", "2026-03-09"],
+  ["9 March 2026", "2026-03-09"],
+  ["March 9th, 2026", "2026-03-09"],
+  ["Room 5", undefined],
+  ["12", undefined],
+  ["", undefined],
+])("pasted into a column of days, %j is the day %s", async (text, day) => {
+  const date = await dayInText(text, "MMMM Do, YYYY");
+  expect(date && toDayText(date)).toBe(day);
 });
 
 test("a column goes with its values in all notes, and nothing else goes", async () => {

@@ -4,8 +4,10 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
+import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysForOrder } from "../order_keys.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
@@ -16,6 +18,7 @@ import { createChildZib } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { getTableData, rowsOfTable } from "./table_data.ts";
 
@@ -36,6 +39,8 @@ export interface CellText {
   rowId: string;
   columnId: string;
   text: RichText;
+  /** A cell whose lines come here too. */
+  lines?: { from: ZibObject; areMoved: boolean };
 }
 
 /** Before the row at `index`. They stay at their place until the table is sorted anew. */
@@ -122,13 +127,15 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
     }
     for (const cell of await cellsOfColumn(column)) {
       const row = await cell.parentZibAsync();
-      if (!row || !cell.value?.length) continue;
-      const value = cell.value.map((item) =>
+      if (!row || (!cell.value?.length && !cell.isCellInListMode())) continue;
+      const value = cell.value?.map((item) =>
         RichTextStore.isRichTextZibReferenceItem(item) && copyByOption.has(item._id)
           ? { ...item, _id: copyByOption.get(item._id)! }
           : item,
       );
-      await (await row.getOrCreateSlotChildAsync(copy._id)).update({ [VALUE]: value });
+      const copyOfCell = await row.getOrCreateSlotChildAsync(copy._id);
+      if (value) await copyOfCell.update({ [VALUE]: value });
+      if (cell.isCellInListMode()) await copySubtree(cell, copyOfCell);
     }
     return copy;
   });
@@ -139,12 +146,13 @@ export function writeCells(table: ZibObject, cells: readonly CellText[]): Promis
   return writeGuarantee(`writeCells.${table._id}`, async () => {
     const tag = (await table.getTagForSearchPortalAsync())!;
     const collection = getZibCollection(table.owner);
+    const arrived = await bringLines(cells, table.owner);
     for (const { rowId, columnId, text } of cells) {
       const isName = columnId === tag._id || rowId === tag._id;
       const named = await collection.findOneAsync(rowId === tag._id ? columnId : rowId);
       if (isName) await named?.update({ [KEY]: text });
       else if (text.length > 0) await named?.setSlotValue(columnId, text);
-      else await clearCell(await named?.getSlotChildAsync(columnId));
+      else await clearCell(await named?.getSlotChildAsync(columnId), arrived);
     }
     // Texts may have made new options.
     const columns = await collection.findManyAsync([...new Set(cells.map(({ columnId }) => columnId))]);
@@ -168,13 +176,30 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
   });
 }
 
-async function clearCell(cell: ZibObject | undefined): Promise<void> {
+/** Answers the lines that stand in other cells now. What is pasted may lie over the cells that it comes from. */
+async function bringLines(cells: readonly CellText[], owner: string): Promise<ReadonlySet<string>> {
+  const sources = cells.flatMap(({ rowId, columnId, lines }) => (lines ? [{ rowId, columnId, ...lines }] : []));
+  const linesOfSources = await Promise.all(sources.map(({ from }) => from.childrenZibAsync()));
+  const arrived = new Set<string>();
+  for (const [i, { rowId, columnId, areMoved }] of sources.entries()) {
+    const row = await getZibCollection(owner).findOneAsync(rowId);
+    const target = await row?.getOrCreateSlotChildAsync(columnId);
+    for (const line of target ? linesOfSources[i]! : []) {
+      const arriving = areMoved ? line : await createChildZib(target!, fieldsOfCopy(line));
+      if (areMoved) await line.setParent(target);
+      else await copySubtree(line, arriving);
+      arrived.add(arriving._id);
+    }
+  }
+  return arrived;
+}
+
+async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>): Promise<void> {
   if (!cell) return;
   await cell.update({ [VALUE]: [] });
   if (!cell.isCellInListMode()) return;
-  await removeZibs(await cell.childrenZibAsync(), RemoveReason.CLEAR_TABLE_CELL, {
-    skipLargeDeletionConfirmation: true,
-  });
+  const lines = (await cell.childrenZibAsync()).filter(({ _id }) => !kept.has(_id));
+  await removeZibs(lines, RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });
 }
 
 /** What a plain text, typed elsewhere, means in a column: options by their names, a day, a ticked box. */
@@ -190,8 +215,8 @@ export async function valueFromText(text: string, column: ZibObject): Promise<Ri
       return options.flat();
     }
     case FieldType.DATE: {
-      const day = new Date(/^\d{4}-\d\d-\d\d$/.test(trimmed) ? `${trimmed}T00:00` : trimmed);
-      const document = Number.isNaN(day.getTime()) ? undefined : await getOrCreateDailyDocument(day, column.owner);
+      const day = await dayInText(trimmed, await getDateFormatFromDb());
+      const document = day && (await getOrCreateDailyDocument(day, column.owner));
       return document
         ? RichTextStore.createRichTextWithSingleReference(document)
         : RichTextStore.richTextFromString(text);
@@ -215,6 +240,11 @@ export function setColumnType(column: ZibObject, type: FieldType): Promise<void>
       const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
       if (!cell.value?.length || (!hasText && options.every((option) => option.parent === column._id))) continue;
       const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
+      // An option can't hold them.
+      const hasMedia = cell.value.some(
+        (item) => RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextAudioItem(item),
+      );
+      if (hasMedia || !name.trim()) continue;
       await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
     }
     await colorNewOptions(column);

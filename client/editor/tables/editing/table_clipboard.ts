@@ -1,5 +1,6 @@
 import { dequal } from "dequal";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
+import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -9,9 +10,11 @@ import {
   valueFromText,
   writeCells,
 } from "#client/model/tables/table_edits.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed } from "../view/cell_drawing.ts";
@@ -24,9 +27,12 @@ interface CopiedCell extends CellPlace {
   text: RichText;
   /** As other programs get it. */
   plain: string;
+  /** There are lines below the text. */
+  isList?: boolean;
 }
 
 interface CopiedCells {
+  owner: string;
   tableId: string;
   cells: CopiedCell[][];
   cutId?: string;
@@ -82,17 +88,27 @@ export class TableClipboard {
     this.forgetCut();
     const places = placesIn(notes.grid, range);
     const cells = places.map((row) =>
-      row.map((each) => ({ ...each, text: notes.textOf(each), plain: this.plainOf(each) })),
+      row.map((each) => ({
+        ...each,
+        text: notes.textOf(each),
+        plain: this.plainOf(each),
+        isList: this.isList(each),
+      })),
     );
     if (isCut) {
       waitingCut = crypto.randomUUID();
       for (const each of places.flat()) view.cellAt(each)?.classList.add("is-cut");
     }
-    const copied: CopiedCells = { tableId: place.node.zibId, cells, ...(isCut && { cutId: waitingCut }) };
+    const owner = currentKnowledgeBaseId();
+    const copied: CopiedCells = { owner, tableId: place.node.zibId, cells, ...(isCut && { cutId: waitingCut }) };
     const texts = cells.map((row) => row.map(({ plain }) => plain));
     data.setData("text/plain", textOfCells(texts));
     data.setData("text/html", htmlOfCells(texts));
     data.setData(CELLS_TYPE, JSON.stringify(copied));
+  }
+
+  private isList(place: CellPlace): boolean {
+    return !!this.block.notes.lookOf(place).lines?.length;
   }
 
   private plainOf(place: CellPlace): string {
@@ -129,7 +145,8 @@ export class TableClipboard {
       for (const [row, line] of cells.entries()) {
         for (const [column, cell] of line.slice(0, columns.length).entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
-          if (!isComputed(notes.typeOf(place))) written.push({ ...place, text: await this.textFor(place, cell) });
+          if (!isComputed(notes.typeOf(place)))
+            written.push({ ...place, ...(await this.contentFor(place, cell, isCut && copied.tableId === table._id)) });
         }
       }
       const emptied = isCut ? await this.leftBehind(copied, table, written) : [];
@@ -143,17 +160,23 @@ export class TableClipboard {
     if (target) block.select(target.last, target.first);
   }
 
-  /** Sources of a cut that hold the same text still, and are not written over anyway. */
+  /** Sources of a cut that hold the same text still, and are not written over anyway. Lines that can't go along stay. */
   private async leftBehind({ tableId, cells }: CopiedCells, table: ZibObject, written: readonly CellText[]) {
     if (tableId !== table._id) return [];
     const { notes } = this.block;
+    const moved = new Set(written.flatMap(({ lines }) => lines?.from._id ?? []));
     return cells
       .flat()
       .filter((cell) => !written.some((place) => isSamePlace(place, cell)) && dequal(notes.textOf(cell), cell.text))
+      .filter((cell) => !this.isList(cell) || moved.has(notes.cellZib(cell)!._id))
       .map(({ rowId, columnId }) => ({ rowId, columnId, text: [] }));
   }
 
-  private async textFor(place: CellPlace, cell: Partial<CopiedCell> & { plain: string }): Promise<RichText> {
+  private async contentFor(
+    place: CellPlace,
+    cell: Partial<CopiedCell> & { plain: string },
+    areMoved: boolean,
+  ): Promise<Pick<CellText, "text" | "lines">> {
     const { notes } = this.block;
     const column = notes.find(place.columnId)!;
     const type = notes.typeOf(place);
@@ -161,14 +184,40 @@ export class TableClipboard {
     const isSameColumn = cell.columnId === place.columnId;
     const wasText = cell.columnId !== undefined && isText(notes.typeOf(cell as CellPlace));
     // Options, days and boxes of another column mean nothing here but their names.
-    if (cell.text && (isSameColumn || (wasText && isText(type)))) return cell.text;
-    return type === FieldType.TITLE ? (cell.plain ? [cell.plain] : []) : valueFromText(cell.plain, column);
+    if (cell.text && (isSameColumn || (wasText && isText(type)))) {
+      if (!cell.isList) return { text: cell.text };
+      const row = await getZibCollection(notes.table!.owner).findOneAsync(cell.rowId);
+      const from = await row?.getSlotChildAsync(cell.columnId!);
+      if (notes.fieldOf(place) === "value" && from?.isCellInListMode()) {
+        // On itself, they stay.
+        return { text: cell.text, lines: { from, areMoved: areMoved || isSamePlace(place, cell as CellPlace) } };
+      }
+      // The lines have been removed since: their words are left.
+    }
+    return {
+      text: type === FieldType.TITLE ? (cell.plain ? [cell.plain] : []) : await valueFromText(cell.plain, column),
+    };
   }
 }
 
 function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
-  const text = entries[CELLS_TYPE];
-  return text ? JSON.parse(text) : undefined;
+  try {
+    const copied = JSON.parse(entries[CELLS_TYPE] ?? "null");
+    return areCopiedCells(copied) ? copied : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Any page can write to the clipboard. References are found in their own knowledge base only. */
+function areCopiedCells(copied: unknown): copied is CopiedCells {
+  if (!isRecord(copied) || copied.owner !== currentKnowledgeBaseId() || !Array.isArray(copied.cells)) return false;
+  const isCell = (cell: unknown) =>
+    isRecord(cell) &&
+    [cell.rowId, cell.columnId, cell.plain].every((text) => typeof text === "string") &&
+    isRichText(cell.text);
+  const width: unknown = copied.cells[0]?.length;
+  return copied.cells.every((row) => Array.isArray(row) && row.length === width && row.every(isCell));
 }
 
 function htmlOfCells(rows: readonly (readonly string[])[]): string {
