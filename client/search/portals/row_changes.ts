@@ -40,8 +40,7 @@ export function changesForRows(portal: StoredPortal, rowIds: readonly string[], 
     }
     // Lines below the rows have states of their own, which the user has given them.
     const isOfRow = (id: string) => !states[id]?.h || states[id].h === ROOT_INCLUDED_IN_FLAT_LIST;
-    for (const id of Object.keys(states))
-      if (!rows.has(id) && isOfRow(id)) changes[fieldPath(STATE, id)] = undefined;
+    for (const id of Object.keys(states)) if (!rows.has(id) && isOfRow(id)) changes[fieldPath(STATE, id)] = undefined;
   }
   const keys = Object.keys(included).flatMap((id) => (isRow(id) ? keyOf(id) : (included[id]?.w ?? [])));
   const lastKey = keys.sort().at(-1) ?? "a0";
