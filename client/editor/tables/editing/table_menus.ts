@@ -131,11 +131,7 @@ function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
   return choices.map(([cards, label]) => ({
     label,
     isSelected: (current ?? undefined) === cards,
-    action: () =>
-      void block.edits.write("setCardsOfColumn", async () => {
-        await column.update({ [GENERATE_CARDS_FOR_COLUMN]: cards });
-        for (const cell of await cellsOfColumn(column)) await cell.setCardDirectionFromGenerateCards(cards);
-      }),
+    action: () => void block.edits.write("setCardsOfColumn", () => column.setColumnGenerateCardsDirection(cards)),
   }));
 }
 
