@@ -101,6 +101,16 @@ test("lines in a cell are copied with its column, and go along to where the cell
   expect(line.refind()?.parent).toBe(cellOf(1, "1")._id);
 });
 
+test("days are still there when somebody has only looked at a column as one with options", async () => {
+  const { column, row, zib } = await openTable();
+  const day = [{ i: "q" as const, _id: zib("other")._id }];
+  await setColumnType(column("1"), FieldType.DATE);
+  await row(0).setSlotValue(column("1")._id, day);
+  await setColumnType(column("1"), FieldType.SINGLE_SELECT);
+  await setColumnType(column("1"), FieldType.DATE);
+  expect(row(0).getSlotValue(column("1")._id)).toEqual(day);
+});
+
 test("an image stays in its cell when the column begins to offer options", async () => {
   const { column, row } = await openTable();
   const image = [{ i: "i" as const, url: "a.png" }];
@@ -166,4 +176,10 @@ test("what two windows have written into one cell is one cell with both texts", 
   await mergeTwinCells(row(0), slot._id);
   expect(row(0).getSlotValue(slot._id)).toEqual(["a", " ", "from elsewhere"]);
   expect(await cellsOfColumn(slot)).toHaveLength(3);
+  await setColumnType(column("2"), FieldType.MULTI_SELECT);
+  const options = await valueFromText("Red, Blue, Green", column("2"));
+  await row(0).setSlotValue(column("2")._id, options.slice(0, 2));
+  await createChildZib(row(0), { key: [{ i: "q", _id: column("2")._id }], value: options.slice(1) });
+  await mergeTwinCells(row(0), column("2")._id);
+  expect(row(0).getSlotValue(column("2")._id)).toEqual(options);
 });

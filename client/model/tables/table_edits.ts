@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -169,9 +170,14 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
     const [oldest, ...others] = oldestFirst(twins);
     if (!column || others.length === 0) return;
     const texts = [oldest!, ...others].flatMap(({ value }) => (value?.length ? [value] : []));
-    const isOneValue = column[FIELD_TYPE] !== undefined && column[FIELD_TYPE] !== FieldType.TEXT;
     await oldest!.mergeAll(others, { askAboutValues: false });
-    if (texts.length < 2 || isOneValue) return;
+    if (texts.length < 2) return;
+    if (column[FIELD_TYPE] === FieldType.MULTI_SELECT || column[FIELD_TYPE] === FieldType.IMAGE) {
+      const items = texts.flat();
+      const isFirst = (item: RichText[number], i: number) => items.findIndex((other) => dequal(other, item)) === i;
+      await oldest!.update({ [VALUE]: items.filter(isFirst) });
+    }
+    if (!isText(column)) return;
     await oldest!.update({ [VALUE]: texts.flatMap((text, i) => (i > 0 ? [" ", ...text] : text)) });
   });
 }
@@ -232,8 +238,10 @@ export async function valueFromText(text: string, column: ZibObject): Promise<Ri
  */
 export function setColumnType(column: ZibObject, type: FieldType): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
+    const wasText = isText(column);
     await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.BELOW });
-    if (!isSelectProperty(column)) return;
+    // Days and numbers are still there when the column is one of days or numbers again.
+    if (!isSelectProperty(column) || !wasText) return;
     for (const cell of await cellsOfColumn(column)) {
       const ids = RichTextStore.getZibIdsFromRichText(cell.value);
       const options = await getZibCollection(column.owner).findManyAsync(ids);
@@ -249,6 +257,11 @@ export function setColumnType(column: ZibObject, type: FieldType): Promise<void>
     }
     await colorNewOptions(column);
   });
+}
+
+function isText(column: ZibObject): boolean {
+  const type = column[FIELD_TYPE] ?? FieldType.TEXT;
+  return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
 }
 
 async function colorNewOptions(column: ZibObject): Promise<void> {
