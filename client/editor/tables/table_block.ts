@@ -16,6 +16,8 @@ import { isTyped } from "./view/cell_drawing.ts";
 import { TableBar } from "./view/table_bar.ts";
 import { TableView } from "./view/table_view.ts";
 
+const READ_AT_ONCE = 100;
+
 /** Where the user is in the table. */
 export interface TableFocus {
   /** The cell with the caret, or the end of the selection that moves. */
@@ -235,14 +237,28 @@ export class TableBlock implements OutlineBlock {
     const wasLive = this.live;
     if (this.live && (!focus.isTyping || !isSamePlace(this.live.options.place, place))) this.endTyping();
     if (focus.isTyping && !this.live) this.goLive(place);
-    view.showSelected(grid, this.range, place);
+    const { range } = this;
+    view.showSelected(grid, range, place);
     if (focus.isTyping) return;
+    // For copying, which can't wait.
+    if (range && range.bottom > range.top) void this.readRows(grid.rows.slice(range.top, range.bottom + 1));
     const isNew = wasLive || document.activeElement !== view.element;
     if (isNew && !document.querySelector("[role=dialog]:focus-within, [role=menu]:focus-within")) {
       getSelection()?.removeAllRanges();
       view.element.focus({ preventScroll: true });
     }
     this.bringIntoView(place);
+  }
+
+  /** Brings the cells of rows into memory that may be out of sight. */
+  async readRows(rowIds: readonly string[]): Promise<void> {
+    let isNew = false;
+    for (let from = 0; from < rowIds.length; from += READ_AT_ONCE) {
+      if (await this.notes.loadCells(rowIds.slice(from, from + READ_AT_ONCE))) isNew = true;
+      if (this.listening.signal.aborted) return;
+    }
+    // The user may have scrolled there meanwhile.
+    if (isNew) this.view.drawRows();
   }
 
   private selectNear({ rowId, columnId }: CellPlace): void {

@@ -36,6 +36,7 @@ export class TableNotes {
   private columnSet = new Set<string>();
   private readonly cellIds = new Set<string>();
   private readonly readRows = new Set<string>();
+  private readonly loadedRows = new Set<string>();
   /** Of cells that somebody has begun to type in, until they have notes. */
   private readonly drafts = new Map<string, string>();
   /** As of the last change. */
@@ -93,14 +94,22 @@ export class TableNotes {
 
   /** Brings the cells of these rows into memory. Answers whether any were missing. */
   async loadCells(rowIds: readonly string[]): Promise<boolean> {
-    const missing = rowIds.filter((id) => !this.readRows.has(id));
+    const missing = rowIds.filter((id) => !this.readRows.has(id) && id !== this.data?.tag._id);
     for (const id of missing) this.readRows.add(id);
     const cells = await Promise.all(missing.map(async (id) => (await this.find(id)?.childrenZibAsync()) ?? []));
     const named = cells.flat().filter((cell) => cell.numChildren() > 0);
     const columns = this.data?.columns ?? [];
     await Promise.all([...named, ...columns].map((zib) => zib.childrenZibAsync()));
-    for (const id of missing) this.cellsByRow.delete(id);
+    for (const id of missing) {
+      this.cellsByRow.delete(id);
+      this.loadedRows.add(id);
+    }
     return missing.length > 0;
+  }
+
+  /** Cells of other rows look empty, though they may hold texts. */
+  hasCellsOf(rowIds: readonly string[]): boolean {
+    return rowIds.every((id) => this.loadedRows.has(id) || id === this.data?.tag._id);
   }
 
   get isSimple(): boolean {

@@ -14,7 +14,9 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed } from "../view/cell_drawing.ts";
@@ -85,6 +87,12 @@ export class TableClipboard {
   private copy(data: DataTransfer, isCut: boolean): void {
     const { notes, place, range, view } = this.block;
     if (!range) return;
+    const rowIds = notes.grid.rows.slice(range.top, range.bottom + 1);
+    if (!notes.hasCellsOf(rowIds)) {
+      void this.block.readRows(rowIds);
+      toast.warning(translate("These rows are still being read. Please copy them again in a moment."));
+      return;
+    }
     this.forgetCut();
     const places = placesIn(notes.grid, range);
     const cells = places.map((row) =>

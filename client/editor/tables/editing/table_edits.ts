@@ -10,6 +10,7 @@ import {
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CellPlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
@@ -66,9 +67,14 @@ export class TableEdits {
   /** Bold, italic or underlined: all of the texts, or none when all are. Answers whether the letter stands for one. */
   toggleMark(letter: string): boolean {
     const mark = markOfLetter[letter];
-    if (!mark) return false;
+    if (mark) void this.toggleMarkIn(this.selectedPlaces, mark);
+    return mark !== undefined;
+  }
+
+  private async toggleMarkIn(selected: readonly CellPlace[], mark: "b" | "l" | "u"): Promise<void> {
     const { notes } = this.block;
-    const places = this.selectedPlaces.filter((place) => isTyped(notes.typeOf(place)));
+    await this.block.readRows([...new Set(selected.map(({ rowId }) => rowId))]);
+    const places = selected.filter((place) => isTyped(notes.typeOf(place)));
     const texts = places
       .map((place) => ({ ...place, text: notes.textOf(place) }))
       .filter(({ text }) => text.length > 0);
@@ -80,8 +86,7 @@ export class TableEdits {
       const element = typeof item === "string" ? { i: RichTextElementKind.TEXT, text: item } : item;
       return { ...element, [mark]: isOn ? undefined : true } as RichText[number];
     };
-    void this.writeTexts(texts.map((cell) => ({ ...cell, text: cell.text.map(change) })));
-    return true;
+    await this.writeTexts(texts.map((cell) => ({ ...cell, text: cell.text.map(change) })));
   }
 
   /** The new row has the selection, in the column where the user is, and the keys that follow. */
@@ -89,8 +94,14 @@ export class TableEdits {
     const { block } = this;
     const columnId = index === block.notes.rows.length ? undefined : block.focus?.place.columnId;
     return holdingKeys(async () => {
-      const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
-      if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+      // A filter would take the blank row away again before the user is in it.
+      const release = block.notes.table && holdRows(block.notes.table);
+      try {
+        const [row] = (await this.write("addTableRow", (table) => addTableRows(table, index))) ?? [];
+        if (row) block.select({ rowId: row._id, columnId: columnId ?? block.notes.grid.columns[0]! });
+      } finally {
+        release?.();
+      }
     });
   }
 
