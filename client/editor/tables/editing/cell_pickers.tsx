@@ -39,7 +39,16 @@ export function openPicker(block: TableBlock, place: CellPlace, anchor: HTMLElem
 async function chooseImage(block: TableBlock, place: CellPlace, anchor: HTMLElement): Promise<void> {
   const chosen = await askForImages(anchor.getBoundingClientRect());
   if (!chosen) return;
-  const images = "files" in chosen ? await keepImageFiles(chosen.files) : [imageElement(chosen.url, "")];
+  if ("files" in chosen) await addImageFiles(block, place, chosen.files);
+  else await addImages(block, place, [imageElement(chosen.url, "")]);
+}
+
+/** Behind what stands in the cell. */
+export async function addImageFiles(block: TableBlock, place: CellPlace, files: readonly File[]): Promise<void> {
+  await addImages(block, place, await keepImageFiles(files));
+}
+
+async function addImages(block: TableBlock, place: CellPlace, images: RichText): Promise<void> {
   if (images.length === 0) return;
   await block.edits.writeTexts([{ ...place, text: [...block.notes.textOf(place), ...images] }]);
   const cell = block.notes.cellZib(place);

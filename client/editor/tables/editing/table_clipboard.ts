@@ -63,10 +63,22 @@ export class TableClipboard {
         if (!isHere() || !event.clipboardData || this.block.readOnly) return;
         event.preventDefault();
         const paste = readPaste(event.clipboardData);
-        void this.paste(copiedCellsIn(paste), paste.text);
+        const copied = copiedCellsIn(paste);
+        // Without a text there is nothing that could take the place of what stands there.
+        if (copied || paste.text) void this.paste(copied, paste.text);
+        else if (paste.files.length > 0) void this.pasteFiles(paste.files);
       },
       { signal },
     );
+  }
+
+  private async pasteFiles(files: readonly File[]): Promise<void> {
+    const { focus, notes } = this.block;
+    if (!focus || notes.fieldOf(focus.place) !== "value") return;
+    const type = notes.typeOf(focus.place);
+    if (type !== FieldType.IMAGE && type !== FieldType.TEXT) return;
+    const { addImageFiles } = await import("./cell_pickers.tsx");
+    await addImageFiles(this.block, focus.place, files);
   }
 
   /** Answers whether there are cells in it: everything else is a text to go on with. */
