@@ -1,7 +1,6 @@
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
-import { getZibIdsFromRichText } from "../rich_text/rich_text_store.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -74,7 +73,8 @@ export function cellsOfRow(row: ZibObject): RowCells {
   const cells = new Map<string, ZibObject>();
   const columnsWithTwins: string[] = [];
   for (const child of oldestFirst(row.childrenZibLazy())) {
-    const [columnId] = getZibIdsFromRichText(child.key);
+    // Other lines may name a column too.
+    const columnId = child.getSlotThisRepresentsId();
     if (columnId && cells.has(columnId)) columnsWithTwins.push(columnId);
     else if (columnId) cells.set(columnId, child);
   }

@@ -168,6 +168,26 @@ test("looking at another type of a column changes neither its options nor what w
   expect(before.map(([name]) => name)).toEqual([["a"], ["d"], ["g"], ["Red"], ["Blue"]]);
 });
 
+test("lines in a row that begin with the same reference are no cells, and stay as they are", async () => {
+  const { column, row, zib } = await openTable();
+  const to = (id: string) => ({ i: "q" as const, _id: id });
+  for (const id of [zib("other")._id, column("1")._id]) {
+    const lines = [
+      [to(id), " came"],
+      [to(id), " went"],
+    ];
+    for (const key of lines) await createChildZib(row(0), { key });
+    expect(cellsOfRow(row(0)).columnsWithTwins).toEqual([]);
+    await mergeTwinCells(row(0), id);
+    expect(
+      row(0)
+        .childrenZibLazy()
+        .filter(({ key }) => key?.length === 2),
+    ).toHaveLength(2);
+    for (const line of row(0).childrenZibLazy()) if (line.key?.length === 2) await line.update({ key: ["done"] });
+  }
+});
+
 test("what two windows have written into one cell is one cell with both texts", async () => {
   const { column, row } = await openTable();
   const slot = column("1");

@@ -166,7 +166,8 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
   const column = await getZibCollection(row.owner).findOneAsync(columnId);
   await writeGuarantee(`mergeTwinCells.${row._id}`, { pauseUndoRedo: true }, async () => {
     const children = await row.childrenZibAsync();
-    const twins = children.filter(({ key }) => RichTextStore.getZibIdsFromRichText(key)[0] === columnId);
+    const slots = await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
+    const twins = children.filter((_, i) => slots[i]?._id === columnId);
     const [oldest, ...others] = oldestFirst(twins);
     if (!column || others.length === 0) return;
     const texts = [oldest!, ...others].flatMap(({ value }) => (value?.length ? [value] : []));

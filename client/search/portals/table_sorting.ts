@@ -48,8 +48,7 @@ export async function getTableCellForSort(
   columnId: string,
 ): Promise<{ cell?: string; isPrimaryCell: boolean }> {
   if (await isTaggedWith(row, owner, columnId)) return { cell: row._id, isPrimaryCell: true };
-  const children = await row.childrenZibAsync();
-  const cell = children.find(({ key }) => RichTextStore.getZibIdsFromRichText(key)[0] === columnId);
+  const cell = await row.getSlotChildAsync(columnId);
   return { ...(cell && { cell: cell._id }), isPrimaryCell: false };
 }
 
