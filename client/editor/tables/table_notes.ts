@@ -168,7 +168,7 @@ export class TableNotes {
   /** Not under the caret, and once. */
   private mergeTwins(row: ZibObject, columnId: string): void {
     const key = keyOfPlace({ rowId: row._id, columnId });
-    if (this.merging.has(key) || this.isTyped(key)) return;
+    if (this.merging.has(key) || this.isTyped(key) || this.outline.readOnly) return;
     this.merging.add(key);
     mergeTwinCells(row, columnId)
       .catch((error) => failures().report(error, "merging cells"))

@@ -50,6 +50,19 @@ const rowsOf = (portal: ZibObject) =>
     .map((row) => row.getKeyAsString());
 const expectRows = (portal: ZibObject, ...rows: string[]) => vi.waitFor(() => expect(rowsOf(portal)).toEqual(rows));
 
+test("rows have the order that the user gave them when a filter is gone again", async () => {
+  const tag = await make("Order");
+  const rows = await Promise.all(["a1", "b2", "c1", "d2"].map((name) => make(name, tag)));
+  for (const row of rows) await row.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(4));
+  await portal.setZibOrderInPortal([rows[3]!, rows[1]!, rows[0]!, rows[2]!]);
+  await portal.setSearchFilter(['contains "1"']);
+  await expectRows(portal, "a1", "c1");
+  await portal.setSearchFilter([]);
+  await expectRows(portal, "d2", "b2", "a1", "c1");
+});
+
 test("what is due today changes at midnight", async () => {
   // Before the first list: they share one clock.
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });

@@ -23,8 +23,9 @@ export async function makeOnce(
   return known ?? createChildZib(parent, { ...fields, _id }, position, OF_A_RUN);
 }
 
-/** It has nothing of the user's own. */
+/** Unless somebody has written below it: those lines would be lost with it. */
 export async function removeMade(zib: ZibObject): Promise<void> {
+  if ((await zib.childrenZibAsync()).length > 0) return;
   const collection = getZibCollection(zib.owner);
   await collection.update(zib._id, { $set: { [ZibFieldKeys.DELETION_REASON]: RemoveReason.TEMP } }, OF_A_RUN);
   await collection.remove(zib._id, OF_A_RUN);
