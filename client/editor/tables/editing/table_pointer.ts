@@ -101,7 +101,8 @@ export class TablePointer {
     }
     const { columns, rows } = notes.grid;
     const isWhole = range && range.left === 0 && range.right === columns.length - 1;
-    const selected = isWhole ? rows.slice(range.top, range.bottom + 1) : [];
+    // A header that is shown as cells may be selected too, but is no row.
+    const selected = isWhole ? rows.slice(range.top, range.bottom + 1).filter((id) => notes.rows.includes(id)) : [];
     const moved = selected.includes(rowId) ? selected : [rowId];
     if (moved.length === 1) block.selectRows(rowId);
     const showMenu = () =>
