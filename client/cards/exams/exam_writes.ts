@@ -98,7 +98,10 @@ export async function setActiveNextTimeForExamDates(
     withHistoryOf(card, async (present) => {
       const { dayNumber, explanation } = dates[present._id]!;
       const due = dayNumberToQueueDueTime(dayNumber, now);
-      if ((present.activeNextTime ?? 0) > due) await present.update(withNextTime(present, due, explanation));
+      if ((present.activeNextTime ?? 0) <= due) return;
+      // Its way back: not to the day that an exam gave it before, nor to one from before its last answer.
+      const dateBeforeExamScheduler = present.nextTimeExplanation?.dateBeforeExamScheduler ?? present.nextTime;
+      await present.update(withNextTime(present, due, explanation && { ...explanation, dateBeforeExamScheduler }));
     }),
   );
 }

@@ -97,6 +97,17 @@ test("a plan leaves cards alone that were switched off or came due sooner since 
   expect(cards.map(({ activeNextTime }) => !!activeNextTime)).toEqual([true, false, true]);
 });
 
+test("cards that two dates of an exam have moved come back when they would have without it", async () => {
+  const deck = await makeDeck([40, 40, 40]);
+  const before = await datesOf(deck);
+  for (const days of [20, 8]) {
+    await exams.setExamDateForDeck(deck, inDays(days), normalizeExamConfig({}, inDays(days)));
+    expect((await datesOf(deck)).every((time) => time < inDays(days).getTime())).toBe(true);
+  }
+  await exams.removeExamDate(deck);
+  expect(await datesOf(deck)).toEqual(before);
+});
+
 test("schedules that are worked out anew leave an exam's cards where its plan wants them", async () => {
   const deck = await makeDeck([40, 40]);
   await exams.setExamDateForDeck(deck, inDays(20), normalizeExamConfig({}, inDays(20)));
