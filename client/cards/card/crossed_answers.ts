@@ -41,7 +41,11 @@ export async function settleCrossedAnswers(
     if (lost.length === 0) return [];
     // Now all other writes are held up, and it takes one to schedule a card.
     void collection.findOneAsync(_id).then((card) => card && historyMerged.dispatchEvent(card));
-    return { _id, set: { [HISTORY]: [...history, ...lost].sort((a, b) => a.date - b.date) } };
+    // What was given anew must not stand beside what it was before.
+    const isOutdated = (entry: RepetitionInteraction) =>
+      !holds(known, entry) && lost.some(({ date }) => date === entry.date);
+    const kept = history.filter((entry) => !isOutdated(entry));
+    return { _id, set: { [HISTORY]: [...kept, ...lost].sort((a, b) => a.date - b.date) } };
   });
 }
 
