@@ -78,7 +78,8 @@ export async function statusAfter(
     timesWrongInRow: countWrongInRow(history) || null,
     notYetLearned: !!notYetLearned,
   };
-  return { next, changes: { ...changes, h: withPluginData(history, pluginData) } };
+  // What is taken from elsewhere comes without it.
+  return { next, changes: { ...changes, h: options.next ? [...history] : withPluginData(history, pluginData) } };
 }
 
 /** Plugins find what they want to remember on the newest entry only. */
