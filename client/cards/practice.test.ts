@@ -123,6 +123,22 @@ test("an older answer that is given anew stays where it was, also in the counts 
   ]);
 });
 
+test("a failure that warned of its card may turn out to be none", async () => {
+  const cards = await openCards();
+  const { addLeechInteraction } = await import("./card/answers.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const [item] = await cards.dueCards();
+  const { card } = item!;
+  await cards.answerCard(item!, { score: GOOD, answerTime: Date.now() - 9 * DAY });
+  const forgotten = await cards.answerCard(item!, { score: AGAIN });
+  await addLeechInteraction(card);
+  const { GOOD: preview } = await cards.previewAnswers(item!, { replaceLast: true });
+  await cards.answerCard(item!, { score: GOOD, replaces: forgotten, fuzz: false });
+  expect(card.history.map(({ score }) => score)).toEqual([GOOD, GOOD]);
+  expect(Math.abs(card.nextTime - preview.nextDate)).toBeLessThan(60 * MINUTE);
+});
+
 test("without a usable scheduler nothing is written or counted", async () => {
   const cards = await openCards();
   const { createGlobalSchedulerIfDoesntExist } = await import("./schedulers/scheduler_collection.ts");

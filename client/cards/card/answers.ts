@@ -63,7 +63,7 @@ export async function updateCardRepetitionStatus(
       pending?.moveTo(practiceScopeKey);
       const interaction = interactionFor(card, answer);
       const history = replaces
-        ? [...historyWithout(card, replaces), interaction].sort((a, b) => a.date - b.date)
+        ? historyWithAnother(card, replaces, interaction)
         : [...historyBefore(interaction.date, card.history), interaction];
       const wasToBeLearned = !!card.notYetLearned || !!replaces?.learnedNeedToLearnCardForFirstTime;
       const status = await statusAfter(card, history, context, {
@@ -153,6 +153,18 @@ function interactionFor(card: Card, answer: Answer): RepetitionInteraction {
 
 function historyWithout(card: Card, { interaction }: CountedAnswer): RepetitionInteraction[] {
   return card.history.filter(({ date, score }) => date !== interaction.date || score !== interaction.score);
+}
+
+/** In its place. If it is no failure after all, the card was no trouble because of it either. */
+function historyWithAnother(
+  card: Card,
+  replaced: CountedAnswer,
+  answer: RepetitionInteraction,
+): RepetitionInteraction[] {
+  const history = [...historyWithout(card, replaced), answer].sort((a, b) => a.date - b.date);
+  const next = history.indexOf(answer) + 1;
+  const isWarning = history[next]?.score === RepetitionScore.VIEWED_AS_LEECH;
+  return isWarning && answer.score !== RepetitionScore.AGAIN ? history.toSpliced(next, 1) : history;
 }
 
 async function recordPractice(zib: ZibObject | undefined, { dontRecordTrackableUsage }: Answer): Promise<void> {

@@ -10,7 +10,7 @@ import {
   masteryLevelOfCard,
 } from "#client/records/card_rules.ts";
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import type { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
@@ -81,6 +81,8 @@ export class Card {
 
   /** What `isLeech` would say after one more answer, which may take the place of the newest one. */
   isLeechAfterScore(score: RepetitionScore, replaceLast = false): boolean {
+    // The user has been shown that already.
+    if (replaceLast && this.history.at(-1)?.score === RepetitionScore.VIEWED_AS_LEECH) return false;
     const before = replaceLast ? this.history.slice(0, -1) : this.history;
     return isStrugglingHistory([...before, { date: currentTimeMs(), score }], coreUserSettings.leechThreshold.get());
   }

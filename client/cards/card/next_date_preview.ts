@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RepetitionInteraction, SubCardScore } from "#client/records/card_fields.ts";
 import { historyBefore } from "#client/records/card_rules.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
-import type { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { isMultiLineCard } from "../card_set/card_types.ts";
 import type { SchedulingContext } from "../schedulers/scheduling_context.ts";
@@ -51,8 +51,9 @@ function nextSpacingDateInteractionInfo(
   score: RepetitionScore,
   { replaceLast, ...extra }: PreviewOptions = {},
 ): ScheduleRequest {
-  const { history } = card;
-  const replaced = replaceLast ? history.at(-1) : undefined;
+  // Behind it may stand that the user was shown the card as a trouble.
+  const newest = card.history.findLastIndex((entry) => entry.score !== RepetitionScore.VIEWED_AS_LEECH);
+  const replaced = replaceLast ? card.history[newest] : undefined;
   const answer: RepetitionInteraction = {
     date: currentTimeMs(),
     score,
@@ -63,6 +64,6 @@ function nextSpacingDateInteractionInfo(
     scheduler: context.scheduler,
     args: context.nextSpacingDateArgs,
     fallbackTime: zib[U_LAST_UPDATE_TIME],
-    history: [...historyBefore(answer.date, replaced ? history.slice(0, -1) : history), answer],
+    history: [...historyBefore(answer.date, replaced ? card.history.slice(0, newest) : card.history), answer],
   };
 }
