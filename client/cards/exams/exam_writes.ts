@@ -16,8 +16,10 @@ import { withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { getDaysFromToday } from "../learning_days.ts";
 import { examConfigLock } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
+import type { NextSpacingDateArgs } from "../scheduling/schedule_request.ts";
 import { dayNumberToQueueDueTime } from "./day_numbers.ts";
 import type { UpcomingExam } from "./exam_dates.ts";
 import { computeExamSchedulerScheduleReturnInfo } from "./exam_plans.ts";
@@ -37,8 +39,9 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
     treatNewStateCardsAsNeedToLearnForPreview: _alsoForPreview,
     ...config
   } = { ...given, examDate: noon } as ExamConfig;
-  const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config as ExamConfig);
   const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
+  if (wantsCardsLater(deck, noon, config as ExamConfig)) await restoreDatesOfExam(deckId, owner);
+  const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config as ExamConfig);
   // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
   await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
   await withLock(examConfigLock(deck), () =>
@@ -51,6 +54,14 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
       await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
     }),
   );
+}
+
+/** Than the exam as it is stored, which has moved them forward. A plan alone never moves cards back. */
+function wantsCardsLater(deck: ZibObject, examDate: Date, { enableRetrievabilityPeriod }: ExamConfig): boolean {
+  const before = deck.getDeckExamData();
+  if (!before) return false;
+  const losesReview = !enableRetrievabilityPeriod && !!before.examConfig?.enableRetrievabilityPeriod;
+  return losesReview || getDaysFromToday(before.examDate) < getDaysFromToday(examDate);
 }
 
 /** The present plan of an exam, after its cards have been scheduled anew. */
@@ -121,7 +132,7 @@ export async function restoreDatesOfExam(deckId: string, owner: string): Promise
       const { dateBeforeExamScheduler: nextDate, examId } = present.nextTimeExplanation ?? {};
       if (examId !== deckId) return;
       const context = await contextOfCard(present);
-      const args = context.scheduling?.nextSpacingDateArgs;
+      const args = context.scheduling && withoutExam(context.scheduling.nextSpacingDateArgs, deckId);
       const unmoved = nextDate && { nextDate, explanation: { type: NextTimeExplanationType.NormalRepetition } };
       const next = unmoved ? adjustNextDateForExams(unmoved, historySinceLastReset(present.history), args) : undefined;
       const { changes } = await statusAfter(present, present.history, context, { next });
@@ -129,6 +140,11 @@ export async function restoreDatesOfExam(deckId: string, owner: string): Promise
     });
   });
 }
+
+const withoutExam = (args: NextSpacingDateArgs, examId: string): NextSpacingDateArgs => ({
+  ...args,
+  examsThisCardIsIn: args.examsThisCardIsIn.filter((exam) => exam?._id !== examId),
+});
 
 const AT_ONCE = 200;
 

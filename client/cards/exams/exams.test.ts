@@ -108,6 +108,23 @@ test("cards that two dates of an exam have moved come back when they would have 
   expect(await datesOf(deck)).toEqual(before);
 });
 
+test("an exam that is put off, or wants no last review any more, lets its cards go", async () => {
+  const deck = await makeDeck([25, 25, 25]);
+  const before = await datesOf(deck);
+  const save = async (days: number, enableRetrievabilityPeriod = true) => {
+    await exams.setExamDateForDeck(
+      deck,
+      inDays(days),
+      normalizeExamConfig({ enableRetrievabilityPeriod }, inDays(days)),
+    );
+    return datesOf(deck);
+  };
+  expect(Math.max(...(await save(20)))).toBeLessThan(inDays(20).getTime());
+  expect(await save(20, false)).toEqual(before);
+  expect(Math.max(...(await save(15)))).toBeLessThan(inDays(15).getTime());
+  expect(await save(80)).toEqual(before);
+});
+
 test("schedules that are worked out anew leave an exam's cards where its plan wants them", async () => {
   const deck = await makeDeck([40, 40]);
   await exams.setExamDateForDeck(deck, inDays(20), normalizeExamConfig({}, inDays(20)));
