@@ -45,13 +45,13 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
   const [missedDays, setMissedDays] = useState<readonly string[]>([]);
   const plans = usePlans(deck, answers, existing, overdueCards, missedDays);
   // Made once, also when saving fails and is tried again.
-  const collection = useRef<Promise<ZibObject>>(undefined);
+  const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
     if (!plans.config) return;
     const { documentIds, name } = answers;
     try {
-      if (documentIds) collection.current ??= createExamCollectionDeck(deck, name.trim(), documentIds);
-      const exam = documentIds ? await collection.current! : deck;
+      if (documentIds) collection.current ??= await createExamCollectionDeck(deck, name.trim(), documentIds);
+      const exam = documentIds ? collection.current! : deck;
       await setExamDateForDeck(exam, plans.config.examDate, plans.config);
     } catch (error) {
       captureException(error, { tags: { context: "setExamDate" } });
@@ -62,7 +62,13 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
     onComplete();
   });
   const removing = useAsyncAction(async () => {
-    await removeExamDate(deck);
+    try {
+      await removeExamDate(deck);
+    } catch (error) {
+      captureException(error, { tags: { context: "removeExamDate" } });
+      toast.error(translate("The exam date could not be removed. Please try again."));
+      return;
+    }
     onComplete();
   });
   useEffect(() => {
