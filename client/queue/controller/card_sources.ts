@@ -60,9 +60,9 @@ async function withWholeClusters(
   const paths = await Promise.all(cards.filter(isInCluster).map(({ q }) => q.getAncestorsAsync()));
   const roots = new Set(paths.flatMap((path) => path.findLast((zib) => zib.hasPowerup(CardCluster)) ?? []));
   if (roots.size === 0) return [...cards];
-  const below = (await Promise.all([...roots].map((root) => root.allDescendantsAsync()))).flat();
+  const lines = [...roots, ...(await Promise.all([...roots].map((root) => root.allDescendantsAsync()))).flat()];
   const known = new Set([...ignored, ...cards.map(({ cardId }) => cardId)]);
-  const dueIds = await graph.dueCardsForZibIds(below.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
+  const dueIds = await graph.dueCardsForZibIds(lines.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
   const others = dueIds.filter((id) => !known.has(id));
   return [...cards, ...(await loadQueueCards(others, knowledgeBaseId))];
 }
