@@ -136,7 +136,9 @@ export async function restoreDatesOfExam(deckId: string, owner: string): Promise
       const unmoved = nextDate && { nextDate, explanation: { type: NextTimeExplanationType.NormalRepetition } };
       const next = unmoved ? adjustNextDateForExams(unmoved, historySinceLastReset(present.history), args) : undefined;
       const { changes } = await statusAfter(present, present.history, context, { next });
-      await present.update(changes, { dontAddToUndoRedo: true });
+      // A window may have handed over an answer meanwhile.
+      const { h: _, ...times } = changes;
+      if (present.history.length === changes.h?.length) await present.update(times, { dontAddToUndoRedo: true });
     });
   });
 }
