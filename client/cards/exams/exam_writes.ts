@@ -16,7 +16,7 @@ import { withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
-import { getDaysFromToday } from "../learning_days.ts";
+import { getDateBucket, getDaysFromToday } from "../learning_days.ts";
 import { examConfigLock } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
 import type { NextSpacingDateArgs } from "../scheduling/schedule_request.ts";
@@ -41,7 +41,7 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
   } = { ...given, examDate: noon } as ExamConfig;
   const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
   if (wantsCardsLater(deck, noon, config as ExamConfig)) await restoreDatesOfExam(deckId, owner);
-  const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config as ExamConfig);
+  const schedule = await todaysSchedule(deckId, owner, config as ExamConfig);
   // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
   await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
   await withLock(examConfigLock(deck), () =>
@@ -56,6 +56,12 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
   );
 }
 
+/** It counts days from today. One that was begun late in the night would bring every card a day late. */
+async function todaysSchedule(deckId: string, owner: string, config?: ExamConfig): Promise<ExamScheduleInfo> {
+  const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config);
+  return schedule.dateBucket === getDateBucket() ? schedule : todaysSchedule(deckId, owner, config);
+}
+
 /** Than the exam as it is stored, which has moved them forward. A plan alone never moves cards back. */
 function wantsCardsLater(deck: ZibObject, examDate: Date, { enableRetrievabilityPeriod }: ExamConfig): boolean {
   const before = deck.getDeckExamData();
@@ -66,7 +72,7 @@ function wantsCardsLater(deck: ZibObject, examDate: Date, { enableRetrievability
 
 /** The present plan of an exam, after its cards have been scheduled anew. */
 export async function saveScheduleOfExam(deck: ZibObject): Promise<void> {
-  const schedule = await computeExamSchedulerScheduleReturnInfo(deck._id, deck.owner);
+  const schedule = await todaysSchedule(deck._id, deck.owner);
   await setActiveNextTimeForExamDates(deck.owner, schedule.nextDateToStorePerCard);
   await writeGuarantee("saveExamSchedulerUpdates", silently, () => storeReviewPeriod(deck, schedule));
 }
