@@ -8,7 +8,11 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
-import { getDatabasesFolderPath, getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import {
+  getDatabasesFolderPath,
+  getKnowledgeBaseFolderPath,
+  getListedFolder,
+} from "#client/storage/ids/knowledge_base_folder.ts";
 import type { KnowledgeBaseId, KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
@@ -89,8 +93,13 @@ export async function deleteLocalKnowledgeBase(record: KnowledgeBaseRecord): Pro
   const next =
     knownKnowledgeBases().find(({ _id }) => _id !== record._id) ?? (await makeKnowledgeBase(translate("My notes")));
   deletedKnowledgeBases.add(record);
-  await localKnowledgeBases.set((known) => known.filter(({ _id }) => _id !== record._id), NOT_FOR_UNDO);
-  await waitUntilChangesAreStored("deleteKnowledgeBase");
+  try {
+    await localKnowledgeBases.set((known) => known.filter(({ _id }) => _id !== record._id), NOT_FOR_UNDO);
+    await waitUntilChangesAreStored("deleteKnowledgeBase");
+  } catch (error) {
+    await listAgain(record);
+    throw error;
+  }
   refreshOtherTabs("deleteKnowledgeBase");
   await (isShownHere ? beginAnewWith(next._id, "/", { force: false }) : putDeletedFoldersAside());
 }
@@ -104,13 +113,14 @@ export async function putDeletedFoldersAside(): Promise<void> {
 
 async function putAside(record: KnowledgeBaseRecord): Promise<void> {
   const { _id, name = _id } = record;
+  // The application ended before the shorter list was stored: nothing was deleted, and the folder is needed.
+  if (localKnowledgeBases.getNonReactive().some((known) => known._id === _id)) return deletedKnowledgeBases.remove(_id);
   const databaseName = getDatabaseName(_id);
-  const usualFolder = getKnowledgeBaseFolderPath(databaseName);
-  const folder = record.directory ?? usualFolder;
+  const folder = getListedFolder(record);
   try {
     const aside = `${getDatabasesFolderPath()}${desktopFolders().separator}deleted-${databaseName}`;
     // A folder that the user chose elsewhere stays where it is.
-    const isMoved = folder === usualFolder && (await ipcExists(folder));
+    const isMoved = folder === getKnowledgeBaseFolderPath(databaseName) && (await ipcExists(folder));
     if (isMoved) await ipcRenameFile(folder, aside);
     deletedKnowledgeBases.remove(_id);
     const place = isMoved ? aside : folder;
@@ -119,9 +129,13 @@ async function putAside(record: KnowledgeBaseRecord): Promise<void> {
       action: { label: translate("Show"), run: () => sendToHost("revealItemInFolder", place) },
     });
   } catch (error) {
-    deletedKnowledgeBases.remove(_id);
-    await localKnowledgeBases.set((known) => [...known.filter((other) => other._id !== _id), record], NOT_FOR_UNDO);
+    await listAgain(record);
     const reason = messageOf(error);
     toast.error(translate("“{{name}}” could not be deleted, and is in your list again: {{reason}}", { name, reason }));
   }
+}
+
+async function listAgain(record: KnowledgeBaseRecord): Promise<void> {
+  deletedKnowledgeBases.remove(record._id);
+  await localKnowledgeBases.set((known) => [...known.filter(({ _id }) => _id !== record._id), record], NOT_FOR_UNDO);
 }

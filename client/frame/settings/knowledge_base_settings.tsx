@@ -5,8 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { isUnauthorizedError } from "#client/storage/backend/failed_response.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { getDatabaseName } from "#client/storage/ids/database_name.ts";
-import { getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import { getListedFolder } from "#client/storage/ids/knowledge_base_folder.ts";
 import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
 import { Avatar } from "#client/ui/controls/avatar.tsx";
@@ -80,7 +79,7 @@ export function KnowledgeBaseSettings({ knowledgebase }: { knowledgebase: Knowle
               }
             />
           </form>
-          {isLocal && <Folder path={record.directory ?? getKnowledgeBaseFolderPath(getDatabaseName(_id))} />}
+          {isLocal && <Folder path={getListedFolder(record)} />}
         </div>
       </div>
       {members && <Members {...members} />}

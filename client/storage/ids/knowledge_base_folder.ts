@@ -2,6 +2,7 @@ import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 import { account, desktopFolders, knowledgeBaseLists } from "../needs.ts";
 import { getDatabaseName } from "./database_name.ts";
+import type { KnowledgeBaseRecord } from "./knowledge_base_forms.ts";
 import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "./knowledge_base_id.ts";
 
 /** Holds the folders of all databases that have no other place. */
@@ -21,8 +22,13 @@ export function getLocalKnowledgeBaseDirectory(id: KnowledgeBaseId | undefined):
   const { synced, local } = knowledgeBaseLists();
   const isOfAccount =
     resolved === resolveKnowledgeBaseId(account().userId()) || synced().some((record) => record._id === resolved);
-  const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(resolved));
-  if (isOfAccount) return usualFolder;
-  const chosen = local().find((record) => record._id === resolved)?.directory;
-  return chosen && isNotedInFormerHome(chosen, usualFolder) ? usualFolder : chosen;
+  if (isOfAccount) return getKnowledgeBaseFolderPath(getDatabaseName(resolved));
+  const listed = local().find((record) => record._id === resolved);
+  return listed?.directory && getListedFolder(listed);
+}
+
+/** The folder of a knowledge base that is only on this computer, also after the home folder has got another name. */
+export function getListedFolder({ _id, directory }: Pick<KnowledgeBaseRecord, "_id" | "directory">): string {
+  const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(_id));
+  return !directory || isNotedInFormerHome(directory, usualFolder) ? usualFolder : directory;
 }
