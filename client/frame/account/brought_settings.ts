@@ -16,6 +16,11 @@ const notBrought = new Set(["knowledgeBases", ...Object.values(onboardingSetting
  * account's own have arrived. What the account has ever chosen counts more.
  */
 export async function bringSettings(): Promise<void> {
+  // All windows start together after a sign-in. Two that write one setting would make two documents.
+  await navigator.locks.request("bringSettings", bringSettingsOnce);
+}
+
+async function bringSettingsOnce(): Promise<void> {
   const userId = SignInStore.get()?.user._id;
   if (!userId || afterSignIn.bringsSettingsTo.get() !== userId) return;
   const ofAccount = getSettingsCollection(SettingSyncType.Sync);

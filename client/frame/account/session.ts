@@ -58,6 +58,7 @@ export async function signOut(): Promise<void> {
     removeOauthSessionCookie();
     localStorageIfAny()?.removeItem("signedUpOnThisDevice");
     SignInStore.set(undefined);
+    TabSyncedSession.needToReAuthenticate.set(false);
   } finally {
     TabSyncedSession.loggingOut.set(false);
   }

@@ -2,7 +2,7 @@ import { signUp } from "#client/queue/needs.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { followSignInOfOtherWindows, SignInStore } from "#client/storage/backend/sign_in.ts";
 import { UserIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -12,6 +12,7 @@ import { openSignUpPopup } from "./ways_in.ts";
 
 /** Where there is a backend. */
 export function startAccount(): void {
+  followSignInOfOtherWindows();
   provide(signUp, { isOffered: isSignedOut, open: (source) => openSignUpPopup({ source }) });
   addSettings({
     pane: "Account",

@@ -60,6 +60,17 @@ export const SignInStore = {
   },
 };
 
+/**
+ * In windows: another one may have got a new token, which ends the one that is known here. A change of the account itself
+ * reloads all windows.
+ */
+export function followSignInOfOtherWindows(): void {
+  addEventListener("storage", ({ key, newValue }) => {
+    const told = key === STORAGE_KEY ? parse(newValue) : undefined;
+    if (told && told.user._id === current.getNonReactive()?.user._id) current.set(told);
+  });
+}
+
 /** Takes what the backend answers to a sign-in or registration. */
 export function storeLoginFromResponse({ data }: { data: SignIn }): void {
   SignInStore.set({ user: data.user, token: data.token });

@@ -69,7 +69,8 @@ export class BackendConnection implements SyncTransport {
     }
     const { status, message } = reply;
     if (message === NEED_TO_UPGRADE_SYNC_CODE_RESPONSE) TabSyncedSession.needToUpgradeSyncing.set(true);
-    if (status === 401) TabSyncedSession.needToReAuthenticate.set(true);
+    // Another token may have taken its place meanwhile, as when the other devices are logged out.
+    if (status === 401 && token === SignInStore.get()?.token) TabSyncedSession.needToReAuthenticate.set(true);
     if (status === 403 && isOfCurrentKnowledgeBase) TabSyncedSession.cannotAccessKB.set(true);
     if (status === 413) return { status: "tooLarge" };
     return { status: "error", error: status === 429 ? THROTTLED : message || `Status ${status}` };

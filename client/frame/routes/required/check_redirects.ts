@@ -1,3 +1,4 @@
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
@@ -17,7 +18,9 @@ const requiredPages = new RequiredPages(router, [
     show: () => mount(Syncing, {}),
   },
   {
-    isRequired: () => TabSyncedSession.needToReAuthenticate.get() || TabSyncedSession.loggingOut.get(),
+    // Who has logged out since then goes on alone.
+    isRequired: () =>
+      (TabSyncedSession.needToReAuthenticate.get() && !isSignedOut()) || TabSyncedSession.loggingOut.get(),
     route: "SignIn",
   },
   { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
