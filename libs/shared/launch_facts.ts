@@ -6,6 +6,8 @@ export interface LaunchFacts {
   /** Without "/" at the end; empty: no backend. */
   backendBaseUrl: string;
   webAppBaseUrl: string;
+  /** The ids of the browser extensions that may send web pages to a window; none: any may. */
+  clipperExtensions: readonly string[];
   /** Where errors are reported, `https://KEY@HOST/PROJECT`; empty: nowhere. */
   errorReportDsn: string;
   /** A test drives the windows. */
@@ -50,6 +52,7 @@ export const runtimeScope = {
 const alone: LaunchFacts = {
   backendBaseUrl: "",
   webAppBaseUrl: "",
+  clipperExtensions: [],
   errorReportDsn: "",
   isAutomatedRun: false,
   isStaging: false,
@@ -77,6 +80,7 @@ function readLaunchFacts(): LaunchFacts {
     return {
       backendBaseUrl: backend,
       webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,
+      clipperExtensions: node.env.KESSARO_CLIPPERS?.split(",").filter(Boolean) ?? [],
       errorReportDsn: node.env.KESSARO_ERROR_REPORTS ?? "",
       isAutomatedRun: Boolean(node.env.KESSARO_DEBUG_PORT),
       isStaging,

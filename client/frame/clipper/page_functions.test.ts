@@ -8,11 +8,12 @@ test("pages of this host get their answers in order, and nobody else gets any", 
   const source = { postMessage: (message: unknown, options: unknown) => void replies.push([message, options]) };
   const functions = new Map([["note", async (_id: string) => ({ _id })]]);
   const ownOrigin = "http://js.kessaro.localhost";
-  const ask = (data: unknown, origin = ownOrigin) => messageHandler({ data, origin, source }, functions);
+  const ask = (data: unknown, origin = ownOrigin) => messageHandler({ data, origin, source }, functions, ["clipper"]);
   await Promise.all([
     ask({ function: "constructor", messageId: 0 }),
     ask({ function: "note", data: "stolen", messageId: 1 }, "https://js.kessaro.localhost.example.org"),
     ask({ function: "note", data: "reply", messageId: 2, return: true }),
+    ask({ function: "note", data: "extension", messageId: 5 }, "chrome-extension://other"),
     ask(null),
     ask({ function: "note", data: "a", messageId: 3 }),
     ask({ function: "note", data: "b", messageId: 4 }),

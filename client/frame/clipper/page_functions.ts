@@ -1,6 +1,7 @@
+import { z } from "zod";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import type { ClippedPage } from "./clipped_pages.ts";
+import { launchFacts } from "#libs/shared/launch_facts.ts";
 
 export interface PageFunctionRequest {
   function: string;
@@ -20,6 +21,10 @@ interface ClippedNote {
 
 type PageFunction = (data: any) => Promise<ClippedNote>;
 
+/* What is no text must not get into a note. */
+const clippedPage = z.object({ url: z.string(), title: z.string() });
+const childTexts = z.object({ parentId: z.string(), key: z.string().optional(), value: z.string().optional() });
+
 const load = () => import("./clipped_pages.ts");
 const noteOf = ({ _id, key, value }: ZibObject): ClippedNote => ({ _id, key, value });
 
@@ -27,12 +32,14 @@ const noteOf = ({ _id, key, value }: ZibObject): ClippedNote => ({ _id, key, val
 const pageFunctions: ReadonlyMap<string, PageFunction> = new Map<string, PageFunction>([
   [
     "getOrCreatePageDocument",
-    async (page: ClippedPage) => noteOf(await (await load()).getClippedPage(page, { isTagged: true })),
+    async (data) => noteOf(await (await load()).getClippedPage(clippedPage.parse(data), { isTagged: true })),
   ],
   [
     "createChildZibWithText",
-    async ({ parentId, key, value }: { parentId: string; key?: string; value?: string }) =>
-      noteOf(await (await load()).createChildZibWithText(parentId, key, value)),
+    async (data) => {
+      const { parentId, key, value } = childTexts.parse(data);
+      return noteOf(await (await load()).createChildZibWithText(parentId, key, value));
+    },
   ],
 ]);
 
@@ -41,10 +48,14 @@ type Requester = Pick<MessageEvent, "data" | "origin"> & {
 };
 
 /** Answers pages of this host and browser extensions, one after the other. Nobody else, and nobody without a reason, gets a reply. */
-export async function messageHandler({ data, origin, source }: Requester, functions = pageFunctions): Promise<void> {
+export async function messageHandler(
+  { data, origin, source }: Requester,
+  functions = pageFunctions,
+  extensions = launchFacts.clipperExtensions,
+): Promise<void> {
   const request = data as PageFunctionRequest | null | undefined;
   const run = typeof request?.function === "string" && !request.return && functions.get(request.function);
-  if (!run || !isTrusted(origin)) return;
+  if (!run || !isTrusted(origin, extensions)) return;
   const { clipperRequestLock } = await load();
   await clipperRequestLock(async () => {
     console.log("messageHandler", request.function);
@@ -53,6 +64,8 @@ export async function messageHandler({ data, origin, source }: Requester, functi
   });
 }
 
-function isTrusted(origin: string): boolean {
-  return origin.startsWith("chrome-extension://") || URL.parse(origin)?.host === location.host;
+function isTrusted(origin: string, extensions: readonly string[]): boolean {
+  const [, extension] = /^chrome-extension:\/\/([^/]+)/.exec(origin) ?? [];
+  if (extension) return extensions.length === 0 || extensions.includes(extension);
+  return URL.parse(origin)?.host === location.host;
 }
