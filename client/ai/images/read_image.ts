@@ -10,10 +10,12 @@ export async function convertImageToText(url: string, call: ReadCall): Promise<s
   const [zib] = call.about;
   const address = await addressOfImageForAi(url, zib?.owner, call.signal);
   if (!address) throw new Error("The server cannot see this picture.");
-  const { output } = await runAIPromptCallWithFallback({
+  const { output, wasCut } = await runAIPromptCallWithFallback({
     ...{ errorHandlers: silentAiErrors, ...call },
     ...{ promptName: "convert_image_to_text", promptVersion: 3, args: { url: address }, aiArea: "Image" },
   });
+  // It may take the place of the picture.
+  if (wasCut) throw new Error("Only a part of the text has come.");
   if (["", "NONE"].includes(output.trim())) return undefined;
   // Models leave a blank line after each line.
   return parseCleanTranscription(output)?.replace(/<br\/>\n?<br\/>/g, "<br/>");
