@@ -1,4 +1,5 @@
 import { dayTitle } from "#client/model/daily/day_title.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -29,7 +30,9 @@ async function changeFormat(change: () => Promise<void>): Promise<void> {
   const before = Tracker.nonreactive(getDateFormat);
   await change();
   const after = Tracker.nonreactive(getDateFormat);
-  if (after !== before) await renameDailyDocuments(currentKnowledgeBaseId(), before, after);
+  if (after === before) return;
+  // A second choice looks for the titles that the first one gives.
+  await withLock("renameDailyDocuments", () => renameDailyDocuments(currentKnowledgeBaseId(), before, after));
 }
 
 /** A pattern without a day, month and year would give several days one name. */

@@ -70,11 +70,21 @@ export function getMembers(id: KnowledgeBaseId): Promise<KnowledgeBaseMembers> {
 export async function deleteSyncedKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
   await callServerApi("/knowledgebases/delete", { method: "POST", data: { knowledgebaseId: id } });
   await getDatabaseCache().syncAll(true, "syncing");
+  await stopShowing(id);
 }
 
 export async function leaveKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
   await callServerApi("/knowledgebases/leave", { method: "POST", data: { knowledgebaseId: id } });
   await getDatabaseCache().syncAll(true, "syncing");
+  await stopShowing(id);
+}
+
+/** What somebody went on writing there would reach nobody. */
+async function stopShowing(id: KnowledgeBaseId): Promise<void> {
+  refreshOtherTabs("knowledgeBaseIsGone");
+  if (id !== currentKnowledgeBaseId()) return;
+  const next = knownKnowledgeBases().find(({ _id }) => _id !== id);
+  await beginAnewWith(next?._id, "/", { force: false });
 }
 
 /** All notes go to the trash of that knowledge base, whichever one the window shows. */
