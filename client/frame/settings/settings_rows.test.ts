@@ -17,7 +17,8 @@ async function openRows() {
   await storage.storesLoadState.waitUntilLoaded();
   // The rows lead to other places of the window, but none is gone to here.
   vi.doMock("../routes/page_router.ts", () => ({ router: { current: () => ({}) } }));
-  vi.stubGlobal("document", { dir: "ltr" });
+  // The theme marks the root element as soon as something asks for it.
+  vi.stubGlobal("document", { dir: "ltr", documentElement: { classList: { toggle() {} } } });
   const { provideFeatures } = await import("../startup/features.ts");
   const { provideQueue } = await import("#client/queue/provide_queue.ts");
   provideFeatures();
