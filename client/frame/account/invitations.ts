@@ -3,6 +3,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { router } from "../routes/page_router.ts";
@@ -34,8 +35,16 @@ export async function sendFriendInvite(email: string, setBusy?: (isBusy: boolean
 
 /** Somebody has followed the link of an invitation. Without an account they make one first. */
 export async function followInvitation(token: string, email?: string, resourceType?: string): Promise<void> {
+  if (SignInStore.get()) {
+    // Any web page can open such a link, and whoever has sent it then sees who has come.
+    const isMeant = await confirmUser(translate("Do you want to accept this invitation?"), {
+      acceptButtonLabel: translate("Accept"),
+    });
+    router.redirect("/");
+    if (isMeant) await acceptInvitation(token);
+    return;
+  }
   router.redirect("/");
-  if (SignInStore.get()) return acceptInvitation(token);
   if (email) afterSignIn.invitationToken.set(token);
   openSignUpPopup({
     email,
