@@ -32,7 +32,7 @@ export async function getClippedPage({ url, title }: ClippedPage, { isTagged = f
     // A new one is called like its address.
     const text = page.getKeyAsString().trim();
     if (text === "" || text === url) {
-      await page.update({ [KEY]: [title] });
+      await page.update({ [KEY]: [title || url] });
       if (isTagged)
         await page.addTypeParent(await asyncGetOrCreateZibWithKey(["Clipped Document"], undefined, knowledgeBaseId));
     }
