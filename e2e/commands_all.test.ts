@@ -90,8 +90,8 @@ const actionsOfComingFeatures: ReadonlySet<string> = new Set<ShortcutActionId>([
   ...(["QueuePlayTTSFront", "QueuePlayTTSBack", "QueueTTSStop", "QueueHighlightKeyInformation"] as const),
   // Assistants
   ...(["ExplainSelectedText", "ToggleAiChat", "NewAiChat", "OpenAiTutorFullScreen"] as const),
-  // The page of all decks, and decks from elsewhere
-  ...(["OpenFlashcardsHome", "QueueDontImport"] as const),
+  // Decks from elsewhere
+  "QueueDontImport",
   // Searches that follow the outline
   ...(["HierarchicalSearchOnlyConcepts", "HierarchicalSearchPinContext", "MoveToParent"] as const),
   "ToggleDefaultDocument",
