@@ -1,13 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { ImageElement } from "#client/records/rich_text.ts";
+import type { ImageElement, RichText } from "#client/records/rich_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { provide } from "#libs/shared/service.ts";
+import { openLines } from "../lines/needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "./linked_drawings.ts";
 import { storedFiles } from "./needs.ts";
-import { changePicture, type Picture, placeOfOcclusion } from "./pictures.ts";
+import { changePicture, type Picture, placeOfOcclusion, placeOfPicture } from "./pictures.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
@@ -32,6 +33,7 @@ test("a drawing: items that go lie in the trash until it is emptied, and equal o
   expect(listener).not.toHaveBeenCalled();
 });
 
+const image = (imgId: string): ImageElement => ({ i: RichTextElementKind.IMAGE, url: imgId, imgId });
 const audio = (url?: string) => ({ i: RichTextElementKind.AUDIO, url });
 
 test.each([
@@ -112,4 +114,19 @@ test("the oldest drawings, which stand in their text as a whole, can be drawn on
   const drawing = line.key![0] as Picture;
   const items = await readLinkedDrawing(line.owner, drawing);
   expect([items.map(({ _id }) => _id), drawing]).toMatchObject([["new", "old"], { drawing: { bounds: state.bounds } }]);
+});
+
+test("a picture is changed where it stands by then", async () => {
+  const key = [image("a"), image("b")];
+  const line = (await openOutline("a", { a: { key } as object }))("a");
+  const place = placeOfPicture(line, "b")!;
+  const shown: RichText[] = [];
+  const rewrite = async (_: unknown, change: (text: { key: RichText }) => { key: RichText }) =>
+    void shown.push(...["typed", ""].map((words) => change({ key: words ? [words, ...key] : [key[1]!] }).key));
+  const before = openLines();
+  provide(openLines, { rewrite });
+  await changePicture(line, place, () => ({ title: "changed" }));
+  provide(openLines, before);
+  const changed = { ...image("b"), title: "changed" };
+  expect(shown).toEqual([["typed", image("a"), changed], [changed]]);
 });

@@ -80,10 +80,18 @@ export function changePicture(
   { field, index }: PicturePlace,
   change: (picture: Picture) => Partial<ImageElement> | Partial<DrawingElement>,
 ): Promise<void> {
+  const before = pictureAt(zib, { field, index });
+  const urlOf = (picture: Picture | undefined) => picture && "url" in picture && picture.url;
+  const isIt = (item: RichTextItem | undefined): item is Picture =>
+    item !== undefined &&
+    isPicture(item) &&
+    item.imgId === before?.imgId &&
+    (!!item.imgId || urlOf(item) === urlOf(before));
   const changed = (text: RichText) => {
-    const item = text[index];
-    const isPicture = RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextDrawingItem(item);
-    return isPicture ? text.with(index, inTodaysForm({ ...item, ...change(item) } as Picture)) : text;
+    // What is typed in front of it may not be written yet, and others may delete the picture before it.
+    const at = isIt(text[index]) ? index : text.findIndex(isIt);
+    const item = text[at];
+    return isIt(item) ? text.with(at, inTodaysForm({ ...item, ...change(item) } as Picture)) : text;
   };
   return withLock(`changePicture:${zib.owner}:${zib._id}`, async () => {
     if (field !== "right_side_image") {
