@@ -74,9 +74,7 @@ export class PageManager {
       const [from, to] = [this.getPageRect(index)!, this.getPageRect(index + 1)!];
       const items = store
         .getItemsSortedByZIndex()
-        .filter(
-          ({ type, y, height }) => type !== "pdf_area_highlight" && y < from.y + from.height && y + height > from.y,
-        );
+        .filter(({ y, height }) => y < from.y + from.height && y + height > from.y);
       store.addItems(copiesOf(items, store, { x: 0, y: to.y - from.y }));
     });
   }

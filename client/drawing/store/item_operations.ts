@@ -35,13 +35,15 @@ export function moveItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, b
 
 /**
  * The same items once more, in front of all others. Arrows among them are attached to the copies, and areas of cards make
- * cards of their own: two places for one card would ask for both.
+ * cards of their own: two places for one card would ask for both. The highlight of a PDF has one note, which goes with it, so
+ * there is no second one.
  */
 export function copiesOf(items: readonly DrawingItem[], store: DrawingCanvasStore, by: Point): DrawingItem[] {
-  const newIds = new Map(items.map(({ _id }) => [_id, generateId()]));
+  const copied = items.filter(({ type }) => type !== "pdf_area_highlight");
+  const newIds = new Map(copied.map(({ _id }) => [_id, generateId()]));
   const newClozeIds = new Map<string, string>();
   let zIndex = store.getZIndexForNewItem();
-  return items.map((item) => {
+  return copied.map((item) => {
     const copy = { ...item, _id: newIds.get(item._id)!, x: item.x + by.x, y: item.y + by.y, zIndex: zIndex++ };
     if (copy.occlusionCard) {
       const { cId } = copy.occlusionCard;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { box, stroke } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "./canvas_store.ts";
-import { moveItems, removeItems } from "./item_operations.ts";
+import { copiesOf, moveItems, removeItems } from "./item_operations.ts";
 import { DrawingUndoRedoModule } from "./undo_redo.ts";
 
 function open() {
@@ -104,4 +104,13 @@ test("arrows follow a box that the keys move, and go back with it", async () => 
   expect(store.getItem("arrow")).toMatchObject({ x: 0, width: 110 });
   await undoRedo.undo();
   expect(store.getItem("arrow")).toMatchObject({ x: 0, width: 100 });
+});
+
+test("copies make cards of their own, and a highlight of a PDF has none", () => {
+  const { store } = open();
+  const area = (id: string) => box(id, { occlusionCard: { cId: "card" } });
+  const highlight = { ...box("highlight"), type: "pdf_area_highlight", zibId: "note" } as unknown as DrawingItem;
+  const copies = copiesOf([area("a"), highlight, area("b")], store, { x: 5, y: 0 });
+  const cards = copies.map(({ occlusionCard }) => occlusionCard!.cId);
+  expect([copies.length, new Set(cards).size, cards.includes("card")]).toEqual([2, 1, false]);
 });
