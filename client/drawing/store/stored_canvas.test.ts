@@ -96,6 +96,7 @@ test("an item that lies on two holders is one, and is gone only when it lives on
   const { store, save } = await open(zib("doc"));
   expect([store.size, store.getItem("s0")!.x, store.getItem("area")?._id]).toEqual([61, 7, "area"]);
   expect(store.queryRect({ x: 0, y: 0, width: 500, height: 500 })).toHaveLength(61);
+  expect((await zib("doc").getAllAliveDrawingItems()).filter(({ _id }) => _id === "s0")).toMatchObject([{ x: 7 }]);
   store.removeItems(["area", "s0"]);
   await save();
   expect((await open(zib("doc"))).store.size).toBe(59);

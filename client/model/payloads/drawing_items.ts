@@ -65,7 +65,13 @@ defineZibMethods<DrawingItems>(
       return (await this.childrenZibAsync()).filter((child) => child.hasPowerup(DrawingItemsPowerup));
     },
     async getAllAliveDrawingItems() {
-      return (await allItems(this)).filter((item) => !item.deletedAt);
+      const byId = new Map<string, DrawingItem>();
+      for (const item of await allItems(this)) {
+        // Older canvases hold some items twice.
+        const isOlder = (item.updatedAt ?? 0) <= (byId.get(item._id)?.updatedAt ?? -1);
+        if (!item.deletedAt && !isOlder) byId.set(item._id, item);
+      }
+      return [...byId.values()];
     },
     async getAllDeletedDrawingItems() {
       return (await allItems(this)).filter((item) => item.deletedAt);
