@@ -80,6 +80,8 @@ export class StoredCanvas {
   }
 
   async write({ changedItems, deletedItemIds, pagesInfo }: DrawingSaveRecord): Promise<void> {
+    // Strokes of a document that was deleted would be tried again for ever, and hold up the window when it closes.
+    if (!(await this.collection.findOneAsync(this.document._id))) return;
     if (changedItems.length + deletedItemIds.length > 0) {
       await this.document.setDrawingItemDiffs__RUNS_IN_WORKER__({
         changedItems: changedItems as never,
