@@ -12,7 +12,6 @@ import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { DCClientPoint } from "../items/points.ts";
 import { BackToContent } from "../toolbar/back_to_content.tsx";
@@ -117,12 +116,7 @@ function dropImages(event: DragEvent, { clipboard, zoomModule }: DrawingCanvasCo
   event.preventDefault();
   event.stopPropagation();
   const point = zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
-  for (const image of images) {
-    clipboard.insertImage(image, point).catch((error) => {
-      console.error("The image could not be put on the canvas", error);
-      toast.error(translate("The image could not be loaded."));
-    });
-  }
+  for (const image of images) void clipboard.insertImage(image, point);
 }
 
 /** After a press on a button beside the canvas the next letter still chooses a tool. */

@@ -16,8 +16,7 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
   }
   const { zoomModule, clipboard } = controller;
   if (hasMod && !event.altKey && !event.shiftKey && (letter === "c" || letter === "x" || letter === "v")) {
-    const run = { c: () => clipboard.copy(), x: () => clipboard.cut(), v: () => clipboard.paste() }[letter];
-    run().catch((error) => console.error("The canvas could not reach the clipboard", error));
+    void { c: () => clipboard.copy(), x: () => clipboard.cut(), v: () => clipboard.paste() }[letter]();
     return true;
   }
   if (controller.onKeyDown(event)) return true;

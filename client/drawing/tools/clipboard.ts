@@ -30,9 +30,10 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
 export class CanvasClipboard {
   constructor(private readonly options: CanvasClipboardOptions) {}
 
-  async copy(): Promise<void> {
+  /** Answers whether other canvases and programs can have it now. */
+  async copy(): Promise<boolean> {
     const { items } = this.options.actions;
-    if (items.length === 0) return;
+    if (items.length === 0) return false;
     const json = JSON.stringify(items);
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
     const text: RichText = texts.length > 0 ? RichTextStore.join(["\n"], texts) : [json];
@@ -41,16 +42,19 @@ export class CanvasClipboard {
     const data = { [PLAIN_CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
     virtualClipboardData.set({ ...virtualClipboardData.getNonReactive(), ...data });
     const blobs = { [CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
-    await navigator.clipboard.write([
-      new ClipboardItem(
-        Object.fromEntries(Object.entries(blobs).map(([type, content]) => [type, new Blob([content], { type })])),
-      ),
-    ]);
+    const entries = Object.entries(blobs).map(([type, content]) => [type, new Blob([content], { type })]);
+    try {
+      await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(entries))]);
+      return true;
+    } catch (error) {
+      console.error("The canvas could not write to the clipboard", error);
+      toast.error(translate("Nothing was copied: the clipboard cannot be written to."));
+      return false;
+    }
   }
 
   async cut(): Promise<void> {
-    await this.copy();
-    this.options.actions.remove();
+    if (await this.copy()) this.options.actions.remove();
   }
 
   /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
@@ -80,9 +84,14 @@ export class CanvasClipboard {
 
   async insertImage(image: Blob, center: Point): Promise<void> {
     const { zoomModule, knowledgeBaseId } = this.options;
-    const [url, ratio] = await Promise.all([saveImage(image, knowledgeBaseId), ratioOf(image)]);
-    const width = (IMAGE_PART_OF_VIEW * zoomModule.canvasWidth) / zoomModule.zoomLevel;
-    this.insert<ImageItem>({ ...this.itemAt(center, width, width * ratio), type: "image", url });
+    try {
+      const [url, ratio] = await Promise.all([saveImage(image, knowledgeBaseId), ratioOf(image)]);
+      const width = (IMAGE_PART_OF_VIEW * zoomModule.canvasWidth) / zoomModule.zoomLevel;
+      this.insert<ImageItem>({ ...this.itemAt(center, width, width * ratio), type: "image", url });
+    } catch (error) {
+      console.error("The image could not be put on the canvas", error);
+      toast.error(translate("The image could not be loaded."));
+    }
   }
 
   private insertText(text: string, center: Point): void {
