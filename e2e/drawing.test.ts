@@ -2,7 +2,9 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
+import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -181,4 +183,35 @@ test("a covered part of a page is asked in practice", async () => {
   await page.locator('.is-drawing [data-look="asked"]').waitFor();
   await page.keyboard.press("Space");
   await page.locator('.is-drawing [data-look="shown"]').waitFor();
+});
+
+test("a drawing in a line opens as it was left a moment ago, and its copy stays whole when the first one is deleted", async () => {
+  await writeDocument(page, "sketches", "");
+  await press(page, "/drawing", "Enter");
+  await page.locator(".drawing-canvas").waitFor();
+  const before = strokesOnDisk() ?? 0;
+  await draw(page, line(100));
+  const leave = async () => {
+    await page.mouse.click(5, 5);
+    await page.locator(".drawing-canvas").waitFor({ state: "detached" });
+  };
+  await leave();
+  await page.locator(".line-drawing").click();
+  await expect.poll(() => strokesOn(page)).toBe(1);
+  await leave();
+
+  const strokes = () =>
+    page.locator(".line-drawing").evaluateAll((all) => all.map((each) => each.querySelectorAll("path").length));
+  await page.locator(".outline-text").first().focus();
+  await press(page, "Home", "Shift+ArrowUp", "Control+c", "Control+v");
+  await expect.poll(strokes).toEqual([1, 1]);
+  // The copy has its own.
+  await expect.poll(strokesOnDisk).toBe(before + 2);
+  await press(page, "ArrowUp", "Home", "Shift+ArrowUp");
+  await press(page, "Delete");
+  await expect.poll(strokes).toEqual([1]);
+  const isLoaded = page.waitForEvent("load");
+  await page.keyboard.press("Control+r");
+  await isLoaded;
+  await expect.poll(strokes).toEqual([1]);
 });
