@@ -137,7 +137,10 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
   const restored = await backupOf({
     zib: [note(country), note(city, { parent: country })],
     cards: [{ _id: card, zibId: city, cardType: "f", h: [], nextTime: 9 }],
+    user_data: [{ _id: idOf("g"), key: "disabledAiFeatures", value: ["all"] }],
+    knowledge_base_data: [{ _id: idOf("h"), key: "maxDailyTarget", value: 31 }],
   });
+  const settings = await import("#client/storage/documents/settings_stores.ts");
   for (let times = 0; times < 2; times++) {
     await backups.replaceWithBackup(restored, owner);
     const found = await zibs().findManyAsync([country, city]);
@@ -146,6 +149,10 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
       [7, country],
     ]);
     expect(await cards.Cards(owner).findOneAsync(card)).toMatchObject({ zibId: city });
+    const ofKnowledgeBase = settings.getSettingsCollection("SyncKB", owner).findAllNonReactive();
+    expect(ofKnowledgeBase).toMatchObject([{ key: "maxDailyTarget", value: 31 }]);
+    const ofAccount = settings.getSettingsCollection("Sync").findAllNonReactive();
+    expect(ofAccount).toMatchObject([{ key: "disabledAiFeatures", value: ["all"] }]);
     await model.flush();
   }
 });
