@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -35,12 +35,20 @@ function ExportChoice({ document }: { document?: ZibObject }): ReactElement {
   const [isWhole, setWhole] = useState(true);
   const [progress, setProgress] = useState<number>();
   const knowledgeBaseId = currentKnowledgeBaseId();
+  // An export goes on when the popup is closed, and must not close the next one.
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   const start = async () => {
     setProgress(0);
     try {
       const documentZibToExport = isWhole ? undefined : document;
       if (!(await exportZib({ knowledgeBaseId, formatterName, documentZibToExport, setProgress }))) return;
-      await closePopup(true);
+      if (isOpen.current) await closePopup(true);
       toast.success(translate("The export is saved."));
     } catch (error) {
       console.error("Export failed", error);
