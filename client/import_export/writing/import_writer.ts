@@ -99,10 +99,10 @@ export class ImportWriter {
     const isNew = ({ zibId }: ImportedCard) => this.newIds.has(zibId);
     const isFirst = ({ _id }: ImportedCard) => !this.cardIds.has(_id) && this.cardIds.add(_id);
     const ofNewNotes = cards.filter((card) => isNew(card) && isFirst(card));
-    const others = cards.filter((card) => !isNew(card));
+    const others = cards.filter((card) => !isNew(card) && isFirst(card));
     await insertAll(Cards(this.knowledgeBaseId), ofNewNotes, { stampTimes: !this.keepsTimes });
     this.result.addedCards += ofNewNotes.length;
-    for (const card of others) await this.mergeCard(card);
+    await Promise.all(others.map((card) => this.mergeCard(card)));
     await this.makeRoom(newNotes.length + cards.length);
   }
 
