@@ -89,6 +89,27 @@ test("an Anki package that goes out holds the cards with their pictures", async 
   expect(await reader.archive.readMedia(picture)).toEqual(new Uint8Array(Buffer.from(PICTURE, "base64")));
 });
 
+test("a backup takes the place of everything, and what was there is set aside", async () => {
+  const backup = await exportAs("JSON");
+  const documents = page.locator("aside");
+  await runCommand("Import");
+  const text = { name: "Later.md", mimeType: "", buffer: Buffer.from("- text") };
+  await page.locator("[data-test=import-file]").setInputFiles(text);
+  await documents.getByText("Later").waitFor();
+
+  await runCommand("Import");
+  await page.locator("[data-test=import-file]").setInputFiles({ name: "saved.zib", mimeType: "", buffer: backup });
+  await page.getByText("Replace everything").click();
+  await page.locator("[data-test=import-start]").click();
+  await page.getByRole("button", { name: "Delete and replace" }).click();
+  // The page has loaded anew by then.
+  await page.getByText("notes restored").waitFor();
+  await documents.getByText("Geo").waitFor();
+  expect(await documents.getByText("Later").count()).toBe(0);
+  const files = readdirSync(application.homeFolder, { recursive: true, encoding: "utf8" });
+  expect(files.filter((name) => name.includes("Before_Replacement"))).toHaveLength(1);
+});
+
 test("a backup has all that another computer needs, pictures included", async () => {
   const backup = await exportAs("JSON");
   await application.stop();
