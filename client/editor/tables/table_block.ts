@@ -225,7 +225,7 @@ export class TableBlock implements OutlineBlock {
       view.keptRow = undefined;
       view.showSelected(grid, undefined, undefined);
       // Its row or column is gone, by undo or in another window.
-      if (focus && notes.data && grid.rows.length > 0) this.selectNear(focus.place);
+      if (focus && notes.data && grid.rows.length > 0 && grid.columns.length > 0) this.selectNear(focus.place);
       return;
     }
     this.hold(true);
