@@ -181,6 +181,8 @@ async function removeColumn(block: TableBlock, column: ZibObject): Promise<void>
   });
   if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete column") }))) return;
   await block.edits.write("removeTableColumn", () => removeTableColumn(column));
+  // A filter may have asked for it.
+  await block.runQuery();
 }
 
 async function hide(block: TableBlock, column: ZibObject): Promise<void> {

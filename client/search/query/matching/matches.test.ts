@@ -132,6 +132,7 @@ test.each([
   ['{T} slot contains "o"', "one two four"],
   // The column had another type when the filter was made.
   ["{size} slot checkbox is checked", "one two three sub four"],
+  ["{deleted} slot checkbox is checked", "one two three sub four"],
   ['{size} slot (number greaterThan "200" and number lessThan "1,000")', "two"],
 ])("the table of a tag with the filter %s has %s", async (filter, found) => {
   expect(await find(await table(), `#{T} and (${filter})`)).toBe(found);

@@ -161,9 +161,11 @@ export class QueryMatcher {
     if (this.isTagged(row, slot, DEEPEST_TAG)) return this.test(exps, { zib: row, isName: true });
     const slotZib = this.read(slot);
     if (slotZib === undefined) return undefined;
-    const fieldType = slotZib?.[ZibFieldKeys.FIELD_TYPE] ?? FieldType.TEXT;
+    // The column has been deleted since.
+    if (!slotZib) return true;
+    const fieldType = slotZib[ZibFieldKeys.FIELD_TYPE] ?? FieldType.TEXT;
     // The column has got another type since.
-    if (slotZib && exps.exp === "Expression" && !isOffered(exps.refType, fieldType)) return true;
+    if (exps.exp === "Expression" && !isOffered(exps.refType, fieldType)) return true;
     return this.test(exps, { zib: this.cellOf(row, slot), column: { slot, fieldType, row } });
   }
 
