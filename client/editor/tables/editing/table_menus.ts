@@ -137,8 +137,10 @@ function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
 
 async function rename(block: TableBlock, column: ZibObject): Promise<void> {
   const { edits, notes } = block;
-  const name = await askForName(block, translate("Name of the column"), notes.nameOf(column), column._id);
-  if (name === undefined) return;
+  const before = notes.nameOf(column);
+  const name = await askForName(block, translate("Name of the column"), before, column._id);
+  // References in it would become words.
+  if (name === undefined || name === before) return;
   const text = name ? [name] : [];
   const isNames = column._id === notes.data?.tag._id;
   await edits.write("renameColumn", () =>
@@ -161,8 +163,9 @@ function askForName(block: TableBlock, label: string, before: string, columnId?:
 
 /** A tag that stands in its table has the same name: other notes are tagged by it. */
 export async function renameTable(block: TableBlock): Promise<void> {
-  const name = await askForName(block, translate("Name of the table"), block.hasName ? block.name : "");
-  if (name === undefined) return;
+  const before = block.hasName ? block.name : "";
+  const name = await askForName(block, translate("Name of the table"), before);
+  if (name === undefined || name === before) return;
   await block.edits.write("renameTable", async (table) => {
     const tag = await table.getTagForSearchPortalAsync();
     const text = name ? [name] : [];
