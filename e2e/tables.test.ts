@@ -64,6 +64,28 @@ test("arrow keys lead through a table into the lines around it", async () => {
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
+test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {
+  await writeDocument(page, "Shelf", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter");
+  const filter = page.locator(".outline-table-bar button").first();
+  await filter.click();
+  await page.locator("[data-test='Query Text']").fill("un");
+  await expect.poll(async () => (await cells()).slice(1)).toEqual(["dune||"]);
+  await press(page, "Escape");
+  await page.locator(".outline-table-add-row").click();
+  await expect.poll(async () => (await cells()).length).toBe(3);
+  await press(page, "walden");
+  await filter.click();
+  await page.locator("[data-test='Query Text']").fill("");
+  await expect
+    .poll(async () => (await cells()).slice(1).map((row) => row.replace("*", "")))
+    .toEqual(["emma||", "dune||", "ulysses||", "walden||"]);
+  await press(page, "Escape");
+});
+
 test("options are chosen and made by typing, rows are sorted, and all of it is there after a crash", async () => {
   await writeDocument(page, "Books", "/t");
   await page.getByText("Table", { exact: true }).first().waitFor();

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
-import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
+import { STANDARD_QUERY, withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
@@ -14,7 +14,6 @@ import type { TableBlock } from "../table_block.ts";
 const { SearchPortal } = BuiltInPowerupCode;
 /** The rows follow the edits, but not every key: each write is a step for undo. */
 const WRITE_AFTER_MS = 400;
-const NOTHING: SearchQuery = { exp: "And", exps: [] };
 
 /** Which rows are shown, by conditions about the columns. */
 export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
@@ -58,9 +57,9 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
 function storedFilter({ notes }: TableBlock): SearchQuery {
   const text = notes.table?.getPowerupPropertyAsRichText(SearchPortal, PowerupSlotCodes.SearchPortal.Filter);
   try {
-    return (text && parseQueryTextToSearchQuery(text)) || NOTHING;
+    return (text && parseQueryTextToSearchQuery(text)) || STANDARD_QUERY;
   } catch {
-    return NOTHING;
+    return STANDARD_QUERY;
   }
 }
 
