@@ -30,10 +30,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function openSettings(pane: string): Promise<void> {
-  await page.locator("[data-test=knowledge-base-menu]").click();
-  await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
-  await page.locator(`[data-test=settings-pane-${pane}]`).click();
+async function openSettings(pane: string, window = page): Promise<void> {
+  await window.locator("[data-test=knowledge-base-menu]").click();
+  await window.getByRole("menuitem", { name: "Settings", exact: true }).click();
+  await window.locator(`[data-test=settings-pane-${pane}]`).click();
 }
 
 async function openSignIn(): Promise<void> {
@@ -89,4 +89,19 @@ test("a browser hands a sign-in over to the application that has asked for it, a
   expect(page.url()).not.toContain("token");
   const signedInId = () => page.evaluate(() => JSON.parse(localStorage.getItem("signIn") ?? "{}").user?._id);
   expect(await signedInId()).toBe("userB");
+});
+
+test("who logs out the other devices stays signed in, in all windows", async () => {
+  await page.keyboard.press("Control+Shift+N");
+  const other = (await application.windows(2)).find((window) => window !== page)!;
+  await openSettings("Account");
+  await page.getByRole("button", { name: "Log out other devices" }).click();
+  await page.getByRole("button", { name: "Log out other devices" }).last().click();
+  await page.getByText("Logged out other devices.").waitFor();
+
+  await openSettings("Account", other);
+  await other.getByRole("button", { name: "Invite…" }).click();
+  await other.getByRole("textbox").last().fill("grace@example.org");
+  await other.keyboard.press("Enter");
+  await other.getByText("Send invite").waitFor();
 });

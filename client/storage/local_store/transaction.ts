@@ -45,9 +45,15 @@ export async function runAllInTransaction(client: SqlClient, queries: IQuery[]):
 async function runBatches(client: SqlClient, batches: QueryBatch[]): Promise<SqlRow[][]> {
   const transactionId = generateId();
   const rows: SqlRow[][] = [];
-  for (const [position, batch] of batches.entries()) {
-    const last = position === batches.length - 1;
-    rows.push(...(await client.run(batch, { transactionId, first: position === 0, last })));
+  try {
+    for (const [position, batch] of batches.entries()) {
+      const last = position === batches.length - 1;
+      rows.push(...(await client.run(batch, { transactionId, first: position === 0, last })));
+    }
+  } catch (failure) {
+    // Of a connection that was lost the server knows nothing: it would wait for the rest, and everybody behind it.
+    await client.run(NOTHING, { transactionId, rollback: true }).catch(() => {});
+    throw failure;
   }
   return rows;
 }

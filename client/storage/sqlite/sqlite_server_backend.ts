@@ -74,9 +74,11 @@ export class SqliteServerBackend {
     // The heavy worker has time. Reading faster, it would take the server from the windows, where somebody waits.
     const read = mayRepeat && !isWorker ? await readThroughSocket(command) : undefined;
     if (read) return rowsOf(read);
+    // The end of a transaction that was given up has to arrive.
+    const isRepeated = mayRepeat || transactionOpts?.rollback === true;
     const reply = isTooLong(queries)
       ? await this.runInPieces(queries.values, transactionOpts)
-      : await this.request<QueryReply>("/queries", postOf(command, transactionOpts), mayRepeat);
+      : await this.request<QueryReply>("/queries", postOf(command, transactionOpts), isRepeated);
     return rowsOf(reply);
   }
 
