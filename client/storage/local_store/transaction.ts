@@ -30,8 +30,7 @@ export async function runInAtomicTransaction<T>(
     if (isOpen) await client.run(NOTHING, { transactionId, last: true });
     return result;
   } catch (failure) {
-    // The server has already undone a transaction in which a statement failed.
-    if (isOpen) await client.run(NOTHING, { transactionId, rollback: true }).catch(() => {});
+    if (isOpen) await rollBack(client, transactionId, failure);
     throw failure;
   }
 }
@@ -51,11 +50,20 @@ async function runBatches(client: SqlClient, batches: QueryBatch[]): Promise<Sql
       rows.push(...(await client.run(batch, { transactionId, first: position === 0, last })));
     }
   } catch (failure) {
-    // Of a connection that was lost the server knows nothing: it would wait for the rest, and everybody behind it.
-    await client.run(NOTHING, { transactionId, rollback: true }).catch(() => {});
+    await rollBack(client, transactionId, failure);
     throw failure;
   }
   return rows;
+}
+
+/**
+ * The server has already undone a transaction in which a statement failed. Of a connection that was lost it knows nothing: it
+ * would wait for the rest, and everybody behind it.
+ */
+async function rollBack(client: SqlClient, transactionId: string, failure: unknown): Promise<void> {
+  const ended = client.run(NOTHING, { transactionId, rollback: true }).catch(() => {});
+  // That may take until there is a connection again.
+  if (!isLostConnection(failure)) await ended;
 }
 
 /**
