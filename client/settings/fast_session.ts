@@ -202,8 +202,8 @@ export const FastSession = declareSession({
 
   // Pages and their searches
   tagsPageSearchQuery: value(""),
-  alzIvadoSearchQuery: value(""),
-  alzIvadoRequestedFilter: value(""),
+  notesSearchQuery: value(""),
+  notesRequestedFilter: value(""),
   lastCommunityCategoryPage: unset<any>(),
   lastCommunityPageToKeepOpen: unset<any>(),
 

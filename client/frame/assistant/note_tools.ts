@@ -58,7 +58,7 @@ export const noteTools: readonly NoteTool[] = [
     async run() {
       const graph = getTinygraphForCurrentKB();
       await graph.waitUntilLoaded();
-      const documents = graph.getAlzIvado().filter((note) => note.is_document);
+      const documents = graph.getNoteRecords().filter((note) => note.is_document);
       documents.sort((a, b) => b.updated_at_estimate - a.updated_at_estimate);
       const shown = documents.slice(0, LISTED_DOCUMENTS).map((note) => note.number_id);
       const zibs = (await notes().findManyFromNumberIdsAsync(shown)).filter(isShared);

@@ -9,9 +9,9 @@ export async function loadNotesPage(): Promise<void> {
 }
 
 /** Shows at once when its code is there, which a suspended component would not. */
-export function AlzIvado(): ReactElement | null {
+export function NotesPage(): ReactElement | null {
   const page = loaded.useHook("notesPage");
-  return page ? <page.AlzIvado /> : null;
+  return page ? <page.NotesPage /> : null;
 }
 
 export function NotesActions(): ReactElement | null {

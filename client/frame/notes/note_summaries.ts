@@ -1,13 +1,13 @@
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { GraphQuestion } from "../documents/use_graph_answer.ts";
 
-export type NoteSummary = ReturnType<TinyGraph["getAlzIvado"]>[number];
+export type NoteSummary = ReturnType<TinyGraph["getNoteRecords"]>[number];
 
 /** Documents, and what else stands at the top level. */
 export const noteSummaries: GraphQuestion<NoteSummary[]> = {
   // Times of editing are shown in minutes.
   delayMs: 1000,
-  ask: (graph) => graph.getAlzIvado(graph.getDocumentAndTopLevelNumberIds()),
+  ask: (graph) => graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds()),
   isConcernedBy: () => true,
   // The row of a removed note has nothing to show.
   isUrgent: ({ isRemoved }) => isRemoved === true,

@@ -22,7 +22,7 @@ import { NoteRow, RowList } from "./row_list.tsx";
 const END_OF_MINUTE_MS = 59_999;
 
 /** All notes, the last edited first. */
-export function AlzIvado(): ReactElement {
+export function NotesPage(): ReactElement {
   const notes = useGraphAnswer(noteSummaries);
   const listed = useMemo(() => notes?.filter(isListed).sort(byLastEdit), [notes]);
   const isFetching = useReactive(() => knowledgeBaseLoadingState().loading, [], "knowledgeBaseLoadingState");

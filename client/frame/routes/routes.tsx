@@ -9,7 +9,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
 import { learningScreens } from "../needs.ts";
-import { AlzIvado, NotesActions } from "../notes/lazy_notes_page.tsx";
+import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
 import { AppContainer } from "../screen/app_container.tsx";
@@ -36,7 +36,7 @@ const workspaceRoutes = makeRouteDefinitionTable()
     name: "Notes",
     path: "/notes",
     title: "All notes",
-    action: () => showScreen(<AlzIvado />, { actions: <NotesActions /> }),
+    action: () => showScreen(<NotesPage />, { actions: <NotesActions /> }),
   })
   .route({
     name: "WithTabIdDocumentTree.show",

@@ -85,7 +85,7 @@ test("a document was edited when a line in it was, but not when a document below
     line: { parent: "inner", fields: at(40) },
     "line below": { parent: "line", fields: at(50) },
   });
-  const edited = graph.getAlzIvado([numberOf("folder"), numberOf("inner")]).map((note) => note.updated_at_estimate);
+  const edited = graph.getNoteRecords([numberOf("folder"), numberOf("inner")]).map((note) => note.updated_at_estimate);
   expect(edited).toEqual([20 * 60_000, 50 * 60_000]);
   const minute = (number: number) => new Date(number * 60_000).toISOString();
   expect(await graph.get_documents_edited_in_date_range(minute(15), minute(25))).toEqual(["folder"]);

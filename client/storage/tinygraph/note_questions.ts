@@ -381,7 +381,7 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   /** A summary of every note, or of those given. */
-  getAlzIvado(numberIds?: number[]): NoteRecord[] {
+  getNoteRecords(numberIds?: number[]): NoteRecord[] {
     const edited = lastEdits(this.graph);
     const notes = numberIds?.filter((zib) => this.graph.zibs.isPresent(zib)) ?? allNotes(this.graph);
     return notes.map((zib) => noteRecord(this.graph, zib, edited));
