@@ -128,7 +128,10 @@ test("a window comes whose network process ends while it loads", async () => {
 });
 
 test("a transaction that a crashed worker has left open is undone at once, one of a living window is waited for", async () => {
+  // The last window lacks what it was loading when its network process ended.
+  await application.restart({ signal: "SIGTERM" });
   const page = await application.window();
+  await page.waitForFunction(() => "Zib" in globalThis);
   const dbName = path.basename(notesFolderIn(application.homeFolder));
   await page.evaluate(
     async ([name, state, request]) => {
