@@ -1,10 +1,9 @@
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { LabsFlaskIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
-import { answerGrader, flashcardScreens } from "./needs.ts";
+import { flashcardScreens } from "./needs.ts";
 import { provideQueueCount } from "./queue_count.ts";
 
 /** For windows, once at start-up. */
@@ -13,10 +12,6 @@ export function provideQueue(): void {
   provide(flashcardScreens, {
     ...flashcardScreens(),
     FlashcardsHome: lazyComponent(async () => (await import("./home/flashcards_home.tsx")).FlashcardsHome, null),
-  });
-  provide(answerGrader, {
-    isOffered: () => enableAIFeatures(AiFeature.FlashcardGrading),
-    grade: async (...args) => (await import("./card/ai_grader.ts")).gradeTypedAnswerWithAi(...args),
   });
   addSettings({
     pane: "Queue",

@@ -11,6 +11,7 @@ import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
+import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideExamScreens } from "./exam_screens.ts";
 
 /**
@@ -21,6 +22,7 @@ import { provideExamScreens } from "./exam_screens.ts";
 export function provideFeatures(): void {
   provideLineAi();
   provideAi();
+  provideAiGrading();
   provideAccount();
   provideClipper();
   provideSettings();
