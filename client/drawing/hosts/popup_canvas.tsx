@@ -31,6 +31,16 @@ export async function editLinkedDrawing(zib: ZibObject, clicked: DrawingElement)
   openDrawingPopup(zib, ((place && pictureAt(zib, place)) as DrawingElement | undefined) ?? clicked);
 }
 
+/** A popup that is nothing but a canvas, as large as that. A press beside it closes it. */
+export const canvasPopup = {
+  allowClickOutsideToCancel: true,
+  allowCloseButtonToCancel: false,
+  forcePopup: true,
+  overrideDimensions: true,
+  noRadius: true,
+  contentClassName: "",
+} as const;
+
 /** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
 export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
   const stored = drawingOf(drawing).bounds;
@@ -39,12 +49,7 @@ export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClos
   setPopupContent(
     <PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={bounds} />,
     {
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: false,
-      forcePopup: true,
-      overrideDimensions: true,
-      noRadius: true,
-      contentClassName: "",
+      ...canvasPopup,
       onClose,
     },
     PopupHostId.INLINE_DRAWING_POPUP,

@@ -22,6 +22,7 @@ import type { DrawingBounds } from "../items/pages.ts";
 import { areasOfImage, boundsOfImage, measuredDrawing } from "./areas.ts";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
 import "./occlusion.css";
+import { canvasPopup } from "../hosts/popup_canvas.tsx";
 
 type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
@@ -40,12 +41,7 @@ export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElemen
   setPopupContent(
     <OcclusionEditor zib={zib} image={stored} bounds={boundsOfImage(stored)} />,
     {
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: false,
-      forcePopup: true,
-      overrideDimensions: true,
-      noRadius: true,
-      contentClassName: "",
+      ...canvasPopup,
       "aria-label": translate("Make Image Occlusion Flashcards"),
     },
     PopupHostId.INLINE_DRAWING_POPUP,
