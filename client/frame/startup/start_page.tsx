@@ -93,10 +93,10 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   installRequiredPageRedirects();
   router.start();
   requestNativeNavigationHistoryClear("page started");
-  const isMissing = isOpenDocumentMissing();
+  const leftMissing = leaveMissingDocument();
   await firstScreenIsReady(editor);
-  // A backup that was put in place may not have it.
-  if (await isMissing) router.redirect(router.pathFor("Notes"));
+  // On a busy disk the answer may come after the first screen.
+  await Promise.race([leftMissing, sleep(LONGEST_LOOK_MS)]);
   followWindowTitle();
   keepSessionFacts();
   startBrowserFocusEvents();
@@ -116,12 +116,16 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   startApp();
 }
 
-/** Of a window that comes back with a single one. */
-async function isOpenDocumentMissing(): Promise<boolean> {
+/** A window that comes back with a single document may not find it: a backup was put in place. */
+async function leaveMissingDocument(): Promise<void> {
+  const zibId = onlyOpenZibId();
+  if (!zibId || (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId))) return;
+  if (onlyOpenZibId() === zibId) router.redirect(router.pathFor("Notes"));
+}
+
+function onlyOpenZibId(): string | undefined {
   const [pane, ...others] = panes.panes.values();
-  if (!pane || others.length > 0) return false;
-  const reading = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pane.zibId);
-  return Promise.race([reading.then((zib) => zib === undefined), sleep(LONGEST_LOOK_MS).then(() => false)]);
+  return others.length === 0 ? pane?.zibId : undefined;
 }
 
 /** In place of the first screen. */
