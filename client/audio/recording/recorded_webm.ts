@@ -1,0 +1,257 @@
+/*
+ * A recorder writes its file for listeners who hear it at once: without its length, and without a table of places to jump to.
+ * A player then reads half of a long recording for every jump. So the file begins with room for both, and what is known at the
+ * end is written there. Only small writes to places of their own: the sound is never moved, and a file that was cut off at any
+ * moment can be completed later.
+ */
+
+const Id = {
+  Ebml: 0x1a45dfa3,
+  Segment: 0x18538067,
+  Info: 0x1549a966,
+  Tracks: 0x1654ae6b,
+  Cluster: 0x1f43b675,
+  Cues: 0x1c53bb6b,
+  /** Nothing: players pass over it. */
+  Void: 0xec,
+  Duration: 0x4489,
+  Timecode: 0xe7,
+  BlockGroup: 0xa0,
+  Block: 0xa1,
+  SimpleBlock: 0xa3,
+  CuePoint: 0xbb,
+  CueTime: 0xb3,
+  CueTrackPositions: 0xb7,
+  CueTrack: 0xf7,
+  CueClusterPosition: 0xf1,
+} as const;
+
+/** What stands in these is read too, not passed over. */
+const containers: readonly number[] = [Id.Segment, Id.Cluster, Id.BlockGroup];
+
+/** Enough for a place every five seconds in two hours, and for fewer of them in a day. */
+export const TABLE_BYTES = 32 * 1024;
+const DURATION_BYTES = 11;
+const USUAL_PLACE_DISTANCE_MS = 5000;
+const PLACE_BYTES = 19;
+/** Id and size, where the size takes all eight bytes. */
+const VOID_HEAD_BYTES = 9;
+const TABLE_HEAD_BYTES = 8;
+/** No block is as long. A longer rest is no cut block but damage, which stays as it is. */
+const MOST_CUT_BYTES = 64 * 1024;
+
+interface Cluster {
+  offset: number;
+  time: number;
+}
+
+export interface FilePart {
+  offset: number;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** What is known of a recording while its bytes pass, from the first on. They may be cut anywhere. */
+export class RecordedWebm {
+  /** Offset of the first byte that has not been read as part of an element. */
+  private position = 0;
+  private bytesToPass = 0;
+  /** The beginning of an element that has not come whole. */
+  private rest = new Uint8Array();
+  private segmentStart = 0;
+  private tableStart = 0;
+  private durationPlace?: number;
+  private clusterStart = 0;
+  private readonly clusters: Cluster[] = [];
+  private lastBlockTime = 0;
+  private blockLength = 0;
+  /** End of the last element that is there whole. */
+  private wholeUntil = 0;
+
+  get seconds(): number {
+    return this.clusters.length === 0 ? 0 : (this.lastBlockTime + this.blockLength) / 1000;
+  }
+
+  push(added: Uint8Array): void {
+    const bytes = this.rest.length === 0 ? added : joined(this.rest, added);
+    let at = 0;
+    for (;;) {
+      const passed = Math.min(this.bytesToPass, bytes.length - at);
+      at += passed;
+      this.bytesToPass -= passed;
+      if (this.bytesToPass > 0) break;
+      if (passed > 0) this.wholeUntil = this.position + at;
+      const element = readElementHead(bytes, at);
+      if (!element) break;
+      const needed = element.id === Id.Timecode ? element.size : isBlock(element.id) ? 4 : 0;
+      if (bytes.length - element.content < needed) break;
+      this.note(element, bytes, this.position + at);
+      at = element.content;
+      if (containers.includes(element.id)) this.wholeUntil = this.position + at;
+      else this.bytesToPass = element.size;
+      if (this.bytesToPass === 0) this.wholeUntil = this.position + at;
+    }
+    this.position += at;
+    this.rest = bytes.slice(at);
+  }
+
+  /** What makes the file whole, in the order in which it has to be written. Any part of it may be written again. */
+  completion(): FilePart[] {
+    const parts: FilePart[] = [];
+    const first = this.clusters[0];
+    if (!first) return parts;
+    const cutBytes = this.position + this.rest.length - this.wholeUntil;
+    if (cutBytes > 0 && cutBytes < MOST_CUT_BYTES) {
+      parts.push({ offset: this.wholeUntil, bytes: cutBytes < 128 ? voidOf(cutBytes) : voidHead(cutBytes) });
+    }
+    const room = first.offset - this.tableStart;
+    if (this.tableStart > 0 && room > VOID_HEAD_BYTES) {
+      const table = this.table(room - VOID_HEAD_BYTES);
+      // The table counts only when the empty element before it ends where it begins.
+      parts.push({ offset: first.offset - table.length, bytes: table });
+      parts.push({ offset: this.tableStart, bytes: voidHead(room - table.length) });
+    }
+    if (this.durationPlace !== undefined) {
+      parts.push({ offset: this.durationPlace, bytes: durationOf(this.seconds) });
+    }
+    return parts;
+  }
+
+  private note({ id, size, content }: ElementHead, bytes: Uint8Array, offset: number): void {
+    if (id === Id.Segment) this.segmentStart = this.position + content;
+    else if (id === Id.Info) this.durationPlace = this.position + content + size - DURATION_BYTES;
+    else if (id === Id.Tracks) this.tableStart = this.position + content + size;
+    else if (id === Id.Cluster) this.clusterStart = offset;
+    else if (id === Id.Timecode)
+      this.clusters.push({ offset: this.clusterStart, time: readNumber(bytes, content, size) });
+    else if (isBlock(id)) {
+      // A byte for the track, then the time since the cluster began.
+      const sinceCluster = new DataView(bytes.buffer, bytes.byteOffset + content).getInt16(1);
+      const time = (this.clusters.at(-1)?.time ?? 0) + sinceCluster;
+      if (time > this.lastBlockTime) this.blockLength = Math.min(time - this.lastBlockTime, 120);
+      this.lastBlockTime = time;
+    }
+  }
+
+  private table(mostBytes: number): Uint8Array<ArrayBuffer> {
+    const mostPlaces = Math.floor((mostBytes - TABLE_HEAD_BYTES) / PLACE_BYTES);
+    const distance = Math.max(USUAL_PLACE_DISTANCE_MS, this.lastBlockTime / (mostPlaces - 1));
+    const places: Uint8Array[] = [];
+    let next = 0;
+    for (const { offset, time } of this.clusters) {
+      if (time < next || places.length >= mostPlaces) continue;
+      next = time + distance;
+      places.push(
+        element(
+          Id.CuePoint,
+          element(Id.CueTime, numberBytes(time)),
+          element(
+            Id.CueTrackPositions,
+            element(Id.CueTrack, Uint8Array.of(1)),
+            element(Id.CueClusterPosition, numberBytes(offset - this.segmentStart)),
+          ),
+        ),
+      );
+    }
+    return element(Id.Cues, ...places);
+  }
+}
+
+/**
+ * The head of a recorder's file, which is all before the first cluster, with room for length and table. Nothing while the head
+ * has not come whole.
+ */
+export function withRoom(begin: Uint8Array): { head: Uint8Array<ArrayBuffer>; sound: Uint8Array } | undefined {
+  const parts: Uint8Array[] = [];
+  let at = 0;
+  for (;;) {
+    const found = readElementHead(begin, at);
+    if (!found) return undefined;
+    if (found.id === Id.Cluster) break;
+    const end = found.id === Id.Segment ? found.content : found.content + found.size;
+    if (end > begin.length) return undefined;
+    if (found.id !== Id.Info) parts.push(begin.subarray(at, end));
+    else parts.push(element(Id.Info, begin.subarray(found.content, end), voidOf(DURATION_BYTES)));
+    at = end;
+  }
+  return { head: joined(...parts, voidOf(TABLE_BYTES)), sound: begin.subarray(at) };
+}
+
+interface ElementHead {
+  id: number;
+  /** 0 for what goes on until something else begins. */
+  size: number;
+  /** Where its content begins. */
+  content: number;
+}
+
+function readElementHead(bytes: Uint8Array, at: number): ElementHead | undefined {
+  const idLength = Math.clz32(bytes[at] || 1) - 23;
+  const sizeAt = at + idLength;
+  const sizeLength = Math.clz32(bytes[sizeAt] || 1) - 23;
+  const content = sizeAt + sizeLength;
+  if (sizeAt >= bytes.length || content > bytes.length) return undefined;
+  const marked = readNumber(bytes, sizeAt, sizeLength);
+  const mark = 2 ** (7 * sizeLength);
+  const isOpen =
+    bytes.subarray(sizeAt + 1, content).every((byte) => byte === 0xff) && bytes[sizeAt] === openSizeByte(sizeLength);
+  return { id: readNumber(bytes, at, idLength), size: isOpen ? 0 : marked - mark, content };
+}
+
+const openSizeByte = (length: number) => 2 ** (9 - length) - 1;
+const isBlock = (id: number) => id === Id.SimpleBlock || id === Id.Block;
+
+function readNumber(bytes: Uint8Array, at: number, length: number): number {
+  let value = 0;
+  for (let index = at; index < at + length; index++) value = value * 256 + bytes[index]!;
+  return value;
+}
+
+/** Four bytes reach for any recording. */
+function numberBytes(value: number): Uint8Array {
+  const bytes = new Uint8Array(4);
+  new DataView(bytes.buffer).setUint32(0, value);
+  return bytes;
+}
+
+function element(id: number, ...content: Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const size = content.reduce((sum, part) => sum + part.length, 0);
+  const idBytes = numberBytes(id);
+  return joined(
+    idBytes.subarray(idBytes.findIndex((byte) => byte > 0)),
+    sizeBytes(size, size < 127 ? 1 : 4),
+    ...content,
+  );
+}
+
+function sizeBytes(size: number, length: number): Uint8Array {
+  const bytes = new Uint8Array(length);
+  for (let index = length - 1, rest = size; index >= 0; index--, rest = Math.floor(rest / 256))
+    bytes[index] = rest % 256;
+  bytes[0]! |= 2 ** (8 - length);
+  return bytes;
+}
+
+/** An empty element of so many bytes. The smallest one has two. */
+function voidOf(length: number): Uint8Array<ArrayBuffer> {
+  if (length < 128) return element(Id.Void, new Uint8Array(Math.max(0, length - 2)));
+  return joined(voidHead(length), new Uint8Array(length - VOID_HEAD_BYTES));
+}
+
+const voidHead = (length: number) => joined(Uint8Array.of(Id.Void), sizeBytes(length - VOID_HEAD_BYTES, 8));
+
+/** As long as the room that is kept for it. */
+function durationOf(seconds: number): Uint8Array<ArrayBuffer> {
+  const value = new Uint8Array(8);
+  new DataView(value.buffer).setFloat64(0, seconds * 1000);
+  return element(Id.Duration, value);
+}
+
+function joined(...parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const all = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    all.set(part, at);
+    at += part.length;
+  }
+  return all;
+}

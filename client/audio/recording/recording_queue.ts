@@ -1,0 +1,47 @@
+import {
+  getIndexedDBKeysWithPrefix,
+  getIndexedDBKeyValue,
+  removeIndexedDBKeyValue,
+  setIndexedDBKeyValue,
+} from "#client/storage/local_store/device_key_value_store.ts";
+import { SharedLock } from "#client/storage/locks/shared_lock.ts";
+
+/** One recorded file that is not done with: being recorded, left behind by a page that ended, or still to be uploaded. */
+export interface QueuedRecording {
+  /** As `AudioFileNames` of the recording lists it. */
+  audioFileName: string;
+  knowledgeBaseId: string;
+  /** When its sound begins, in milliseconds since the epoch. */
+  startTime: number;
+  /** Nothing for sound that goes into a line. */
+  audioRecordingDocumentId?: string;
+  userNotesDocumentId?: string;
+  zibToStoreInlineAudioInAfterUpload?: string;
+  /** The file is whole. */
+  uploadReady?: boolean;
+  hasLiveTranscription?: boolean;
+  shouldAutoTranscribeAndOpenViewer?: boolean;
+}
+
+const PREFIX = "recordingQueue.";
+const keyOf = (audioFileName: string) => PREFIX + audioFileName;
+
+/** On this device, for all knowledge bases. It outlives the page. */
+export const recordingQueue = {
+  put: (entry: QueuedRecording): Promise<void> => setIndexedDBKeyValue(keyOf(entry.audioFileName), entry),
+  remove: (audioFileName: string): Promise<void> => removeIndexedDBKeyValue(keyOf(audioFileName)),
+
+  /** In the order in which they were recorded. */
+  async list(): Promise<QueuedRecording[]> {
+    const keys = await getIndexedDBKeysWithPrefix(PREFIX);
+    const entries = await Promise.all(keys.map((key) => getIndexedDBKeyValue<QueuedRecording>(key)));
+    return entries.filter((entry) => entry !== null).sort((a, b) => a.startTime - b.startTime);
+  },
+};
+
+/** The window that records holds it, from before the queue knows of its file. All others leave unfinished files alone then. */
+export const recordingLock = new SharedLock("lecture_recording_lock", 60_000, {
+  dontRefreshOnSteal: true,
+  dontAllowSteal: true,
+  dontShowWarnings: true,
+});

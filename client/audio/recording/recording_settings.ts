@@ -1,0 +1,45 @@
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+
+/** When the words of a recording are written down. */
+export type TranscriptionMode = "live" | "post" | "none";
+/** "browser_tab": what another tab, window or the whole computer plays. */
+export type RecordingAudioSource = "microphone" | "browser_tab";
+
+const { Local, Sync } = SettingSyncType;
+
+export const recordingSettings = {
+  lectureTranscriptionMode: createSetting<TranscriptionMode>({
+    key: "lectureTranscriptionMode",
+    syncType: Sync,
+    defaultValue: "post",
+  }),
+  selectedRecordingAudioSource: createSetting<RecordingAudioSource>({
+    key: "selectedRecordingAudioSource",
+    syncType: Local,
+    defaultValue: "microphone",
+  }),
+  /** Nothing for the input that the system uses. */
+  selectedAudioInputDeviceId: createSetting<string | null>({
+    key: "selectedAudioInputDeviceId",
+    syncType: Local,
+    defaultValue: null,
+  }),
+};
+
+/**
+ * What a new recording does about its words. Without a server nobody can write them down: it acts as "none", and what the user
+ * has chosen stays for later.
+ */
+export function getLectureTranscriptionMode(): TranscriptionMode {
+  if (!backendBaseUrl) return "none";
+  const chosen = recordingSettings.lectureTranscriptionMode.get();
+  return chosen === "live" && Env.mobile.mode.isPhone ? "post" : chosen;
+}
+
+export const transcriptionFlagsForMode = (mode: TranscriptionMode) => ({
+  transcribeWithStreamingAudio: mode === "live",
+  transcribeAfterRecording: mode === "post",
+});
