@@ -40,6 +40,8 @@ const TABLE_HEAD_BYTES = 8;
 /** No block is as long. A longer rest is no cut block but damage, which stays as it is. */
 const MOST_CUT_BYTES = 64 * 1024;
 
+const LONGEST_BLOCK_MS = 120;
+
 interface Cluster {
   offset: number;
   time: number;
@@ -62,6 +64,8 @@ export class RecordedWebm {
   private durationPlace?: number;
   private clusterStart = 0;
   private readonly clusters: Cluster[] = [];
+  /** Of the block that is being read. It counts when it is there whole. */
+  private blockTime = 0;
   private lastBlockTime = 0;
   private blockLength = 0;
   /** End of the last element that is there whole. */
@@ -79,16 +83,15 @@ export class RecordedWebm {
       at += passed;
       this.bytesToPass -= passed;
       if (this.bytesToPass > 0) break;
-      if (passed > 0) this.wholeUntil = this.position + at;
+      if (passed > 0) this.endElement(this.position + at);
       const element = readElementHead(bytes, at);
       if (!element) break;
       const needed = element.id === Id.Timecode ? element.size : isBlock(element.id) ? 4 : 0;
       if (bytes.length - element.content < needed) break;
       this.note(element, bytes, this.position + at);
       at = element.content;
-      if (containers.includes(element.id)) this.wholeUntil = this.position + at;
-      else this.bytesToPass = element.size;
-      if (this.bytesToPass === 0) this.wholeUntil = this.position + at;
+      if (!containers.includes(element.id)) this.bytesToPass = element.size;
+      if (this.bytesToPass === 0) this.endElement(this.position + at);
     }
     this.position += at;
     this.rest = bytes.slice(at);
@@ -126,10 +129,15 @@ export class RecordedWebm {
     else if (isBlock(id)) {
       // A byte for the track, then the time since the cluster began.
       const sinceCluster = new DataView(bytes.buffer, bytes.byteOffset + content).getInt16(1);
-      const time = (this.clusters.at(-1)?.time ?? 0) + sinceCluster;
-      if (time > this.lastBlockTime) this.blockLength = Math.min(time - this.lastBlockTime, 120);
-      this.lastBlockTime = time;
+      this.blockTime = (this.clusters.at(-1)?.time ?? 0) + sinceCluster;
     }
+  }
+
+  private endElement(end: number): void {
+    this.wholeUntil = end;
+    if (this.blockTime === this.lastBlockTime) return;
+    this.blockLength = Math.min(this.blockTime - this.lastBlockTime, LONGEST_BLOCK_MS);
+    this.lastBlockTime = this.blockTime;
   }
 
   private table(mostBytes: number): Uint8Array<ArrayBuffer> {
@@ -190,14 +198,14 @@ function readElementHead(bytes: Uint8Array, at: number): ElementHead | undefined
   const sizeLength = Math.clz32(bytes[sizeAt] || 1) - 23;
   const content = sizeAt + sizeLength;
   if (sizeAt >= bytes.length || content > bytes.length) return undefined;
-  const marked = readNumber(bytes, sizeAt, sizeLength);
-  const mark = 2 ** (7 * sizeLength);
-  const isOpen =
-    bytes.subarray(sizeAt + 1, content).every((byte) => byte === 0xff) && bytes[sizeAt] === openSizeByte(sizeLength);
-  return { id: readNumber(bytes, at, idLength), size: isOpen ? 0 : marked - mark, content };
+  // The first byte also tells the length. All other bits set: the size was not known.
+  const first = bytes[sizeAt]! - 2 ** (8 - sizeLength);
+  const others = bytes.subarray(sizeAt + 1, content);
+  const isOpen = first === 2 ** (8 - sizeLength) - 1 && others.every((byte) => byte === 0xff);
+  const size = first * 256 ** others.length + readNumber(others, 0, others.length);
+  return { id: readNumber(bytes, at, idLength), size: isOpen ? 0 : size, content };
 }
 
-const openSizeByte = (length: number) => 2 ** (9 - length) - 1;
 const isBlock = (id: number) => id === Id.SimpleBlock || id === Id.Block;
 
 function readNumber(bytes: Uint8Array, at: number, length: number): number {
