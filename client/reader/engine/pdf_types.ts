@@ -80,6 +80,8 @@ export interface RenderRequest {
   scale: number;
   devicePixelRatio: number;
   layer: "base" | "detail" | "screenshot";
+  /** False for a page that may come into view next. */
+  isVisible?: boolean;
   /** The picture is wanted back, too. */
   returnsImage?: boolean;
   /** Grows with each request for the same canvas. */
@@ -96,4 +98,36 @@ export interface RenderAnswer {
 export interface PdfThemeState {
   darkMode: boolean;
   pdfTheme: string;
+}
+
+export interface InitializationArguments {
+  urlToUse: string;
+  cMapUrl: string;
+  cMapPacked: boolean;
+  standardFontDataUrl: string;
+  wasmUrl: string;
+  iccUrl: string;
+  pdfThemeState: PdfThemeState;
+}
+
+/** How far the start has come. */
+export interface InitializationProgress {
+  stage: string;
+  moduleStage?: string;
+  numPages?: number;
+  scannedPages?: number;
+  loadedBytes?: number;
+  totalBytes?: number;
+}
+
+export interface ThumbnailRequest {
+  pageNumber: number;
+  width: number;
+  height: number;
+  jpegQuality?: number;
+  /** Nothing for a page of one colour. */
+  skipUniformThumbnail?: boolean;
+  pdfThemeState?: PdfThemeState;
+  /** Names the request in what is told of its progress. */
+  diagnosticId?: string;
 }

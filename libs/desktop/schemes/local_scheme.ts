@@ -20,6 +20,8 @@ export function serveLocalFiles(policy: FileAccessPolicy, pageAddress: string) {
     }
     const response = await fileResponse(allowed, request);
     response.headers.set("access-control-allow-origin", pageOrigin);
+    // Without a look at them, a reader takes the whole of a large file before it shows the first page.
+    response.headers.set("access-control-expose-headers", "accept-ranges, content-range, content-length");
     return response;
   };
 }

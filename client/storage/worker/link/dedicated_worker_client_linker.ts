@@ -5,6 +5,8 @@ export class DedicatedWorkerClientLinker extends SharedWorkerClientLinker {
   protected override readonly refType = "DedicatedLinkerRef";
   protected override readonly linkerName = "DedicatedWorkerClientLinker";
 
+  private readonly endWorker: () => void;
+
   constructor(workerName: string, startWorker: () => Worker, options?: ClientLinkerOptions) {
     let worker: Worker | undefined;
     const connect = () => {
@@ -16,5 +18,11 @@ export class DedicatedWorkerClientLinker extends SharedWorkerClientLinker {
       return { port: port1, addEventListener: worker.addEventListener.bind(worker) };
     };
     super(workerName, connect, options);
+    this.endWorker = () => worker?.terminate();
+  }
+
+  override stop(): void {
+    super.stop();
+    this.endWorker();
   }
 }

@@ -58,6 +58,8 @@ export class SharedWorkerClientLinker implements Linker {
   private missedHeartbeatCounter = 0;
   /** Counts the links to workers, attempts included. */
   private generation = 0;
+  private heartbeats?: ReturnType<typeof setInterval>;
+  private readonly listeners = new AbortController();
   private readonly lastErrors: LinkerDebugInfo["lastErrors"] = [];
   private readonly lastFailedCommands: LoggedCommand[] = [];
   private readonly lastFinishedCommands: LoggedCommand[] = [];
@@ -71,9 +73,23 @@ export class SharedWorkerClientLinker implements Linker {
   registerGigalink(handlers: CommandHandlers): void {
     this.handlers = handlers;
     this.connect();
-    setInterval(() => this.beat(), HEARTBEAT_MS);
+    this.heartbeats = setInterval(() => this.beat(), HEARTBEAT_MS);
     // Also fires for a page that may come back; its next message then marks it as open again.
-    globalThis.addEventListener("pagehide", () => this.post({ type: "tabClosed" }));
+    const { signal } = this.listeners;
+    globalThis.addEventListener("pagehide", () => this.post({ type: "tabClosed" }), { signal });
+  }
+
+  /** Ends the link for good. Whoever still waits for an answer hears of it. */
+  stop(): void {
+    this.post({ type: "tabClosed" });
+    this.port.close();
+    this.isConnected = false;
+    clearTimeout(this.connectTimer);
+    clearInterval(this.heartbeats);
+    this.listeners.abort();
+    for (const { command, reject } of this.pending.values()) {
+      reject(new WorkerGoneError(`${this.workerName} was stopped during ${command}`));
+    }
   }
 
   /** Links to a new worker. Whatever was under way in the old one fails. */

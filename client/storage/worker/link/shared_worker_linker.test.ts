@@ -77,6 +77,16 @@ test("the worker does not wait for windows that are closed", async () => {
   await vi.waitFor(() => expect(worker.send.work()).rejects.toThrow("No ports available"));
 });
 
+test("a link that was stopped leaves nobody waiting, and is closed for the worker", async () => {
+  const { link } = openWindow();
+  expect(await link.send.double(1)).toBe(2);
+  const [ref] = worker.getCurrentRefs();
+  const [unanswered] = [link.send.double(2)];
+  (link.getLinker() as SharedWorkerClientLinker).stop();
+  await expect(unanswered).rejects.toThrow("test-worker was stopped during double");
+  await vi.waitFor(() => expect(worker.sendToRef(ref).greet()).rejects.toThrow("Tab closed"));
+});
+
 test("a function that runs in a frozen window fails; its late answer is dropped, an unknown one is reported", async () => {
   // Nothing but the port: it never answers.
   const { port1: frozen, port2 } = new MessageChannel();

@@ -1,0 +1,184 @@
+import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
+import { getPdfTone, type PdfTone } from "./pdf_theme.ts";
+import type { PageClip, PdfThemeState, RenderAnswer, RenderRequest, ThumbnailRequest } from "./pdf_types.ts";
+import { Recolouring } from "./recolouring.ts";
+import { type TaskQueue, Urgency } from "./task_queue.ts";
+
+/** Pages stay parsed for the next, sharper picture of them. */
+const PARSED_PAGES = 4;
+
+interface AttachedCanvas {
+  canvas: OffscreenCanvas;
+  pageNumber: number;
+  lastRequestId: number;
+}
+
+interface Picture {
+  clip: PageClip | null;
+  /** Pixels for one unit of the page. */
+  scale: number;
+  tone: PdfTone | undefined;
+}
+
+/**
+ * Draws pages into the canvases that the page has handed over. A picture is made on a scratch canvas first: a canvas that is
+ * given another size is empty, and would be seen so.
+ */
+export class PagePictures {
+  /** The colours of the picture in progress. */
+  recolouring?: Recolouring;
+  private readonly canvases = new Map<string, AttachedCanvas>();
+  private readonly parsedPages = new Set<PDFPageProxy>();
+  private readonly scratch = new OffscreenCanvas(1, 1);
+  private current?: { canvasKey: string; task: RenderTask };
+
+  constructor(
+    private readonly document: { readonly queue: TaskQueue; open(): Promise<PDFDocumentProxy> },
+    private theme: PdfThemeState,
+  ) {}
+
+  setTheme(theme: PdfThemeState): void {
+    this.theme = theme;
+  }
+
+  attachCanvas(canvas: OffscreenCanvas, canvasKey: string, pageNumber: number): void {
+    this.canvases.set(canvasKey, { canvas, pageNumber, lastRequestId: -1 });
+  }
+
+  detachCanvas(canvasKey: string): void {
+    this.canvases.delete(canvasKey);
+    this.cancel(canvasKey);
+  }
+
+  async renderPage(request: RenderRequest): Promise<RenderAnswer> {
+    const { canvasKey, pageNumber, clip, devicePixelRatio, returnsImage, requestId, layer, isVisible } = request;
+    const answer: RenderAnswer = { pageNumber, invalidateSelectableTextBoxes: false };
+    const attached = this.canvases.get(canvasKey);
+    if (!attached || requestId < attached.lastRequestId) return answer;
+    attached.lastRequestId = requestId;
+    this.cancel(canvasKey);
+    // The canvas was taken away, or something newer is wanted on it.
+    const isWanted = () => this.canvases.get(canvasKey) === attached && attached.lastRequestId === requestId;
+    const urgency = layer === "detail" ? Urgency.SHARPER : isVisible === false ? Urgency.NEAR : Urgency.VISIBLE;
+    await this.document.queue.run(urgency, async () => {
+      if (!isWanted()) return;
+      const picture = { clip, scale: request.scale * devicePixelRatio, tone: getPdfTone(this.theme) };
+      if (!(await this.draw(pageNumber, picture, canvasKey)) || !isWanted()) return;
+      const { canvas } = attached;
+      Object.assign(canvas, { width: this.scratch.width, height: this.scratch.height });
+      canvas.getContext("2d", { alpha: false })!.drawImage(this.scratch, 0, 0);
+      if (returnsImage) answer.imageBlob = await this.scratch.convertToBlob({ type: "image/png" });
+    });
+    return answer;
+  }
+
+  /** As large as it can be within the width and height. */
+  getPageThumbnailDataUrl(request: ThumbnailRequest, onStage: (stage: string) => void): Promise<string | undefined> {
+    const { pageNumber, width, height, jpegQuality, skipUniformThumbnail, pdfThemeState = this.theme } = request;
+    onStage("queued");
+    return this.document.queue.run(Urgency.THUMBNAIL, async () => {
+      onStage("rendering");
+      const page = await this.getPage(pageNumber);
+      const { width: pageWidth, height: pageHeight } = page.getViewport({ scale: 1 });
+      const scale = Math.min(width / pageWidth, height / pageHeight);
+      await this.draw(pageNumber, { clip: null, scale, tone: getPdfTone(pdfThemeState) });
+      if (skipUniformThumbnail && isUniform(this.scratch)) return undefined;
+      onStage("encoding");
+      const type = jpegQuality === undefined ? "image/png" : "image/jpeg";
+      return toDataUrl(await this.scratch.convertToBlob({ type, quality: jpegQuality }));
+    });
+  }
+
+  /** A page that was only read is as good as one that was drawn. */
+  letGoOf(page: PDFPageProxy): void {
+    this.parsedPages.delete(page);
+    this.parsedPages.add(page);
+    for (const old of this.parsedPages) {
+      if (this.parsedPages.size <= PARSED_PAGES) break;
+      this.parsedPages.delete(old);
+      old.cleanup();
+    }
+  }
+
+  private cancel(canvasKey: string): void {
+    if (this.current?.canvasKey !== canvasKey) return;
+    const { task } = this.current;
+    this.current = undefined;
+    task.cancel();
+  }
+
+  private async getPage(pageNumber: number): Promise<PDFPageProxy> {
+    const document = await this.document.open();
+    if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > document.numPages) {
+      throw new Error(`Invalid page number: ${pageNumber}.`);
+    }
+    return document.getPage(pageNumber);
+  }
+
+  /** Onto the scratch canvas. Answers false when it was cancelled. */
+  private async draw(pageNumber: number, { clip, scale, tone }: Picture, canvasKey = ""): Promise<boolean> {
+    const page = await this.getPage(pageNumber);
+    const whole = page.getViewport({ scale });
+    const viewport = clip
+      ? page.getViewport({ scale, offsetX: -clip.x * scale, offsetY: -clip.y * scale })
+      : page.getViewport({ scale });
+    const width = Math.max(1, Math.round(clip ? clip.width * scale : whole.width));
+    const height = Math.max(1, Math.round(clip ? clip.height * scale : whole.height));
+    Object.assign(this.scratch, { width, height });
+    const context = this.scratch.getContext("2d", { alpha: false, willReadFrequently: true })!;
+    let task: RenderTask | undefined;
+    const size = { width, height, pageArea: whole.width * whole.height };
+    this.recolouring = tone && new Recolouring(tone, size, () => isDrawingMask(task));
+    // Those of the picture before.
+    for (const name of ["fillStyle", "strokeStyle", "drawImage"]) Reflect.deleteProperty(context, name);
+    this.recolouring?.applyTo(context);
+    try {
+      task = page.render({ canvasContext: context as never, canvas: null, viewport });
+      this.current = { canvasKey, task };
+      task.onContinue = givingWay();
+      await task.promise;
+      this.recolouring?.finish(context);
+      return true;
+    } catch (error) {
+      if ((error as Error).name === "RenderingCancelledException") return false;
+      throw error;
+    } finally {
+      this.current = undefined;
+      this.recolouring = undefined;
+      this.letGoOf(page);
+    }
+  }
+}
+
+/** Between the parts of a long page, messages get their turn: one of them may take the page away. */
+function givingWay(): (go: () => void) => void {
+  let lastAt = performance.now();
+  return (go) => {
+    if (performance.now() - lastAt < 15) return go();
+    setTimeout(() => {
+      lastAt = performance.now();
+      go();
+    });
+  };
+}
+
+/** The library tells nobody, but its task knows. */
+function isDrawingMask(task: RenderTask | undefined): boolean {
+  const internal = task as unknown as { _internalRenderTask?: { gfx?: { smaskStack?: unknown[] } } } | undefined;
+  return (internal?._internalRenderTask?.gfx?.smaskStack?.length ?? 0) > 0;
+}
+
+function isUniform(canvas: OffscreenCanvas): boolean {
+  const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+  const pixels = new Uint32Array(data.buffer);
+  return pixels.every((pixel) => pixel === pixels[0]);
+}
+
+function toDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

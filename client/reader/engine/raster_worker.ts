@@ -1,0 +1,71 @@
+import { DedicatedWorkerLinker } from "#client/storage/worker/link/dedicated_worker_linker.ts";
+import { Gigalink, type LinkerRef } from "#client/storage/worker/link/gigalink.ts";
+import type { PdfDocument } from "./pdf_document.ts";
+import type {
+  InitializationArguments,
+  InitializationProgress,
+  PageViewport,
+  PdfThemeState,
+  RenderRequest,
+  ThumbnailRequest,
+} from "./pdf_types.ts";
+
+export const RASTER_WORKER_NAME = "drawing_canvas_pdf_raster";
+
+/** What the worker tells the page. */
+export interface RasterWorkerEvents {
+  initializationProgress(sender: LinkerRef, progress: InitializationProgress): void;
+  thumbnailProgress(sender: LinkerRef, progress: { requestId: string; stage: string; elapsedMs: number }): void;
+}
+
+/**
+ * The thread of one PDF. It answers at once and loads the engine then: a worker that keeps the page waiting for its first
+ * answer is taken for dead.
+ */
+function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
+  let document: Promise<PdfDocument> | undefined;
+  const opened = () => {
+    if (!document) throw new Error("PDF raster worker was asked to render before init.");
+    return document;
+  };
+  return {
+    initialize(_page: LinkerRef, options: InitializationArguments): void {
+      document = import("./pdf_document.ts").then(
+        ({ PdfDocument }) =>
+          new PdfDocument(options, (progress) => void getPage().send.initializationProgress(progress)),
+      );
+    },
+    getDocumentInfo: async (_page: LinkerRef, known?: PageViewport[]) => (await opened()).getDocumentInfo(known),
+    async attachCanvas(_page: LinkerRef, canvas: OffscreenCanvas, canvasKey: string, pageNumber: number) {
+      (await opened()).pictures.attachCanvas(canvas, canvasKey, pageNumber);
+    },
+    detachCanvas: async (_page: LinkerRef, canvasKey: string) => (await opened()).pictures.detachCanvas(canvasKey),
+    renderPage: async (_page: LinkerRef, request: RenderRequest) => (await opened()).pictures.renderPage(request),
+    async getPageThumbnailDataUrl(_page: LinkerRef, request: ThumbnailRequest) {
+      const { diagnosticId: requestId } = request;
+      const startedAt = performance.now();
+      const onStage = (stage: string) => {
+        const elapsedMs = Math.round(performance.now() - startedAt);
+        if (requestId) void getPage().send.thumbnailProgress({ requestId, stage, elapsedMs });
+      };
+      return (await opened()).pictures.getPageThumbnailDataUrl(request, onStage);
+    },
+    getTextBoxesOnPage: async (_page: LinkerRef, pageNumbers: readonly number[], cacheResults?: boolean) =>
+      (await opened()).getTextBoxesOnPage(pageNumbers, cacheResults),
+    getSelectableTextBoxesOnPage: async (_page: LinkerRef, pageNumbers: readonly number[], cacheResults?: boolean) =>
+      (await opened()).getSelectableTextBoxesOnPage(pageNumbers, cacheResults),
+    getLinkAnnotationsOnPage: async (_page: LinkerRef, pageNumber: number) =>
+      (await opened()).getLinkAnnotationsOnPage(pageNumber),
+    getMetadata: async () => (await opened()).getMetadata(),
+    setPdfThemeState: async (_page: LinkerRef, theme: PdfThemeState) => (await opened()).pictures.setTheme(theme),
+    cleanupPDFDocumentCaches: async () => (await opened()).cleanup(),
+    destroy: async () => (await document)?.destroy(),
+  };
+}
+
+export type RasterWorkerCommands = ReturnType<typeof commandsOfRasterWorker>;
+
+export function startRasterWorker(): void {
+  const commands = commandsOfRasterWorker(() => page);
+  const page: Gigalink<RasterWorkerEvents> = new Gigalink(commands, new DedicatedWorkerLinker(RASTER_WORKER_NAME));
+}

@@ -1,0 +1,50 @@
+import type { PageTextBoxes, TextBox } from "../engine/pdf_types.ts";
+
+const SENTENCE_ENDS = /[.!?。！？؟।]+/g;
+
+/** The text of one page as people would copy it, line by line. */
+export function textOfBoxes(boxes: readonly TextBox[]): string {
+  // A broken line would get into notes; a word that is parted there is joined by the blank.
+  return cleanPdfText(boxes.map(({ text, hasEOL }) => (hasEOL ? `${text} ` : text)).join(""));
+}
+
+/** Joins words that were parted at the end of a line. */
+export function cleanPdfText(text: string, trim = true): string {
+  const cleaned = text.replace(/-\s/g, "").replaceAll("  ", " ");
+  return trim ? cleaned.trim() : cleaned;
+}
+
+export function normalizeSentenceEnds(text: string): string {
+  return text.replace(SENTENCE_ENDS, ".");
+}
+
+/** The beginning of a document's text, in which each page begins with a line "PAGE 1:". */
+export function makePdfTextSample(text: string): string {
+  const words = text
+    .replace(/^PAGE \d+:\s*$/gm, "")
+    .split(/\s+/)
+    .filter(Boolean);
+  return words.slice(0, 1000).join(" ").slice(0, 8000);
+}
+
+const textsByPdf = new WeakMap<object, Map<number, Promise<string>>>();
+
+/** Read once for each page of an open PDF. Empty for a page that cannot be read, which is tried again next time. */
+export function getTextOnPage(
+  pdf: { getTextBoxesOnPage(pageNumbers: readonly number[]): Promise<PageTextBoxes[]> },
+  pageNumber: number,
+): Promise<string> {
+  const texts = textsByPdf.get(pdf) ?? new Map<number, Promise<string>>();
+  textsByPdf.set(pdf, texts);
+  const known = texts.get(pageNumber);
+  if (known) return known;
+  const text = pdf.getTextBoxesOnPage([pageNumber]).then(
+    ([page]) => textOfBoxes(page?.textBoxes ?? []),
+    () => {
+      texts.delete(pageNumber);
+      return "";
+    },
+  );
+  texts.set(pageNumber, text);
+  return text;
+}

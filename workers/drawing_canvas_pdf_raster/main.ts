@@ -1,0 +1,3 @@
+import { startRasterWorker } from "#client/reader/engine/raster_worker.ts";
+
+startRasterWorker();
