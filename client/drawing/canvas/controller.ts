@@ -252,6 +252,11 @@ export class DrawingCanvasController implements PageCanvas {
     this.modeChanges.dispatchEvent();
   }
 
+  /** For a feature that brings a tool of its own. */
+  addMode(name: ToolName, mode: DrawingCanvasMode): void {
+    this.modes[name] = mode;
+  }
+
   canUse(name: ToolName): boolean {
     return this.modes[name] !== undefined;
   }

@@ -1,4 +1,5 @@
 import {
+  type ComponentType,
   type DragEvent,
   type MouseEvent,
   type ReactElement,
@@ -36,6 +37,8 @@ interface CanvasFrameProps {
   focusId: FocusId;
   className?: string;
   takesFocus?: boolean;
+  /** Stands on the canvas, in place of the strip of tools beside it. */
+  Toolbar?: ComponentType<{ controller: DrawingCanvasController }>;
   /** What this canvas has beside what all have. */
   renderControls?(controller: DrawingCanvasController): ReactNode;
 }
@@ -46,6 +49,7 @@ export function CanvasFrame({
   focusId,
   className = "",
   takesFocus,
+  Toolbar,
   renderControls,
 }: CanvasFrameProps): ReactElement {
   const element = useRef<HTMLDivElement>(null);
@@ -76,7 +80,7 @@ export function CanvasFrame({
       className={`flex zq-clr-background-secondary has-[.is-endless]:bg-(--background-primary) ${className}`}
       onMouseDown={(event) => leaveKeysToCanvas(event, element.current!)}
     >
-      {controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />}
+      {!Toolbar && (controller ? <CanvasToolbar controller={controller} /> : <div className="w-[50px] shrink-0" />)}
       <div className="relative min-w-0 flex-1">
         <div
           ref={element}
@@ -102,6 +106,7 @@ export function CanvasFrame({
         {controller && <PageNumber controller={controller} />}
         {controller && <ScrollBars controller={controller} />}
         {controller && <BackToContent controller={controller} />}
+        {controller && Toolbar && <Toolbar controller={controller} />}
         {controller && renderControls?.(controller)}
       </div>
     </div>

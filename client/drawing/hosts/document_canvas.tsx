@@ -11,7 +11,7 @@ import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
-import { DrawingCanvasController } from "../canvas/controller.ts";
+import { type ControllerOptions, DrawingCanvasController } from "../canvas/controller.ts";
 import { boundsOfPages, type DrawingPageInfo, type ExtraDrawingInfo } from "../items/pages.ts";
 import { CoverControls } from "../occlusion/cover_controls.tsx";
 import { StoredCanvas } from "../store/stored_canvas.ts";
@@ -30,11 +30,7 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
     "DocumentDrawingCanvas",
   );
   if (!document) return null;
-  const focusId: FocusId = [
-    { type: FocusContext.WindowManager },
-    { type: FocusContext.WindowPane, key: paneId },
-    { type: FocusContext.DocumentDrawingCanvas, key: zibId, blockUndoRedo: true },
-  ];
+  const focusId = focusIdOfCanvas(paneId, zibId);
   const open = (element: HTMLElement) => openDocumentCanvas(element, document);
   return (
     <CanvasFrame
@@ -46,6 +42,12 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
     />
   );
 }
+
+export const focusIdOfCanvas = (paneId: string, zibId: string): FocusId => [
+  { type: FocusContext.WindowManager },
+  { type: FocusContext.WindowPane, key: paneId },
+  { type: FocusContext.DocumentDrawingCanvas, key: zibId, blockUndoRedo: true },
+];
 
 const nameOf = (document: ZibObject) => richTextToString((document.refind({ reactive: false }) ?? document).key ?? []);
 
@@ -63,7 +65,12 @@ async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
 const FIRST_PAGES: readonly DrawingPageInfo[] = [{ background: "blank" }];
 
-function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCanvas {
+/** Stored with the document, over its PDF when it has one. */
+export function openDocumentCanvas(
+  element: HTMLElement,
+  document: ZibObject,
+  options?: Partial<ControllerOptions>,
+): OpenedCanvas {
   const isInfinite = document.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas);
   const { pagesInfo } = document.getExtraDrawingInfo() as ExtraDrawingInfo;
   const pages = isInfinite ? [] : pagesInfo.length > 0 ? pagesInfo : FIRST_PAGES;
@@ -78,6 +85,7 @@ function openDocumentCanvas(element: HTMLElement, document: ZibObject): OpenedCa
     getName: () => nameOf(document),
     getMenu: () => [{ label: translate("Rename"), action: () => void rename(document, element) }, "divider"],
     write: (record) => stored.write(record),
+    ...options,
   });
   const stored = new StoredCanvas(
     document,

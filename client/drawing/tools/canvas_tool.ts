@@ -37,5 +37,8 @@ export const toolNames = [
   "occlusion_tape",
   "occlusion_box",
   "move",
+  // These two are the reader's.
+  "pdf_text",
+  "pdf_area",
 ] as const;
 export type ToolName = (typeof toolNames)[number];
