@@ -1,8 +1,9 @@
 import { type ReactElement, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import type { ImportRun } from "./import_popup.tsx";
 
 export type ImportPopupOptions = Omit<ImportRun, "chooseAgain">;
@@ -18,7 +19,7 @@ interface FileKind {
 }
 
 /** Of two that fit a file, the first one takes it. */
-const kinds: readonly FileKind[] = [
+const ownKinds: readonly FileKind[] = [
   {
     name: "Anki package",
     endings: [".apkg", ".colpkg"],
@@ -44,6 +45,18 @@ const kinds: readonly FileKind[] = [
   },
 ];
 
+const allKinds = (): FileKind[] => [
+  ...importedFileKinds.all().map(({ getLabel, endings, open }) => ({
+    name: getLabel(),
+    endings,
+    async open(files: File[]) {
+      await closePopup();
+      await open(files);
+    },
+  })),
+  ...ownKinds,
+];
+
 /** Asks for a file, and then what of it is wanted. */
 export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
   setPopupContent(<FileChoice onChoose={(files) => void importFiles(files, options)} />, {
@@ -65,6 +78,7 @@ export async function importFiles(files: File[], options: ImportPopupOptions = {
   }
   const hasEnding = ({ name }: File, { endings }: FileKind) =>
     endings.some((ending) => name.toLowerCase().endsWith(ending));
+  const kinds = allKinds();
   const kind = first.webkitRelativePath
     ? kinds.find(({ isFolder }) => isFolder)
     : kinds.find((each) => files.some((file) => hasEnding(file, each)));
@@ -92,14 +106,14 @@ function FileChoice({ onChoose }: { onChoose(files: File[]): void }): ReactEleme
         data-test="import-file"
         onChange={({ target }) => onChoose([...(target.files ?? [])])}
       />
-      {kinds.map(({ name, endings, isFolder = false }) => (
+      {allKinds().map(({ name, endings, isFolder = false, takesOne = false }) => (
         <button
           key={name}
           type="button"
           className="flex h-11 items-center justify-between rounded-sm border zq-clr-border px-3 text-start hover:zq-clr-background-secondary"
           onClick={() => {
             input.current!.accept = endings.join();
-            input.current!.multiple = endings.includes(".md");
+            input.current!.multiple = !takesOne;
             input.current!.webkitdirectory = isFolder;
             input.current!.click();
           }}
