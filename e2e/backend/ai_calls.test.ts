@@ -127,6 +127,30 @@ test("a procedure waits while the backend is busy, and for the job that it turns
   expect(backend.calls("getYoutubeTranscript")).toHaveLength(3);
 });
 
+test("a procedure that is written once runs at the server, and the page makes something of its answer", async () => {
+  const { defineAiRpcCall, findServerRpcCall } = await import("#client/ai_calls/calls/ai_procedures.ts");
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const usage = {
+    cost_breakdown: { inputCostInMillicents: 2, outputCostInMillicents: 3, thinkingCostInMillicents: 0 },
+  };
+  const count = defineAiRpcCall({
+    ...{ name: "countWords", feature: AiFeature.AiTutor },
+    async runOnServer({ text }: { text: string }, aiContext) {
+      aiContext.addPromptCall("count", usage);
+      return { words: text.split(" ").length };
+    },
+    async runOnClient(args, callServer) {
+      const { words, collectionJSON } = (await callServer(args)).data;
+      return `${words} words for ${collectionJSON.totalCostInMillicents}`;
+    },
+  });
+  const runAtServer = findServerRpcCall("countWords")!;
+  const reply = await runAtServer({ text: "The cell wall" }, { userId: "userA", ip: null });
+  backend.reply("countWords", reply.data);
+  expect(await count({ text: "The cell wall" }, [])).toBe("3 words for 5");
+  expect(backend.calls("countWords")[0].body.body).toEqual({ text: "The cell wall" });
+});
+
 test("of a private note nothing is sent, and nobody is told", async () => {
   const about = [{ getHasAncestorWithPrivatePowerup: () => true } as unknown as ZibObject];
   const [before, tell] = [backend.calls().length, vi.fn()];

@@ -64,6 +64,22 @@ export interface AiCallIdentity {
   aiCallAttempt: number;
 }
 
+/** One step of a longer work has failed. */
+export class AiPipelineError extends Error {
+  override readonly name = "AiPipelineError";
+  stoppedTrackingMessage?: string;
+
+  constructor(
+    message: string,
+    /** `lastPromptNameToDelete`: whoever runs it again must drop the kept answer of this prompt, or it fails the same way. */
+    readonly options: { lastPromptNameToDelete?: string } = {},
+  ) {
+    const { lastPromptNameToDelete: prompt } = options;
+    const isNamed = !prompt || message.includes("<PromptToDelete>");
+    super(isNamed ? message : `${message} <PromptToDelete>${prompt}</PromptToDelete>`);
+  }
+}
+
 /** The call in which an error arose, for reports. */
 export const aiCallOfError = new WeakMap<object, AiCallIdentity>();
 

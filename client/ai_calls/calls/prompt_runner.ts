@@ -9,6 +9,7 @@ import {
   silentAiErrors,
   toAiCallError,
 } from "./ai_call_error.ts";
+import type { AiContext } from "./ai_context.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
@@ -29,6 +30,8 @@ export interface PromptCall extends AiPromptRequest {
   adminModelOverride?: string;
   /** Names the call in reports. */
   aiCallId?: string;
+  /** Of the request that this call serves a part of. */
+  context?: AiContext;
 }
 
 export interface PromptReply {
@@ -102,5 +105,6 @@ async function runOnce(
   });
   const usage = done.usage as AiUsage | undefined;
   if (usage) call.onUsage?.(usage);
+  call.context?.addPromptCall(promptName, usage);
   return { output: progress.output, wasCut: isCutOff(usage), fromCache: done.fromCache === true, usage };
 }

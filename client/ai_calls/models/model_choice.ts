@@ -74,9 +74,6 @@ const choices = {
 } as const;
 export type FeatureWithModelChoice = keyof typeof choices;
 
-/** What one request to a model may take in and give out, in tokens. The same for all of them. */
-export const aiModelLimits = { maxInputTokens: 200_000, maxOutputTokens: 64_000 };
-
 /** Small ones first. */
 export function getModelChoicesForFeature(feature: AiFeature): AiModelInfo[] {
   return Object.values(aiModelCatalogue)

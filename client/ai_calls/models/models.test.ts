@@ -40,3 +40,23 @@ test("a model that is retired gives way to its successor, for good", async () =>
   const stored = () => UserDataStore.magicCopyPasteUserOptions.getNonReactive();
   await vi.waitFor(() => expect(stored()).toMatchObject({ quizModel: "claude-sonnet-4-6", levelOfDetail: "balanced" }));
 });
+
+test("introductory prices end with their last day, wherever one is", async () => {
+  const { aiModelInformation, getLLMCompletionModelInformation } = await import("./model_information.ts");
+  const costs = (cost: number) => ({
+    inputTokenCostInMillicents: cost,
+    outputTokenCostInMillicents: cost,
+    cacheReadInputTokenCostInMillicents: cost,
+    cacheWriteInputTokenCostInMillicents: cost,
+  });
+  const introductoryPricing = { lastDay: "2026-03-31", ...costs(1) };
+  const example = { maxInputTokens: 1, maxOutputTokens: 1, defaultReasoningModelConfig: null };
+  aiModelInformation.example = { ...example, ...costs(2), introductoryPricing };
+  const costAt = (time: string) => {
+    vi.spyOn(Date, "now").mockReturnValue(Date.parse(time));
+    return getLLMCompletionModelInformation("example").inputTokenCostInMillicents;
+  };
+  expect([costAt("2026-03-31T23:59:59.999Z"), costAt("2026-04-01T00:00:00.000Z")]).toEqual([1, 2]);
+  vi.restoreAllMocks();
+  expect(() => getLLMCompletionModelInformation("toString")).toThrow("Unknown model: toString");
+});

@@ -36,7 +36,7 @@ const studyPlanStep = {
  * The backend decides which model serves a prompt. This is what it decides for the prompts whose model has to be known here: to
  * count tokens, or to name it. By prompt, then by variant.
  */
-const modelsByPrompt = {
+export const modelsByPrompt = {
   fill_out_table_cell: { default: on("cerebras/gpt-oss-120b", openai("low")) },
   get_relevant_part_of_text_with_summary: {
     default: on("gpt-5.6-luna", openai("none")),
