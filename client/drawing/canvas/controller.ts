@@ -16,6 +16,8 @@ import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_co
 import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
 import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
 import { CanvasClipboard } from "../tools/clipboard.ts";
+import { Connectors } from "../tools/connectors.ts";
+import { DocumentEmbeds } from "../tools/document_embeds.ts";
 import { DrawingEraseMode } from "../tools/eraser_tool.ts";
 import { DrawingArrowMode, DrawingShapeMode, DrawingTextMode, type InsertOptions } from "../tools/insert_tools.ts";
 import { DrawingMindMapMode, MindMaps } from "../tools/mind_maps.ts";
@@ -72,6 +74,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly textActions: TextActions;
   readonly clipboard: CanvasClipboard;
   readonly mindMaps: MindMaps;
+  readonly connectors: Connectors;
+  readonly documentEmbeds: DocumentEmbeds;
   readonly textEditing: TextEditing;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
 
@@ -124,7 +128,11 @@ export class DrawingCanvasController implements PageCanvas {
     element.append(this.selectionView.element);
     const { inkOverlay, layers, selectionView: view } = this;
     this.textEditing = new TextEditing({ store, undoRedo, layers, canvas: element });
-    const editText = (item: DrawingItem, at?: DCClientPoint) => this.textEditing.edit(item, at);
+    const editText = (item: DrawingItem, at?: DCClientPoint) => {
+      if (item.type !== "document_embed") return this.textEditing.edit(item, at);
+      if (!item.collapsed && !item.locked) layers.viewOf(item._id)?.embed?.enter(element);
+      return true;
+    };
     const context: ToolContext = {
       store,
       zoomModule,
@@ -136,19 +144,21 @@ export class DrawingCanvasController implements PageCanvas {
     };
     this.mindMaps = new MindMaps({ ...context, layers, editText });
     const { mindMaps } = this;
+    const select = (ids: readonly string[]) => {
+      this.setMode("select");
+      store.selectItems(ids);
+    };
+    this.connectors = new Connectors({ ...context, select, editText });
     this.selectionMode = new DrawingSelectionMode({
       ...context,
       view,
       layers,
       editText,
+      connectors: this.connectors,
       followersOf: (ids) => mindMaps.followersOf(ids),
       onDragged: (ids) => mindMaps.previewDrop(ids),
       onDropped: (ids) => mindMaps.drop(ids),
     });
-    const select = (ids: readonly string[]) => {
-      this.setMode("select");
-      store.selectItems(ids);
-    };
     const insertOptions: InsertOptions = {
       ...context,
       editText,
@@ -156,6 +166,7 @@ export class DrawingCanvasController implements PageCanvas {
       select,
     };
     this.selectionActions = new SelectionActions({ ...context, select });
+    this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });
     this.textActions = new TextActions(this.selectionActions);
     const { selectionActions: actions } = this;
     this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, select });

@@ -1,9 +1,18 @@
-import { type DCClientPoint, type DCWorkspaceFrameRect, type Point, turnAbout } from "../items/points.ts";
+import { DCClientPoint, type DCWorkspaceFrameRect, type Point, turnAbout } from "../items/points.ts";
 import type { SnapGuide } from "../tools/snapping.ts";
 import type { BoxHandle } from "../tools/transforms.ts";
 import type { DrawingZoomModule } from "./zoom_module.ts";
 
 export type SelectionHandle = BoxHandle | "turn";
+
+export interface Spot {
+  name: string;
+  point: Point;
+  /** In pixels of the screen. */
+  offset?: Point;
+  /** It offers something, and is no part of what is selected. */
+  isQuiet?: boolean;
+}
 
 const corners: readonly BoxHandle[] = [
   { x: -1, y: -1 },
@@ -28,6 +37,8 @@ export class SelectionView {
   private guides: readonly SnapGuide[] = [];
   private bandFrame?: DCWorkspaceFrameRect;
   private hasSides = false;
+  private spots: readonly Spot[] = [];
+  private spotElements: HTMLElement[] = [];
 
   constructor(private readonly zoomModule: DrawingZoomModule) {
     this.element.className = "pointer-events-none absolute inset-0";
@@ -66,6 +77,30 @@ export class SelectionView {
     this.place();
   }
 
+  /** Round handles at places of their own, such as the ends of an arrow. */
+  showSpots(spots: readonly Spot[]): void {
+    if (spots.length === 0 && this.spots.length === 0) return;
+    if (spots.length !== this.spots.length) {
+      for (const element of this.spotElements) element.remove();
+      this.spotElements = spots.map(() => this.element.appendChild(document.createElement("div")));
+    }
+    this.spots = spots;
+    for (const [i, { isQuiet }] of spots.entries()) {
+      this.spotElements[i]!.className = `drawing-spot ${isQuiet ? "is-quiet" : ""}`;
+    }
+    this.place();
+  }
+
+  /** The last one lies in front. */
+  spotAt(point: DCClientPoint): Spot | undefined {
+    return this.spots.findLast((spot) => this.placeOfSpot(spot).distanceToOther(point) <= REACH);
+  }
+
+  private placeOfSpot({ point, offset = { x: 0, y: 0 } }: Spot): DCClientPoint {
+    const { clientX, clientY } = this.zoomModule.workspaceToClientPoint(point);
+    return new DCClientPoint(clientX + offset.x, clientY + offset.y);
+  }
+
   showBand(frame: DCWorkspaceFrameRect | undefined): void {
     this.bandFrame = frame;
     this.place();
@@ -95,6 +130,12 @@ export class SelectionView {
     if (frame) this.put(this.box, frame);
     this.band.hidden = !this.bandFrame;
     if (this.bandFrame) this.put(this.band, this.bandFrame);
+    for (const [i, spot] of this.spots.entries()) {
+      const { clientX, clientY } = this.placeOfSpot(spot);
+      const { style } = this.spotElements[i]!;
+      style.left = `${clientX - zoomModule.canvasX}px`;
+      style.top = `${clientY - zoomModule.canvasY}px`;
+    }
     for (const [i, guide] of this.guides.entries()) {
       const isVertical = (guide.type === "alignment") === (guide.axis === "x");
       const from = isVertical ? { x: guide.position, y: guide.start } : { x: guide.start, y: guide.position };

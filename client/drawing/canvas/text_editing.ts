@@ -40,7 +40,7 @@ export class TextEditing {
 
   /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
   edit(item: DrawingItem, at?: DCClientPoint): boolean {
-    if (item.type !== "text" && item.type !== "mindmap" && item.type !== "shape") return false;
+    if (!takesText(item)) return false;
     this.finish();
     const { layers, store } = this.options;
     const view = layers.viewOf(item._id);
@@ -111,6 +111,10 @@ export class TextEditing {
     const hasOwnHeight = store.getItem(id)?.type === "text";
     store.withoutDiffTracking(() => store.updateItem(id, { text, ...(hasOwnHeight && height && { height }) }));
   }
+}
+
+function takesText(item: DrawingItem): item is Extract<DrawingItem, { text?: RichText }> {
+  return !item.occlusionCard && ["text", "mindmap", "shape", "arrow", "group"].includes(item.type);
 }
 
 function placeCaret({ clientX, clientY }: DCClientPoint): void {

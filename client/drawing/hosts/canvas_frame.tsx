@@ -16,6 +16,7 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { DCClientPoint } from "../items/points.ts";
 import { BackToContent } from "../toolbar/back_to_content.tsx";
+import { ConnectorMenu } from "../toolbar/connector_menu.tsx";
 import { InkThemeContext } from "../toolbar/ink_theme.ts";
 import { MindMapHandles } from "../toolbar/mind_map_handles.tsx";
 import { PageNumber } from "../toolbar/page_number.tsx";
@@ -103,6 +104,7 @@ export function CanvasFrame({
         />
         {controller && <SelectionMenu controller={controller} />}
         {controller && <MindMapHandles controller={controller} />}
+        {controller && <ConnectorMenu controller={controller} />}
         {controller && <PageNumber controller={controller} />}
         {controller && <ScrollBars controller={controller} />}
         {controller && <BackToContent controller={controller} />}

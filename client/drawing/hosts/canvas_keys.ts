@@ -42,5 +42,5 @@ export function openCanvasMenu(event: MouseEvent, controller: DrawingCanvasContr
     store.selectItems([item._id]);
   }
   const hasSelection = store.getSelectedItemIds().length > 0 && (item || isOnSelection);
-  showContextMenu(event, hasSelection ? selectionMenuEntries(controller) : backgroundMenuEntries(controller));
+  showContextMenu(event, hasSelection ? selectionMenuEntries(controller) : backgroundMenuEntries(controller, point));
 }

@@ -20,7 +20,11 @@ export function outlineOf(item: DrawingItem): Outline {
   if (item.type === "arrow") {
     return { points: arrowPoints(item), isClosed: false, isFilled: false, halfWidth: item.thickness / 2 };
   }
-  const isFilled = item.type !== "shape" || item.shape === "stickynote" || !!item.occlusionCard || !!item.text?.length;
+  const isFilled =
+    item.type === "shape"
+      ? item.shape === "stickynote" || !!item.occlusionCard || !!item.text?.length
+      : // What lies in the frame of a group is taken there, not the group.
+        item.type !== "group";
   const points = item.type === "shape" ? shapeCorners(item) : DCWorkspaceFrameRect.fromDrawingItem(item).getCorners();
   return { points, isClosed: true, isFilled, halfWidth: item.type === "shape" ? item.thickness / 2 : 0 };
 }
@@ -71,7 +75,13 @@ export function doesPathTouch(item: DrawingItem, path: readonly Point[], radius:
 }
 
 export const isPointOn = (item: DrawingItem, point: Point, tolerance: number): boolean =>
-  doesPathTouch(item, [point], tolerance);
+  doesPathTouch(item, [point], tolerance) ||
+  (item.type === "group" && DCWorkspaceFrameRect.fromDrawingItem(titleOfGroup(item)).containsPoint(point));
+
+const TITLE_HEIGHT = 30;
+
+/** The strip in which its title stands. */
+const titleOfGroup = ({ x, y, width }: Box): Box => ({ x, y, width, height: TITLE_HEIGHT });
 
 const boxOf = (points: readonly Point[]): Box => boxAround(points.map(({ x, y }) => ({ x, y, width: 0, height: 0 })))!;
 

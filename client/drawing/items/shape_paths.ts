@@ -1,5 +1,5 @@
 import type { ArrowItem, DrawingItem, ShapeItem } from "./drawing_item.ts";
-import { DCWorkspaceFrameRect, type Point } from "./points.ts";
+import { clamp, DCWorkspaceFrameRect, type Point, turnAbout } from "./points.ts";
 
 /** In the order of the menu. */
 export const shapeNames = ["rect", "ellipse", "triangle", "diamond", "stickynote"] as const;
@@ -41,6 +41,27 @@ const outwards: Record<Edge, Point> = {
   top: { x: 0, y: -1 },
   bottom: { x: 0, y: 1 },
 };
+
+export const isEdge = (edge: unknown): edge is Edge => typeof edge === "string" && Object.hasOwn(outwards, edge);
+
+/** A place on an item, in parts of its size. */
+export interface Anchor {
+  x: number;
+  y: number;
+}
+
+export function anchorPoint(item: DrawingItem, { x, y }: Anchor): Point {
+  const rect = DCWorkspaceFrameRect.fromDrawingItem(item);
+  const place = { x: rect.x + x * rect.width, y: rect.y + y * rect.height };
+  return turnAbout(place, rect.getCenterPoint(), rect.rotation);
+}
+
+export function anchorAt(item: DrawingItem, point: Point): Anchor {
+  const rect = DCWorkspaceFrameRect.fromDrawingItem(item);
+  const { x, y } = turnAbout(point, rect.getCenterPoint(), -rect.rotation);
+  const part = (value: number, size: number) => Math.round(clamp(value / Math.max(size, 1e-6), 0, 1) * 1000) / 1000;
+  return { x: part(x - rect.x, rect.width), y: part(y - rect.y, rect.height) };
+}
 
 /** The middle of an edge, where arrows attach. */
 export function edgePoint(item: DrawingItem, edge: Edge): Point {
@@ -91,13 +112,38 @@ export function arrowPoints(item: ArrowItem): Point[] {
   });
 }
 
-const cornersOf = (item: ArrowItem, tail: Point, head: Point): [Point, Point] => {
-  const x = tail.x + (head.x - tail.x) * (item.elbowPosition ?? 0.5);
+/** Room around an item for a way that leaves and enters on the same side. */
+const WAY_AROUND = 24;
+
+const isUpright = (edge: string | undefined) => edge === "top" || edge === "bottom";
+
+/** Along which axis the part between the corners can be moved. Nothing for a way with one corner. */
+export function elbowAxisOf({ snapTailEdge, snapHeadEdge }: ArrowItem, tail: Point, head: Point): Axis | undefined {
+  // A free end takes the way that the other one wants.
+  const isSteep = Math.abs(head.y - tail.y) > Math.abs(head.x - tail.x);
+  const leavesUpright = snapTailEdge ? isUpright(snapTailEdge) : snapHeadEdge ? isUpright(snapHeadEdge) : isSteep;
+  const entersUpright = snapHeadEdge ? isUpright(snapHeadEdge) : leavesUpright;
+  return leavesUpright === entersUpright ? (leavesUpright ? "y" : "x") : undefined;
+}
+
+type Axis = "x" | "y";
+
+/** It leaves and enters at right angles, with three parts at most. */
+function cornersOf(item: ArrowItem, tail: Point, head: Point): Point[] {
+  const axis = elbowAxisOf(item, tail, head);
+  if (!axis) return [isUpright(item.snapTailEdge) ? { x: tail.x, y: head.y } : { x: head.x, y: tail.y }];
+  const { elbowPosition = 0.5, snapTailEdge: edge } = item;
+  const isAround = elbowPosition === 0.5 && edge !== undefined && edge === item.snapHeadEdge;
+  const at = !isAround
+    ? tail[axis] + (head[axis] - tail[axis]) * elbowPosition
+    : edge === "right" || edge === "bottom"
+      ? Math.max(tail[axis], head[axis]) + WAY_AROUND
+      : Math.min(tail[axis], head[axis]) - WAY_AROUND;
   return [
-    { x, y: tail.y },
-    { x, y: head.y },
+    { ...tail, [axis]: at },
+    { ...head, [axis]: at },
   ];
-};
+}
 
 /** With the points from which the way leaves the tail and reaches the head. */
 function wayOf(item: ArrowItem, tail: Point, head: Point): { line: string; controls: [Point, Point] } {
@@ -124,8 +170,11 @@ function wayOf(item: ArrowItem, tail: Point, head: Point): { line: string; contr
     return { line: `${start}Q${control.x} ${control.y} ${head.x} ${head.y}`, controls: [control, control] };
   }
   if (item.shape === "corner") {
-    const [a, b] = cornersOf(item, tail, head);
-    return { line: `${start}H${a.x}V${head.y}H${head.x}`, controls: [a, Math.abs(a.x - head.x) < 1 ? a : b] };
+    const way = [tail, ...cornersOf(item, tail, head), head];
+    const line = `M${way.map(({ x, y }) => `${x} ${y}`).join("L")}`;
+    // Where the last part has no length, the one before it tells the direction.
+    const isApart = (from: Point) => (point: Point) => Math.hypot(point.x - from.x, point.y - from.y) >= 1;
+    return { line, controls: [way.find(isApart(tail)) ?? head, way.findLast(isApart(head)) ?? tail] };
   }
   return { line: `${start}L${head.x} ${head.y}`, controls: [head, tail] };
 }

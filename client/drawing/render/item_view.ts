@@ -1,9 +1,11 @@
 import { eraseLine, renderLine } from "#client/editor/line/view/draw_line.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { labelPoint } from "../items/arrow_handles.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ArrowItem, DrawingItem, ShapeItem } from "../items/drawing_item.ts";
 import { arrowPath, shapePath } from "../items/shape_paths.ts";
+import { DocumentEmbed } from "./document_embed.ts";
 
 const SVG = "http://www.w3.org/2000/svg";
 export const STICKY_NOTE_COLOUR = { light: "#fff1a8", dark: "#5b4d12" };
@@ -14,58 +16,93 @@ export class ItemView {
   /** Where its text stands. An editor may be mounted there. */
   readonly text = document.createElement("div");
   /** While somebody writes in it, the text belongs to the editor. */
-  isEditing = false;
+  private editing = false;
+  embed?: DocumentEmbed;
 
   constructor(
     private item: DrawingItem,
     private readonly knowledgeBaseId: string,
-    isDark: boolean,
+    private isDark: boolean,
   ) {
     this.element.dataset.drawingItemId = item._id;
     this.element.dataset.drawingItemType = item.type;
-    this.draw(isDark);
+    this.draw();
   }
 
   update(item: DrawingItem, isDark: boolean): void {
     if (item === this.item) return;
     this.item = item;
-    this.draw(isDark);
+    this.redraw(isDark);
   }
 
   redraw(isDark: boolean): void {
-    this.draw(isDark);
+    this.isDark = isDark;
+    this.draw();
+  }
+
+  set isEditing(isEditing: boolean) {
+    this.editing = isEditing;
+    this.element.classList.toggle("is-edited", isEditing);
+    this.draw();
   }
 
   dispose(): void {
     eraseLine(this.text);
+    this.embed?.dispose();
     this.element.remove();
   }
 
-  private draw(isDark: boolean): void {
-    const { item, element } = this;
+  private draw(): void {
+    const { item, element, isDark } = this;
     element.style.cssText =
       item.type === "arrow"
         ? `position:absolute;left:0;top:0;opacity:${item.opacity}`
         : `position:absolute;left:${item.x}px;top:${item.y}px;width:${item.width}px;height:${item.height}px;opacity:${item.opacity};transform:rotate(${item.rotation}rad)`;
     element.classList.toggle("drawing-cover", !!item.occlusionCard);
-    if (item.type === "shape" && item.occlusionCard) element.querySelector(":scope > svg")?.remove();
-    else if (item.type === "shape") {
-      element.querySelector(":scope > svg")?.remove();
-      element.prepend(drawShape(item, isDark));
-      this.showText(item.text, 16);
-    } else if (item.type === "arrow") element.replaceChildren(drawArrow(item, isDark));
-    else if (item.type === "text" || item.type === "mindmap") {
-      element.style.textAlign = item.textAlign ?? (item.type === "mindmap" ? "center" : "left");
-      this.showText(item.text, item.fontSize);
-    } else if (item.type === "image") {
-      const image = element.querySelector("img") ?? document.createElement("img");
-      const address = addressOfFile(item.url, this.knowledgeBaseId);
-      if (image.src !== address) image.src = address;
-      image.draggable = false;
-      image.alt = "";
-      image.style.cssText = "width:100%;height:100%";
-      element.replaceChildren(image);
+    switch (item.type) {
+      case "shape":
+        this.showSvg(item.occlusionCard ? undefined : drawShape(item, isDark));
+        if (!item.occlusionCard) this.showText(item.text, 16);
+        break;
+      case "arrow": {
+        this.showSvg(drawArrow(item, isDark));
+        const { x, y } = labelPoint(item);
+        this.text.style.translate = `calc(${x}px - 50%) calc(${y}px - 50%)`;
+        // Most have none, and a mind map is full of them.
+        if (this.editing || item.text?.length) this.showText(item.text, 14);
+        else this.text.remove();
+        break;
+      }
+      case "group":
+        this.showText(item.text, 14);
+        break;
+      case "text":
+      case "mindmap":
+        element.style.textAlign = item.textAlign ?? (item.type === "mindmap" ? "center" : "left");
+        this.showText(item.text, item.fontSize);
+        break;
+      case "image":
+        this.showImage(item.url);
+        break;
+      case "document_embed":
+        element.classList.toggle("is-collapsed", !!item.collapsed);
+        this.embed ??= new DocumentEmbed(element, item.zibId, this.knowledgeBaseId);
     }
+  }
+
+  private showSvg(svg: SVGElement | undefined): void {
+    this.element.querySelector(":scope > svg")?.remove();
+    if (svg) this.element.prepend(svg);
+  }
+
+  private showImage(url: string): void {
+    const image = this.element.querySelector("img") ?? document.createElement("img");
+    const address = addressOfFile(url, this.knowledgeBaseId);
+    if (image.src !== address) image.src = address;
+    image.draggable = false;
+    image.alt = "";
+    image.style.cssText = "width:100%;height:100%";
+    this.element.replaceChildren(image);
   }
 
   /** The elements stay where they are: putting them in anew would take the caret out of them. */
@@ -74,7 +111,7 @@ export class ItemView {
     text.classList.add("drawing-item-text", "linear-editor");
     text.style.setProperty("--line-font-size", `${fontSize}px`);
     text.style.setProperty("--zq-line-height", `${Math.round(fontSize * 1.4)}px`);
-    if (!this.isEditing) renderLine(text, richText ?? []);
+    if (!this.editing) renderLine(text, richText ?? []);
     if (text.parentElement !== element) element.append(text);
   }
 }

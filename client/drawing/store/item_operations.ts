@@ -1,7 +1,8 @@
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
-import type { DrawingItem } from "../items/drawing_item.ts";
-import { type Point, roundCoordinate } from "../items/points.ts";
+import type { DrawingItem, GroupItem } from "../items/drawing_item.ts";
+import { boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
 /** Arrows that were attached to them stay where they are. */
@@ -58,6 +59,27 @@ export function copiesOf(items: readonly DrawingItem[], store: DrawingCanvasStor
       ...(attached.snapHeadOntoItemId && { snapHeadOntoItemId: newIds.get(attached.snapHeadOntoItemId) }),
     };
   });
+}
+
+const GROUP_MARGIN = 32;
+
+/** A frame around items, below all others. What lies in it moves along. */
+export function frameAround(items: readonly DrawingItem[], store: DrawingCanvasStore): GroupItem | undefined {
+  const around = boxAround(items.map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox()));
+  if (!around) return undefined;
+  return {
+    _id: generateId(),
+    type: "group",
+    createdAt: currentTimeMs(),
+    x: roundCoordinate(around.x - GROUP_MARGIN),
+    y: roundCoordinate(around.y - GROUP_MARGIN),
+    width: roundCoordinate(around.width + 2 * GROUP_MARGIN),
+    height: roundCoordinate(around.height + 2 * GROUP_MARGIN),
+    rotation: 0,
+    opacity: 1,
+    text: [""],
+    zIndex: (store.getItemsSortedByZIndex()[0]?.zIndex ?? 1) - 1,
+  };
 }
 
 export type Arrangement = "forward" | "backward" | "front" | "back";

@@ -1,24 +1,50 @@
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { exportCanvas, exportPagesAsPdf } from "../export/export_canvas.ts";
+import { hasOwnRoute } from "../items/arrow_handles.ts";
+import type { Point } from "../items/points.ts";
+import { askForNote } from "./note_question.tsx";
 
 /** For the selected items. */
 export function selectionMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
   const { selectionActions: actions, clipboard } = controller;
   const { items } = actions;
-  const arrows = items.filter(({ type }) => type === "arrow");
+  const [item] = items;
+  const arrows = items.filter((each) => each.type === "arrow");
   return [
     { label: translate("Cut"), shortcut: "Mod+X", action: () => void clipboard.cut() },
     { label: translate("Copy"), shortcut: "Mod+C", action: () => void clipboard.copy() },
     { label: translate("Duplicate"), shortcut: "Mod+D", action: () => actions.duplicate() },
+    ...(items.length > 1 ? [{ label: translate("Group"), shortcut: "Mod+G", action: () => actions.group() }] : []),
     "divider",
+    ...(item?.type === "document_embed" && items.length === 1
+      ? [
+          { label: translate("Open document"), action: () => void openDocument(item.zibId) },
+          {
+            label: item.collapsed ? translate("Show text") : translate("Show title only"),
+            action: () => actions.change(() => ({ collapsed: item.collapsed ? undefined : true })),
+          },
+          "divider" as const,
+        ]
+      : []),
     ...(arrows.length > 0
       ? [
           { label: translate("Straight arrow"), action: () => actions.setArrowShape("straight") },
           { label: translate("Curved arrow"), action: () => actions.setArrowShape("curve") },
           { label: translate("Arrow with corners"), action: () => actions.setArrowShape("corner") },
+          ...(arrows.some(hasOwnRoute)
+            ? [
+                {
+                  label: translate("Reset route"),
+                  action: () => actions.resetRoutes(),
+                  dataTest: "Reset Arrow Route",
+                },
+              ]
+            : []),
           "divider" as const,
         ]
       : []),
@@ -48,14 +74,27 @@ export function selectionMenuEntries(controller: DrawingCanvasController): MenuE
 }
 
 /** For a place where nothing is selected. */
-export function backgroundMenuEntries(controller: DrawingCanvasController): MenuEntry[] {
-  const { selectionActions: actions, clipboard, zoomModule } = controller;
+export function backgroundMenuEntries(controller: DrawingCanvasController, at: Point): MenuEntry[] {
+  const { selectionActions: actions, clipboard, zoomModule, documentEmbeds } = controller;
   return [
-    { label: translate("Paste"), shortcut: "Mod+V", action: () => void clipboard.paste() },
+    { label: translate("Paste"), shortcut: "Mod+V", action: () => void clipboard.paste(at) },
     { label: translate("Select all"), shortcut: "Mod+A", action: () => actions.selectAll() },
+    {
+      label: translate("Add document…"),
+      action: async (event) => {
+        const point = event ? { x: event.clientX, y: event.clientY } : { x: 0, y: 0 };
+        const zibId = await askForNote(translate("Find document"), point);
+        if (zibId) documentEmbeds.insert(zibId, at);
+      },
+    },
     "divider",
     { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
   ];
+}
+
+async function openDocument(zibId: string): Promise<void> {
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  await zib?.zoomIntoZib();
 }
 
 /** Behind the last button of the toolbar. */

@@ -4,7 +4,7 @@ import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";
 import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { arrowBetween } from "../items/shape_paths.ts";
-import { type ArrowEnd, arrowEndAt } from "./arrow_ends.ts";
+import { type ArrowEnd, arrowEndAt, onAngleStep, withEnd } from "./arrow_ends.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 
 export interface InsertOptions extends ToolContext {
@@ -115,8 +115,6 @@ export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
   }
 }
 
-const ANGLE_STEP = Math.PI / 12;
-
 /** Its ends hold on to the items on which they begin and end. */
 export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
   protected drawn(point: Point, event: DrawingCanvasPointerEvent): ArrowItem {
@@ -124,32 +122,19 @@ export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
     const tail: ArrowEnd = event.altKey ? { point: start } : arrowEndAt(this.options, start);
     const head: ArrowEnd =
       event.altKey || event.shiftKey
-        ? { point: event.shiftKey ? onStep(start, point) : point }
+        ? { point: event.shiftKey ? onAngleStep(start, point) : point }
         : arrowEndAt(this.options, point);
-    const isSame = tail.itemId !== undefined && tail.itemId === head.itemId;
+    // From one place in a picture to another it may lead, but not from a box to itself.
+    const isSame = tail.itemId !== undefined && tail.itemId === head.itemId && !(tail.anchor && head.anchor);
     const { color, thickness, arrowType, shape } = this.options.toolSettingsManager.getToolSettings("arrow");
-    return {
-      ...base(),
-      type: "arrow",
-      color,
-      thickness,
-      arrowType,
-      shape,
-      ...arrowBetween(tail.point, isSame ? point : head.point, thickness),
-      ...(tail.itemId && { snapTailOntoItemId: tail.itemId, snapTailEdge: tail.edge }),
-      ...(head.itemId && !isSame && { snapHeadOntoItemId: head.itemId, snapHeadEdge: head.edge }),
-    };
+    const place = arrowBetween(tail.point, isSame ? point : head.point, thickness);
+    const arrow: ArrowItem = { ...base(), type: "arrow", color, thickness, arrowType, shape, ...place };
+    return withEnd(withEnd(arrow, "tail", tail), "head", isSame ? { point } : head);
   }
 
   protected placed(): undefined {
     return undefined;
   }
-}
-
-function onStep(from: Point, to: Point): Point {
-  const length = Math.hypot(to.x - from.x, to.y - from.y);
-  const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / ANGLE_STEP) * ANGLE_STEP;
-  return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length };
 }
 
 const TEXT_WIDTH = 240;

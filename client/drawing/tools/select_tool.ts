@@ -1,15 +1,19 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
-import type { SelectionView } from "../canvas/selection_view.ts";
+import type { SelectionView, Spot } from "../canvas/selection_view.ts";
+import { type ArrowHandle, arrowHandles } from "../items/arrow_handles.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
 import { type ArrowItem, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
 import { isPointOn, touchesBox } from "../items/hit_testing.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround, DCClientPoint, DCWorkspaceFrameRect, doBoxesMeet, type Point } from "../items/points.ts";
+import type { Edge } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import { LiftedStrokes } from "../render/lifted_strokes.ts";
 import { diffItems } from "../store/item_diffs.ts";
+import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import type { Connectors } from "./connectors.ts";
 import { snapBox } from "./snapping.ts";
 import { type BoxHandle, movedItem, resizedBox, resizedItem, turnedItem } from "./transforms.ts";
 
@@ -22,6 +26,7 @@ export interface SelectionOptions extends ToolContext {
   followersOf?(ids: ReadonlySet<string>): readonly string[];
   onDragged?(ids: ReadonlySet<string>): void;
   onDropped?(ids: ReadonlySet<string>): void;
+  connectors: Connectors;
 }
 
 const DRAG_FROM = 4;
@@ -50,6 +55,7 @@ type TransformKind = Pick<Transform, "apply" | "frameAt" | "isDrag">;
 type Gesture =
   | { kind: "press"; start: DCClientPoint; item?: DrawingItem; isSecond: boolean; wasSelectedAlone: boolean }
   | { kind: "band"; start: Point; kept: readonly string[] }
+  | { kind: "spot"; drag: SpotDrag }
   | { kind: "transform"; transform: Transform };
 
 /** Selects, moves, sizes and turns what is on the canvas. */
@@ -74,6 +80,12 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const handle = view.handleAt(start);
     if (handle) {
       this.begin(handle === "turn" ? this.turning(event) : this.resizing(handle));
+      return;
+    }
+    const drag = this.spotDragAt(start);
+    if (drag) {
+      this.gesture = { kind: "spot", drag };
+      this.isBusy.set(true);
       return;
     }
     const item = this.getItemAtPoint(this.toWorkspace(event));
@@ -101,6 +113,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       this.begin(this.dragging(gesture.start));
       this.onPointerMove(event);
     } else if (gesture?.kind === "band") this.drawBand(gesture, this.toWorkspace(event));
+    else if (gesture?.kind === "spot") gesture.drag.moveTo(this.toWorkspace(event), event);
     else if (gesture?.kind === "transform") this.follow(gesture.transform, event);
   }
 
@@ -109,7 +122,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.gesture = undefined;
     this.options.view.showBand(undefined);
     if (gesture?.kind === "transform") this.finish(gesture.transform);
-    else if (gesture?.kind === "press" && gesture.item && !event.shiftKey) {
+    else if (gesture?.kind === "spot") {
+      this.isBusy.set(false);
+      gesture.drag.finish(event);
+    } else if (gesture?.kind === "press" && gesture.item && !event.shiftKey) {
       const { item, isSecond, wasSelectedAlone } = gesture;
       const isText = item.type === "text" || item.type === "mindmap";
       // The first click selects, the next one writes.
@@ -123,6 +139,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const { gesture } = this;
     this.gesture = undefined;
     this.options.view.showBand(undefined);
+    if (gesture?.kind === "spot") {
+      this.isBusy.set(false);
+      gesture.drag.cancel();
+    }
     if (gesture?.kind !== "transform") return;
     const { before } = gesture.transform;
     this.options.store.withoutDiffTracking(() => {
@@ -137,7 +157,18 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   isOnHandle(event: { clientX: number; clientY: number }): boolean {
-    return this.options.view.handleAt(DCClientPoint.fromEvent(event)) !== undefined;
+    const { view } = this.options;
+    const point = DCClientPoint.fromEvent(event);
+    return view.handleAt(point) !== undefined || view.spotAt(point) !== undefined;
+  }
+
+  private spotDragAt(point: DCClientPoint): SpotDrag | undefined {
+    const [item] = this.getSelectedItems();
+    const spot = item && this.options.view.spotAt(point);
+    if (!spot) return undefined;
+    return item.type === "arrow"
+      ? new ArrowDrag(this.options, item, spot.name as ArrowHandle)
+      : this.options.connectors.startAt(item, spot.name as Edge, point);
   }
 
   getItemAtPoint(point: Point): DrawingItem | undefined {
@@ -170,11 +201,13 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   showSelection(): void {
+    const { view, connectors } = this.options;
     const items = this.getSelectedItems();
+    const [item] = items.length === 1 ? items : [];
+    view.showSpots(item?.type === "arrow" ? spotsOfArrow(item) : item ? connectors.spotsOf(item) : []);
     // An arrow has ends, and a node is as large as its words.
-    const hasHandles = items.length !== 1 || (items[0]!.type !== "arrow" && items[0]!.type !== "mindmap");
-    const isText = items.length === 1 && items[0]!.type === "text";
-    this.options.view.showFrame(this.frameOfSelection(), { hasHandles, hasSides: isText });
+    const frame = item?.type === "arrow" ? undefined : this.frameOfSelection();
+    view.showFrame(frame, { hasHandles: item?.type !== "mindmap", hasSides: item?.type === "text" });
   }
 
   private toWorkspace(event: DrawingCanvasPointerEvent): Point {
@@ -231,11 +264,13 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   private follow(transform: Transform, event: DrawingCanvasPointerEvent): void {
+    const { store, view } = this.options;
     const frame = transform.frameAt(this.toWorkspace(event), event);
     transform.lifted?.follow(frame);
     this.move(transform, frame, (item) => !isSquiggleItem(item));
     transform.frame = frame;
-    this.options.view.showFrame(frame);
+    this.options.view.showSpots([]);
+    if (store.getSelectedItemIds().length > 1 || this.getSelectedItems()[0]?.type !== "arrow") view.showFrame(frame);
     if (transform.isDrag) this.options.onDragged?.(new Set(this.options.store.getSelectedItemIds()));
   }
 
@@ -340,6 +375,9 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     };
   }
 }
+
+const spotsOfArrow = (arrow: ArrowItem): Spot[] =>
+  arrowHandles(arrow).map(({ handle, point }) => ({ name: handle, point }));
 
 const isWithin = (item: DrawingItem, outer: Box): boolean => {
   const { x, y, width, height } = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();

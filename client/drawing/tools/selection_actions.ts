@@ -4,7 +4,14 @@ import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { type Dashing, type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import type { Point } from "../items/points.ts";
 import type { ItemFields } from "../store/canvas_store.ts";
-import { type Arrangement, arrangeItems, copiesOf, moveItems, removeItems } from "../store/item_operations.ts";
+import {
+  type Arrangement,
+  arrangeItems,
+  copiesOf,
+  frameAround,
+  moveItems,
+  removeItems,
+} from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 
 const DUPLICATE_BESIDE = { x: 20, y: 20 };
@@ -24,6 +31,8 @@ const nudges: Record<string, Point | undefined> = {
   ArrowUp: { x: 0, y: -1 },
   ArrowDown: { x: 0, y: 1 },
 };
+
+const canBeInGroup = ({ type }: DrawingItem) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area";
 
 interface SelectionActionsOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
   /** With the select tool, so that the next press moves them. */
@@ -63,6 +72,25 @@ export class SelectionActions {
     const copies = copiesOf(items, store, by);
     this.asStep(() => store.addItems(copies));
     select(copies.map(({ _id }) => _id));
+  }
+
+  /** Puts a frame around the selected items. */
+  group(): void {
+    const { store, select } = this.options;
+    const { items } = this;
+    const group = items.length > 1 ? frameAround(items.filter(canBeInGroup), store) : undefined;
+    if (!group) return;
+    this.asStep(() => store.addItem(group));
+    select([group._id]);
+  }
+
+  /** An arrow with corners or a bend goes the way again that it finds by itself. */
+  resetRoutes(): void {
+    this.change((item) =>
+      item.type === "arrow"
+        ? { bend: undefined, bendPosition: undefined, elbowPosition: undefined, elbowPoints: undefined }
+        : undefined,
+    );
   }
 
   arrange(way: Arrangement): void {
@@ -129,6 +157,7 @@ export class SelectionActions {
     if (event.key === "Delete" || event.key === "Backspace") this.remove();
     else if (event.key === "Escape") this.options.store.selectItems([]);
     else if (hasMod && letter === "d") this.duplicate();
+    else if (hasMod && letter === "g") this.group();
     else if (nudge && !hasMod) {
       const way = event.shiftKey ? 10 : 1;
       this.nudge({ x: nudge.x * way, y: nudge.y * way });

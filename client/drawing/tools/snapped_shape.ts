@@ -5,7 +5,7 @@ import { baseSizeOf, inkBox } from "../ink/squiggle_path.ts";
 import { type DrawingItem, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { type Point, roundCoordinate } from "../items/points.ts";
 import { arrowBetween } from "../items/shape_paths.ts";
-import { arrowEndAt } from "./arrow_ends.ts";
+import { arrowEndAt, withEnd } from "./arrow_ends.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 
 export type StrokeLook = Omit<SquiggleItem, "p" | "x" | "y" | "width" | "height" | "_id" | "createdAt">;
@@ -80,21 +80,11 @@ export class SnappedShape {
     const thickness = roundCoordinate(baseSizeOf(look));
     const { color, dashing } = look;
     if (kind === "line" && !isMarker) {
-      const [tail, head] = points.map((point) => arrowEndAt(this.context, point, ARROW_REACH));
+      const [tail, head] = points.map((point) => arrowEndAt(this.context, point, { pixels: ARROW_REACH }));
       if (tail!.itemId && head!.itemId && tail!.itemId !== head!.itemId) {
-        return {
-          ...base,
-          type: "arrow",
-          color,
-          thickness,
-          arrowType: "single",
-          shape: "straight",
-          ...arrowBetween(tail!.point, head!.point, thickness),
-          snapTailOntoItemId: tail!.itemId,
-          snapTailEdge: tail!.edge,
-          snapHeadOntoItemId: head!.itemId,
-          snapHeadEdge: head!.edge,
-        };
+        const place = arrowBetween(tail!.point, head!.point, thickness);
+        const look = { type: "arrow", color, thickness, arrowType: "single", shape: "straight" } as const;
+        return withEnd(withEnd({ ...base, ...look, ...place }, "tail", tail!), "head", head!);
       }
     }
     if (kind === "line" || kind === "polygon" || isMarker) {

@@ -1,0 +1,69 @@
+import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
+import { CANVAS_CONTROL } from "../canvas/pointer_input.ts";
+
+/** A document that lies on the canvas as a card. It is only looked at until somebody enters it to write. */
+export class DocumentEmbed {
+  private readonly title = document.createElement("div");
+  private readonly lines = document.createElement("div");
+  private readonly outline: MountedOutline;
+  private listening?: AbortController;
+
+  constructor(
+    private readonly element: HTMLElement,
+    zibId: string,
+    knowledgeBaseId: string,
+  ) {
+    element.classList.add("drawing-embed");
+    this.title.className = "outline-title";
+    this.lines.className = "outline";
+    element.replaceChildren(this.title, this.lines);
+    this.outline = mountOutline(this.lines, {
+      notes: getZibNotes(knowledgeBaseId),
+      rootId: zibId,
+      scroller: element,
+      focusId: [{ type: FocusContext.Drawing, key: `embed:${zibId}` }],
+      titleElement: this.title,
+    });
+  }
+
+  /** From now on presses and keys are the document's, until one falls beside it. */
+  enter(canvas: HTMLElement): void {
+    if (this.listening) return;
+    this.listening = new AbortController();
+    const { signal } = this.listening;
+    const { element, outline } = this;
+    element.classList.add("is-entered");
+    element.setAttribute(CANVAS_CONTROL, "");
+    element.dataset.canvasScrolls = "";
+    const { nodesAsList, focus } = outline.controller;
+    const first = nodesAsList[1];
+    if (first) focus.focusOn(first);
+    const leaveFrom = (event: Event) => !element.contains(event.target as Node) && this.leave();
+    document.addEventListener("pointerdown", leaveFrom, { signal, capture: true });
+    element.addEventListener(
+      "keydown",
+      (event) => {
+        event.stopPropagation();
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        this.leave();
+        canvas.focus({ preventScroll: true });
+      },
+      { signal },
+    );
+  }
+
+  dispose(): void {
+    this.leave();
+    this.outline.dispose();
+  }
+
+  private leave(): void {
+    this.listening?.abort();
+    this.listening = undefined;
+    this.element.classList.remove("is-entered");
+    this.element.removeAttribute(CANVAS_CONTROL);
+    delete this.element.dataset.canvasScrolls;
+  }
+}
