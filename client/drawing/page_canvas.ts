@@ -6,6 +6,7 @@ import type { DCWorkspaceFrameRect } from "./items/points.ts";
 import type { DrawingCanvasStore } from "./store/canvas_store.ts";
 import type { DrawingUndoRedoModule } from "./store/undo_redo.ts";
 import type { DrawingCanvasMode, ToolName } from "./tools/canvas_tool.ts";
+import type { DrawingSelectionMode } from "./tools/select_tool.ts";
 
 export interface PageCanvasOptions {
   knowledgeBaseId: string;
@@ -24,6 +25,9 @@ export interface PageCanvas {
   readonly zoomModule: DrawingZoomModule;
   readonly frameScheduler: FrameScheduler;
   readonly undoRedo: DrawingUndoRedoModule;
+  readonly selectionMode: DrawingSelectionMode;
+  /** All stored items are in the store. */
+  readonly whenLoaded: Promise<void>;
   readonly modeChanges: EventHub;
   getCurrentMode(): ToolName;
   setMode(name: ToolName): void;

@@ -78,6 +78,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly documentEmbeds: DocumentEmbeds;
   readonly textEditing: TextEditing;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
+  /** For whoever opens the canvas to set. */
+  whenLoaded: Promise<void> = Promise.resolve();
 
   private readonly mode: ReactiveVar<ToolName>;
   private readonly modes: Partial<Record<ToolName, DrawingCanvasMode>>;

@@ -93,7 +93,7 @@ export function openDocumentCanvas(
     (itemId) => controller.saveCoordinator.isDirty(itemId),
     (info) => info.pagesInfo.length > 0 && !isInfinite && controller.showPages(info.pagesInfo),
   );
-  void stored.load();
+  controller.whenLoaded = stored.load();
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
   const leavePdf = layOverPdf(controller, document._id);
   const close = () => {

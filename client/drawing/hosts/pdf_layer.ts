@@ -3,7 +3,7 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { pdfPages } from "../needs.ts";
 
 /** The tools that leave a press on a link to the link. */
-const toolsForReading: readonly string[] = ["move", "select"];
+const toolsForReading: readonly string[] = ["move", "select", "pdf_text"];
 
 /**
  * Lays a canvas over the pages of a PDF, when the document has one. Tells the reader what the user does with the canvas, and

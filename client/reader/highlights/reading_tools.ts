@@ -1,6 +1,118 @@
+import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
+import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
+import { autoHighlightPDFs } from "../reader_settings.ts";
+import { PdfTextSelectionMode } from "../text/text_selection_mode.ts";
+import { PdfAreaMode } from "./area_mode.ts";
+import { PdfHighlightsSubmodule } from "./highlights_module.ts";
+import type { PdfHighlight } from "./pdf_highlight.ts";
+import "./highlights.css";
+
+const toolsByCanvas = new WeakMap<PageCanvas, PdfReadingTools>();
+
+export const readingToolsOf = (canvas: PageCanvas): PdfReadingTools | undefined => toolsByCanvas.get(canvas);
 
 /** Called when a PDF is laid below a canvas. Its pages may not be known yet. */
-export function openReadingTools(_pdf: OpenedPdf): ReadingTools {
-  return { drawHighlightsInView: () => {}, removeAreaHighlights: async () => {}, dispose: () => {} };
+export function openReadingTools(pdf: OpenedPdf): ReadingTools {
+  const tools = new PdfReadingTools(pdf);
+  toolsByCanvas.set(pdf.canvas, tools);
+  return tools;
+}
+
+/** Selecting and marking on one open PDF. */
+export class PdfReadingTools implements ReadingTools {
+  readonly highlights: PdfHighlightsSubmodule;
+  readonly text: PdfTextSelectionMode;
+  /** The highlight whose bar is open. */
+  readonly openHighlight = new ReactiveVar<PdfHighlight | undefined>(undefined, Object.is, "openPDFHighlight");
+  private readonly area: PdfAreaMode;
+  private readonly listeners = new AbortController();
+
+  constructor(readonly pdf: OpenedPdf) {
+    const { canvas } = pdf;
+    this.highlights = new PdfHighlightsSubmodule(pdf);
+    this.text = new PdfTextSelectionMode(pdf, {
+      takesClick: (point) => this.takesClick(point),
+      onSelected: (_, how) => void (how !== "word" && this.highlightByItself()),
+    });
+    this.area = new PdfAreaMode(canvas, (area) => void this.markArea(area));
+    canvas.addMode("pdf_text", this.text);
+    canvas.addMode("pdf_area", this.area);
+    canvas.setMode("pdf_text");
+    const { signal } = this.listeners;
+    canvas.element.addEventListener("pointerdown", () => this.openHighlight.set(undefined), { signal, capture: true });
+    canvas.element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
+  }
+
+  dispose(): void {
+    this.listeners.abort();
+    this.highlights.dispose();
+    this.text.dispose();
+    this.area.dispose();
+  }
+
+  drawHighlightsInView(): void {
+    this.highlights.draw();
+  }
+
+  removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
+    return this.highlights.captureRemoveAreaHighlightZibs(zibIds);
+  }
+
+  async copySelection(): Promise<void> {
+    const text = this.text.selection.getNonReactive()?.text;
+    if (!text) return;
+    await navigator.clipboard.writeText(text).catch((error) => console.error("Copying failed", error));
+  }
+
+  private async takesClick(point: DCClientPoint): Promise<boolean> {
+    const place = this.pdf.canvas.zoomModule.clientToWorkspacePoint(point);
+    const highlight = this.highlights.highlightAt(place);
+    if (highlight) this.openHighlight.set(highlight);
+    return highlight !== undefined || (await this.isOnLink(place));
+  }
+
+  private async isOnLink(point: Point): Promise<boolean> {
+    const { renderer } = this.pdf;
+    for (const [pageNumber, page] of renderer.getPDFPageNumberToWorkspaceRect()) {
+      const [x, y] = [point.x - page.x, point.y - page.y];
+      if (x < 0 || y < 0 || x > page.width || y > page.height) continue;
+      const links = await renderer.getLinkAnnotationsOnPage(pageNumber).catch(() => []);
+      return links.some(
+        ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,
+      );
+    }
+    return false;
+  }
+
+  private async highlightByItself(): Promise<void> {
+    const selection = this.text.selection.getNonReactive();
+    if (!selection || !autoHighlightPDFs.getNonReactive()) return;
+    if (this.highlights.checkSelectionOverlapsExistingHighlights(selection.rects)) return;
+    this.text.clearSelection();
+    await this.highlights.addTextHighlight(selection);
+  }
+
+  private async markArea(area: Parameters<PdfHighlightsSubmodule["addAreaHighlight"]>[0]): Promise<void> {
+    try {
+      await this.highlights.addAreaHighlight(area);
+    } catch (error) {
+      console.error("An area could not be marked", error);
+      toast.error(translate("The area could not be highlighted."));
+    }
+  }
+
+  /** The canvas has keys of its own for what is drawn. */
+  private onKeyDown(event: KeyboardEvent): void {
+    if (!this.text.selection.getNonReactive()) return;
+    const isCopy = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "c";
+    if (isCopy) void this.copySelection();
+    else if (event.key === "Escape") this.text.clearSelection();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
 }

@@ -1,0 +1,162 @@
+import type { PdfAreaHighlightItem } from "#client/drawing/items/drawing_item.ts";
+import { type Box, DCWorkspaceFrameRect } from "#client/drawing/items/points.ts";
+import type { DrawingStoreChange } from "#client/drawing/store/canvas_store.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import type { OpenedPdf } from "../canvas/opened_pdf.ts";
+import { screenshotIncludeDrawing } from "./area_picture.ts";
+import type { HighlightIndex } from "./highlight_index.ts";
+import { updateImageHighlightZib } from "./highlight_zibs.ts";
+import {
+  isAreaHighlight,
+  type PdfHighlight,
+  type PdfHighlightPosition,
+  rectsOfHighlight,
+  scaledRectToWorkspace,
+} from "./pdf_highlight.ts";
+
+interface AreaItemsOptions {
+  pdf: OpenedPdf;
+  index: HighlightIndex;
+  positionOf(box: Box): PdfHighlightPosition | undefined;
+  /** Whether the note of an item that is there again will follow. */
+  bringsBackNote(zibId: string): boolean;
+}
+
+/** Items of older versions stand where the page once was. They are put in their place once. */
+const PLACED_BY_POSITION_SINCE = 1_762_978_729_240;
+const PICTURE_AFTER_MS = 500;
+
+/**
+ * Marked areas as items of the canvas, so that they can be moved and deleted like others. They follow from their notes: one
+ * that nobody has moved is made anew at each opening, under the same id, and is not stored.
+ */
+export class AreaItems {
+  private readonly stopListening: () => void;
+  private readonly moved = new Set<string>();
+  private readonly pictureTimer = new NamedTimer(
+    "pdf-area-pictures",
+    () => inBackground(this.takePictures()),
+    PICTURE_AFTER_MS,
+  );
+  private isSyncing = false;
+  private isSyncWanted = false;
+  private isDisposed = false;
+
+  constructor(private readonly options: AreaItemsOptions) {
+    this.stopListening = options.pdf.canvas.store.subscribe((change) => this.follow(change));
+    this.sync();
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.stopListening();
+    if (this.pictureTimer.isRunning) inBackground(this.takePictures());
+    this.pictureTimer.cancel();
+  }
+
+  itemOf(zibId: string): PdfAreaHighlightItem | undefined {
+    return this.items().find((item) => item.zibId === zibId);
+  }
+
+  elementOf(zibId: string): HTMLElement | undefined {
+    const id = this.itemOf(zibId)?._id;
+    const selector = `[data-drawing-item-id="${CSS.escape(id ?? "")}"]`;
+    return this.options.pdf.canvas.element.querySelector<HTMLElement>(selector) ?? undefined;
+  }
+
+  /** One at a time. What is asked for meanwhile is one further run. */
+  sync(): void {
+    this.isSyncWanted = true;
+    if (!this.isSyncing) inBackground(this.syncAreaHighlightsWithZibs());
+  }
+
+  private async syncAreaHighlightsWithZibs(): Promise<void> {
+    const { pdf, index } = this.options;
+    this.isSyncing = true;
+    try {
+      // Before both are read, what is missing may only not be loaded yet.
+      await Promise.all([pdf.canvas.whenLoaded, pdf.renderer.initializedFlag.waitUntilTrue()]);
+      while (this.isSyncWanted && !this.isDisposed) {
+        this.isSyncWanted = false;
+        const areas = (await index.getHighlightsAsync()).filter(isAreaHighlight);
+        const gone = await this.itemsWithoutNote(new Set(areas.map(({ zib }) => zib._id)));
+        if (this.isDisposed) return;
+        this.addMissing(areas);
+        if (gone.length > 0) pdf.canvas.store.withoutDiffTracking(() => pdf.canvas.store.removeItems(gone));
+        pdf.canvas.frameScheduler.postWrite(() => this.colour(areas));
+      }
+    } finally {
+      this.isSyncing = false;
+    }
+  }
+
+  private addMissing(areas: readonly PdfHighlight[]): void {
+    const { canvas, renderer } = this.options.pdf;
+    const items = new Map(this.items().map((item) => [item.zibId, item]));
+    const pages = renderer.getPDFPageNumberToWorkspaceRect();
+    const added: PdfAreaHighlightItem[] = [];
+    for (const highlight of areas) {
+      const [rect] = rectsOfHighlight(highlight);
+      const page = rect && pages.get(rect.pageNumber!);
+      const item = items.get(highlight.zib._id);
+      if (!page || (item && item.createdAt >= PLACED_BY_POSITION_SINCE)) continue;
+      const { left: x, top: y, width, height } = scaledRectToWorkspace(rect, page);
+      const place = { x, y, width, height, createdAt: currentTimeMs() };
+      if (item) canvas.store.withoutDiffTracking(() => canvas.store.updateItem(item._id, place));
+      else {
+        const { _id } = highlight.zib;
+        added.push({ ...place, _id, type: "pdf_area_highlight", zibId: _id, rotation: 0, opacity: 1, zIndex: 0 });
+      }
+    }
+    if (added.length > 0) canvas.store.applyFromStorage(() => canvas.store.addItems(added));
+  }
+
+  private async itemsWithoutNote(zibIds: ReadonlySet<string>): Promise<string[]> {
+    const left = this.items().filter(({ zibId }) => !zibIds.has(zibId) && !this.options.bringsBackNote(zibId));
+    const collection = getZibCollection(this.options.pdf.pdfZib.owner);
+    const notes = await Promise.all(left.map(({ zibId }) => collection.findOneAsync(zibId)));
+    return left.filter((_, i) => !notes[i]).map(({ _id }) => _id);
+  }
+
+  private colour(areas: readonly PdfHighlight[]): void {
+    for (const { id, zib, color } of areas) {
+      const element = this.elementOf(zib._id);
+      if (!element) continue;
+      element.classList.add("pdf-viewer__highlight-container", "pdf-area-highlight");
+      Object.assign(element.dataset, { highlight: color, highlightId: id, zibId: zib._id });
+    }
+  }
+
+  private follow({ addedItemIds, updatedItemIds, isFromStorage }: DrawingStoreChange): void {
+    if (isFromStorage) return;
+    const isArea = (id: string) => this.options.pdf.canvas.store.getItem(id)?.type === "pdf_area_highlight";
+    if ([...addedItemIds].some(isArea)) this.sync();
+    for (const id of updatedItemIds) if (isArea(id)) this.moved.add(id);
+    if (this.moved.size > 0) this.pictureTimer.startOrRestart();
+  }
+
+  /** What was moved shows something else now. */
+  private async takePictures(): Promise<void> {
+    const { pdf, index, positionOf } = this.options;
+    const ids = [...this.moved];
+    this.moved.clear();
+    for (const id of ids) {
+      const item = this.items().find(({ _id }) => _id === id);
+      const highlight = item && index.ofZib(item.zibId);
+      if (!highlight) continue;
+      const box = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();
+      const position = positionOf(box);
+      const imageBlob = position && (await screenshotIncludeDrawing(pdf, box));
+      if (imageBlob) await updateImageHighlightZib(highlight.zib, position, { imageBlob });
+    }
+  }
+
+  private items(): PdfAreaHighlightItem[] {
+    return this.options.pdf.canvas.store
+      .getItemsArray()
+      .flatMap((item) => (item.type === "pdf_area_highlight" ? item : []));
+  }
+}

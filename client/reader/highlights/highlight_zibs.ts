@@ -1,0 +1,130 @@
+import { saveImage } from "#client/model/files/stored_images.ts";
+import { createRichTextWithSingleImage } from "#client/model/rich_text/rich_text_store.ts";
+import { bringBackZib } from "#client/model/trash/bring_back.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { HighlightColorName } from "#client/records/highlight_colors.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import {
+  type PdfHighlightContent,
+  type PdfHighlightPosition,
+  readPdfHighlight,
+  type StoredPdfHighlight,
+} from "./pdf_highlight.ts";
+
+const { PDFHighlight, PDFPageNumber } = BuiltInPowerupCode;
+const { Data, PdfId } = PowerupSlotCodes.PDFHighlight;
+const { APPLIED_POWERUPS, KEY } = ZibFieldKeys;
+
+/** That of the next highlight, in this PDF and all others. */
+export const lastPDFHighlightColor = createSetting<HighlightColorName>({
+  key: "lastPDFHighlightColor",
+  syncType: SettingSyncType.Sync,
+  defaultValue: "Yellow",
+});
+
+export interface NewHighlight {
+  content: PdfHighlightContent;
+  position: PdfHighlightPosition;
+  color?: HighlightColorName;
+  isTemporary?: boolean;
+}
+
+/**
+ * A note for the highlight, below the note of its page. Pages stand in their order and highlights from the top of the page
+ * down. The reader's canvas keeps its own history, so the notes' history does without it.
+ */
+export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlight): Promise<ZibObject> {
+  const { content, position, isTemporary, color = lastPDFHighlightColor.getNonReactive() } = highlight;
+  const stored: StoredPdfHighlight = { id: generateId(), content, position, ...(isTemporary && { isTemporary }) };
+  // Two quick ones on a new page must not make two notes for it.
+  return withLock(`pdfHighlights:${pdfZib._id}`, () =>
+    writeGuarantee("createHighlightOnPDFZib", { pauseUndoRedo: true }, async () => {
+      const page = await getOrCreatePageZib(pdfZib, position.pageNumber);
+      const others = await childrenOf(page);
+      const top = topOf(stored);
+      const next = others.findIndex((other) => topOf(readPdfHighlight(other)) > top);
+      const key = content.imageUrl ? createRichTextWithSingleImage(content.imageUrl) : [content.text ?? ""];
+      const fields = { [KEY]: key, [APPLIED_POWERUPS]: { [PDFHighlight]: { v: true } } };
+      const zib = await createChildZib(page, fields, next === -1 ? undefined : next);
+      await writeData(zib, stored);
+      await zib.setPowerupPropertyAsId(PDFHighlight, PdfId, pdfZib._id);
+      await zib.setHighlightColor(color);
+      return zib;
+    }),
+  );
+}
+
+/** An area that was moved shows something else. The note keeps what was written below it. */
+export async function updateImageHighlightZib(
+  zib: ZibObject,
+  position: PdfHighlightPosition,
+  { imageBlob }: { imageBlob: Blob },
+): Promise<void> {
+  const stored = readPdfHighlight(zib);
+  if (!stored) return;
+  const imageUrl = await saveImage(imageBlob, zib.owner);
+  await writeGuarantee("updateImageHighlightZib", { pauseUndoRedo: true }, async () => {
+    await writeData(zib, { id: stored.id, content: { imageUrl }, position });
+    await zib.update({ [KEY]: createRichTextWithSingleImage(imageUrl) });
+  });
+}
+
+/** Wherever they are by now: a highlight can be moved into other notes. */
+export async function highlightZibsOf(pdfZib: ZibObject): Promise<ZibObject[]> {
+  return (await pdfZib.powerupSlotReferenceZibsAsync()).filter((zib) => zib.hasPowerup(PDFHighlight));
+}
+
+export const pdfIdOfHighlight = (zib: ZibObject): string | undefined =>
+  zib.getPowerupPropertyReferencedZibId(PDFHighlight, PdfId);
+
+/** What the canvas takes back and does again. The note keeps its id, so that what refers to it leads there again. */
+export function undoStepOf(zib: ZibObject, action: "add" | "remove") {
+  const remove = async () => void (await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP));
+  const bringBack = () => bringBackZib(zib._id, zib.owner);
+  return action === "add" ? { undo: remove, redo: bringBack } : { undo: bringBack, redo: remove };
+}
+
+export async function removeHighlightZib(zib: ZibObject, reason: RemoveReason): Promise<boolean> {
+  const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
+  if (!present) return true;
+  return writeGuarantee("removeHighlightZib", { pauseUndoRedo: true }, () =>
+    present.remove(reason, { skipLargeDeletionConfirmation: true }),
+  );
+}
+
+export async function chooseHighlightColor(zib: ZibObject | undefined, color: HighlightColorName): Promise<void> {
+  void lastPDFHighlightColor.set(color, NOT_FOR_UNDO);
+  await zib?.setHighlightColor(color);
+}
+
+const writeData = (zib: ZibObject, stored: StoredPdfHighlight) =>
+  zib.setPowerupProperty(PDFHighlight, Data, [JSON.stringify(stored)], { storeInHistory: false });
+
+async function getOrCreatePageZib(pdfZib: ZibObject, pageNumber: number): Promise<ZibObject> {
+  const children = await childrenOf(pdfZib);
+  const pages = children.filter((child) => child.hasPowerup(PDFPageNumber));
+  const existing = pages.find((page) => numberOf(page) === pageNumber);
+  if (existing) return existing;
+  const next = pages.find((page) => numberOf(page) > pageNumber);
+  const fields = { [KEY]: [`Page ${pageNumber}`], [APPLIED_POWERUPS]: { [PDFPageNumber]: { v: true } } };
+  return createChildZib(pdfZib, fields, next && children.indexOf(next));
+}
+
+const numberOf = (page: ZibObject) => Number(/\d+/.exec(page.getKeyAsString())?.[0] ?? Number.NaN);
+
+const topOf = (highlight: StoredPdfHighlight | undefined) =>
+  highlight?.position ? highlight.position.boundingRect.y1 / highlight.position.boundingRect.height : 0;
+
+async function childrenOf(zib: ZibObject): Promise<ZibObject[]> {
+  await zib.getTinyGraphAsync();
+  return getZibCollection(zib.owner).findManyFromNumberIdsAsync(zib.childrenZibNumberIds());
+}

@@ -1,0 +1,9 @@
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+
+/** What is selected in a PDF or an article becomes a highlight at once. */
+export const autoHighlightPDFs = createSetting({
+  key: "autoHighlightPDFs",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { sentenceAround } from "./selected_text.ts";
+
+test.each([
+  ["The heart is an ", "art", ".", "The heart is an art.", 16],
+  ["One. Two ", "three", " four. Five.", "Two three four.", 4],
+  ["One. Two ", "three. Four", " five. Six.", "Two three. Four five.", 4],
+  ["the first clause ", "Then", " the second", "Then the second", 0],
+  ["", "alone", "", "alone", 0],
+])("the sentence around “%s|%s|%s”", (textBefore, text, textAfter, sentence, start) => {
+  const found = sentenceAround({ textBefore, text, textAfter });
+  expect(found).toEqual({ text: sentence, start });
+  expect(found.text.slice(start, start + text.length)).toBe(text);
+});

@@ -1,0 +1,105 @@
+import { expect, test } from "vitest";
+import type { SelectableTextBox } from "../engine/pdf_types.ts";
+import { compare, PdfTextLayout } from "./text_layout.ts";
+
+/** Letters are 5 wide and 10 high. `lines` are [left, top, text]; each ends its line. */
+function layoutOf(...lines: [left: number, top: number, text: string, more?: Partial<SelectableTextBox>][]) {
+  const boxes = lines.map(
+    ([left, top, text, more], itemIndex): SelectableTextBox => ({
+      pageNumber: 1,
+      itemIndex,
+      text,
+      dir: "ltr",
+      fontName: "",
+      fontSize: 10,
+      hasEOL: true,
+      left,
+      top,
+      width: text.length * 5,
+      height: 10,
+      ...more,
+    }),
+  );
+  return new PdfTextLayout(boxes, (page) => ({ x: 0, y: (page - 1) * 100, scaleX: 1, scaleY: 1 }));
+}
+
+const columns = layoutOf(
+  [0, 0, "The cell takes in sugar and"],
+  [0, 12, "pays with salt."],
+  [200, 0, "A second column stands here"],
+  [200, 12, "beside the first."],
+);
+
+test.each([
+  ["within a line", { x: 21, y: 5 }, "The "],
+  ["right of a short last line, which is meant", { x: 130, y: 17 }, "The cell takes in sugar and pays with salt."],
+  [
+    "between two lines of the second column",
+    { x: 200, y: 11 },
+    "The cell takes in sugar and pays with salt. A second column stands here ",
+  ],
+  ["below all, near the first column", { x: 12, y: 60 }, "The cell takes in sugar and pa"],
+])("the text up to a point %s", (_, point, text) => {
+  const boxIndex = columns.findClosestBoxIndex(point)!;
+  expect(columns.extractTextBetweenCursors({ boxIndex: 0, charIndex: 0 }, columns.cursorAt(point, boxIndex))).toBe(
+    text,
+  );
+});
+
+test("a press far from all text finds none", () => {
+  expect(columns.findClosestBoxIndex({ x: 10, y: 90 }, 50)).toBeUndefined();
+  expect(columns.findClosestBoxIndex({ x: 10, y: 60 }, 50)).toBe(1);
+});
+
+test("measured letters decide, from the right where the text runs so", () => {
+  const charPrefixFractions = [0, 0.75, 0.8, 1];
+  const left = layoutOf([0, 0, "Wil", { width: 100, charPrefixFractions }]);
+  const right = layoutOf([0, 0, "Wil", { width: 100, charPrefixFractions, dir: "rtl" }]);
+  expect([30, 40, 72, 95].map((x) => left.getCharacterIndexForWorkspaceX(0, x))).toEqual([0, 1, 1, 3]);
+  expect([30, 40, 72, 95].map((x) => right.getCharacterIndexForWorkspaceX(0, x))).toEqual([1, 1, 0, 0]);
+  const [start, end] = [0, 1].map((charIndex) => ({ boxIndex: 0, charIndex }));
+  expect(right.buildSelectionRectsBetweenCursors(start!, end!)[0]).toMatchObject({ left: 25, width: 75 });
+});
+
+test.each([
+  [1, "pays"],
+  [4, "pays"],
+  [5, "with"],
+  [14, "salt"],
+])("the word at letter %i", (charIndex, word) => {
+  const [start, end] = columns.expandCursorRangeToWord({ boxIndex: 1, charIndex });
+  expect(columns.extractTextBetweenCursors(start, end)).toBe(word);
+});
+
+test("a word that several runs make up is one", () => {
+  const layout = layoutOf([0, 0, "sec", { hasEOL: false }], [15, 0, "ond"]);
+  const [start, end] = layout.expandCursorRangeToWord({ boxIndex: 1, charIndex: 1 });
+  expect(layout.extractTextBetweenCursors(start, end)).toBe("second");
+  expect(layout.buildSelectionRectsBetweenCursors(start, end)).toEqual([{ left: 0, top: 0, width: 30, height: 10 }]);
+});
+
+test("the sentence at an offset, and cursors at its ends", () => {
+  const layout = layoutOf([0, 0, "One is here. Two goes"], [0, 12, "on. Three ends."]);
+  const offset = layout.offsetOf({ boxIndex: 1, charIndex: 1 });
+  const { start, end } = layout.sentenceAt(1, offset)!;
+  const cursors = [layout.cursorAtOffset(1, start, "start")!, layout.cursorAtOffset(1, end, "end")!] as const;
+  expect(layout.extractTextBetweenCursors(...cursors)).toBe("Two goes on. ");
+  expect(layout.buildSelectionRectsBetweenCursors(...cursors)).toHaveLength(2);
+  expect(layout.sentenceAt(1, 1000)).toEqual({ start: 26, end: 38 });
+});
+
+test("a cursor is found again when pages before it have been loaded", () => {
+  const cursor = { boxIndex: 2, charIndex: 3 };
+  const identity = { ...columns.identityOf(cursor), pageNumber: 2 };
+  const boxes = [...columns.boxes, ...columns.boxes.map((box) => ({ ...box, pageNumber: 2 }))];
+  const layout = new PdfTextLayout(boxes, () => ({ x: 0, y: 0, scaleX: 1, scaleY: 1 }));
+  expect(layout.cursorOf(identity)).toEqual({ boxIndex: 6, charIndex: 3 });
+  expect(compare(layout.cursorOf(identity)!, cursor)).toBeGreaterThan(0);
+});
+
+test("the point of a cited text", () => {
+  expect(columns.pointOfAnchor({ text: "salt", pageNumber: 1 }, "end")).toEqual({ x: 70, y: 17 });
+  expect(() => columns.pointOfAnchor({ text: "sand", pageNumber: 1 }, "end")).toThrow(
+    'Could not find PDF text "sand" on page 1',
+  );
+});
