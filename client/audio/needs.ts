@@ -1,6 +1,8 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
+import type { RecordedWords } from "./player/recorded_words.ts";
+import type { FinishedRecording } from "./recording/recording_controller.ts";
 
 export interface OpenReaderOptions {
   /** Never in the pane in which the user is. */
@@ -17,3 +19,13 @@ export const sourceReaders = service<{
   openPDFOrWebOrAudioReader: (source, _, { forceOtherPane, fromDocumentSourcePill } = {}) =>
     source.zoomIntoZib({ openInNewPane: forceOtherPane || !!fromDocumentSourcePill }),
 });
+
+/** Writes down what was said. Nobody does without a server. */
+export const recordingWords = service<{
+  /** Begins with a segment of a recording and ends with it. */
+  listen?(segment: { stream: MediaStream; audioFileName: string; offsetSeconds: number }): { stop(): Promise<void> };
+  /** Once the recording is finished and uploaded. */
+  writeDown?(recording: FinishedRecording): Promise<void>;
+  /** Texts for the player, by the names of the files. */
+  read?(recording: ZibObject, audioFileNames: readonly string[]): Promise<RecordedWords>;
+}>("recordingWords", {});

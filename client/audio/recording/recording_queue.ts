@@ -45,3 +45,17 @@ export const recordingLock = new SharedLock("lecture_recording_lock", 60_000, {
   dontAllowSteal: true,
   dontShowWarnings: true,
 });
+
+const UNDER_WAY = "recordingUnderWay";
+
+/**
+ * The document of the recording that this window makes. It survives a reload of the page and no other end of it, so that the next
+ * page can offer to record on.
+ */
+export const recordingUnderWay = {
+  set(recordingId: string | undefined): void {
+    if (recordingId) sessionStorage.setItem(UNDER_WAY, recordingId);
+    else sessionStorage.removeItem(UNDER_WAY);
+  },
+  get: (): string | undefined => sessionStorage.getItem(UNDER_WAY) ?? undefined,
+};

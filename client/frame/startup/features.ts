@@ -1,4 +1,5 @@
 import { provideAi } from "#client/ai/provide_ai.ts";
+import { provideAudio } from "#client/audio/provide_audio.ts";
 import { provideDrawing } from "#client/drawing/provide_drawing.ts";
 import { provideImages } from "#client/editor/images/provide_images.ts";
 import { provideLineAi } from "#client/editor/line/provide_line_ai.ts";
@@ -28,6 +29,7 @@ export function provideFeatures(): void {
   provideSettings();
   provideImportExport();
   provideDrawing();
+  provideAudio();
   provideGraphView();
   provideQueryBuilder();
   provideTables();

@@ -1,0 +1,60 @@
+import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { recordingWords, sourceReaders } from "../needs.ts";
+import { urlOfAudioFile } from "./recorded_files.ts";
+import type { FinishedRecording } from "./recording_controller.ts";
+import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
+import { LectureRecordingSession } from "./recording_session.ts";
+
+/** The recording is safe: shows it beside its notes, and brings it to the server where there is one. */
+export async function routeAfterRecordingStop(recording: FinishedRecording): Promise<void> {
+  FastSession.audioViewerTranscriptType.set(null);
+  await openRecording(recording.files[0]!);
+  await uploadAllQueuedAudioRecordings();
+  if (isBackendInReach()) await recordingWords().writeDown?.(recording);
+}
+
+export async function openRecording(entry: QueuedRecording): Promise<void> {
+  const { audioRecordingDocumentId: id, userNotesDocumentId, knowledgeBaseId } = entry;
+  const recording = id && (await getZibCollection(knowledgeBaseId).findOneAsync(id));
+  if (!recording) return;
+  await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, {
+    fromDocumentSourcePill: userNotesDocumentId ?? false,
+  });
+}
+
+/** All recordings that no server has yet, one after another. What fails stays for the next time. */
+export function uploadAllQueuedAudioRecordings(): Promise<void> {
+  return withLock("uploadAllQueuedAudioRecordings", async () => {
+    if (!isBackendInReach()) return;
+    const ready = (await recordingQueue.list()).filter((entry) => entry.uploadReady);
+    LectureRecordingSession.isUploading.set(ready.length > 0);
+    for (const entry of ready) {
+      try {
+        await uploadRecording(entry);
+      } catch (error) {
+        logRecordingEvent("uploadAllQueuedAudioRecordings.itemFailed", { audioFileName: entry.audioFileName });
+        reportAudioError("queued-upload", error, { audioFileName: entry.audioFileName }, isBackendInReach());
+      }
+    }
+    LectureRecordingSession.isUploading.set(false);
+  });
+}
+
+async function uploadRecording({ audioFileName, knowledgeBaseId }: QueuedRecording): Promise<void> {
+  const file = await readStoredFile(urlOfAudioFile(audioFileName), knowledgeBaseId);
+  const place = await requestUploadPlace(UploadRoute.UploadLectureRecording, {
+    fileName: audioFileName,
+    fileType: file.type,
+    fileBytes: file.size,
+    knowledgeBaseId,
+    forceFileName: audioFileName,
+  });
+  if (!place.alreadyExists) await putFile(place, file);
+  await recordingQueue.remove(audioFileName);
+}

@@ -1,0 +1,105 @@
+import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import {
+  appendAudioFileToRecordingDocument,
+  removeIfWithoutSound,
+  scrubAudioFileFromRecordingDocument,
+  writeDuration,
+} from "./recording_document.ts";
+import { type QueuedRecording, recordingLock, recordingQueue } from "./recording_queue.ts";
+import { findSoundFile, type SoundFile } from "./sound_file.ts";
+
+export const urlOfAudioFile = (audioFileName: string) => LOCAL_FILE_PLACEHOLDER + audioFileName;
+
+export const soundFileOf = ({ audioFileName, knowledgeBaseId }: QueuedRecording): SoundFile =>
+  findSoundFile({ url: urlOfAudioFile(audioFileName), knowledgeBaseId });
+
+interface ForgetOptions {
+  /** Its document stays, whatever becomes of this file: more sound is to come. */
+  isRecordingOn?: boolean;
+}
+
+/**
+ * Makes a file whole and puts it where it belongs, and takes it off the queue when all of that is on the disk. How far an
+ * earlier attempt came does not matter. Answers its length: without any sound the file is gone.
+ */
+export async function settleRecordedFile(
+  entry: QueuedRecording,
+  file: SoundFile,
+  options?: ForgetOptions,
+): Promise<number> {
+  const { seconds } = await file.finish();
+  if (seconds === 0) {
+    await forgetRecordedFile(entry, file, options);
+    return 0;
+  }
+  if (!(await enterIntoNotes(entry, seconds))) {
+    logRecordingEvent("settle.missingDocument", { ...entry });
+    return seconds;
+  }
+  await waitUntilChangesAreStored("recording");
+  if (backendBaseUrl) await recordingQueue.put({ ...entry, uploadReady: true });
+  else await recordingQueue.remove(entry.audioFileName);
+  return seconds;
+}
+
+/** Removes the sound for good. */
+export async function forgetRecordedFile(
+  { audioFileName, audioRecordingDocumentId, knowledgeBaseId }: QueuedRecording,
+  file: SoundFile,
+  { isRecordingOn = false }: ForgetOptions = {},
+): Promise<void> {
+  const recording =
+    audioRecordingDocumentId && (await getZibCollection(knowledgeBaseId).findOneAsync(audioRecordingDocumentId));
+  if (recording) {
+    await scrubAudioFileFromRecordingDocument(recording, audioFileName);
+    if (!isRecordingOn) await removeIfWithoutSound(recording);
+  }
+  await file.remove();
+  await recordingQueue.remove(audioFileName);
+}
+
+/** What a page that ended too early has left in this knowledge base. Answers what could be saved, the latest last. */
+export async function recoverRecordings(): Promise<QueuedRecording[]> {
+  // The files of a window that records are no leftovers.
+  if ((await findLeft()).length === 0 || (await recordingLock.anyTabHoldingLock())) return [];
+  return recordingLock.withLock(async () => {
+    const recovered: QueuedRecording[] = [];
+    for (const entry of await findLeft()) {
+      try {
+        const seconds = await settleRecordedFile(entry, soundFileOf(entry));
+        logRecordingEvent("recovered", { audioFileName: entry.audioFileName, seconds });
+        if (seconds > 0) recovered.push(entry);
+      } catch (error) {
+        // It stays on the queue for the next start.
+        reportAudioError("recovery", error, { audioFileName: entry.audioFileName });
+      }
+    }
+    return recovered;
+  });
+}
+
+async function findLeft(): Promise<QueuedRecording[]> {
+  const isLeft = (entry: QueuedRecording) => !entry.uploadReady && entry.knowledgeBaseId === currentKnowledgeBaseId();
+  return (await recordingQueue.list()).filter(isLeft);
+}
+
+/** Answers whether there is still a place for it. */
+async function enterIntoNotes(entry: QueuedRecording, seconds: number): Promise<boolean> {
+  const { audioFileName, startTime, zibToStoreInlineAudioInAfterUpload: lineId } = entry;
+  const placeId = lineId ?? entry.audioRecordingDocumentId;
+  const place = placeId && (await getZibCollection(entry.knowledgeBaseId).findOneAsync(placeId));
+  if (!place) return false;
+  if (lineId) {
+    const url = urlOfAudioFile(audioFileName);
+    if (!JSON.stringify([place.key, place.value]).includes(url)) await place.addOrReplaceInlineAudio(url);
+    return true;
+  }
+  await appendAudioFileToRecordingDocument(place, audioFileName, startTime);
+  await writeDuration(place, audioFileName, seconds);
+  return true;
+}

@@ -1,0 +1,452 @@
+import { addressForNewFile, nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { forgetRecordedFile, settleRecordedFile, soundFileOf } from "./recorded_files.ts";
+import { appendAudioFileToRecordingDocument, removeIfWithoutSound } from "./recording_document.ts";
+import { notesTakenDuring } from "./recording_notes.ts";
+import { type QueuedRecording, recordingLock, recordingQueue, recordingUnderWay } from "./recording_queue.ts";
+import { LectureRecordingSession as session } from "./recording_session.ts";
+import { type RecordingAudioSource, recordingSettings, type TranscriptionMode } from "./recording_settings.ts";
+import { createSoundFile, type SoundFile } from "./sound_file.ts";
+import { WaveformTracker } from "./sound_levels.ts";
+import { isInputLive, MissingTabAudioError, openAudioInput, stopInput, WebAudioCapture } from "./web_audio_capture.ts";
+
+export interface StartRecordingOptions {
+  transcriptionMode?: TranscriptionMode;
+  /** Where the user writes meanwhile. */
+  userNotesDocument?: ZibObject;
+  audioRecordingTargetDocument?: ZibObject;
+  /** The line that gets the sound, in place of a document. */
+  zibToStoreInlineAudioInAfterUpload?: string;
+}
+
+/** What was recorded, once it is safe. */
+export interface FinishedRecording {
+  files: readonly QueuedRecording[];
+  transcriptionMode: TranscriptionMode;
+}
+
+interface Segment {
+  entry: QueuedRecording;
+  file: SoundFile;
+  capture: WebAudioCapture;
+}
+
+interface Input {
+  stream: MediaStream;
+  source: RecordingAudioSource;
+}
+
+/** A recorder gives sound twice a second, also in silence. */
+const NO_AUDIO_TIMEOUT_MS = 10_000;
+const DISK_TOAST = "recording-disk";
+const INPUT_TOAST = "recording-input";
+
+const { selectedAudioInputDeviceId, selectedRecordingAudioSource } = recordingSettings;
+
+/** The wave of the recording, for screens. */
+export const recordingWaveformTracker = new WaveformTracker();
+
+/**
+ * Records the one recording of this page. Each stretch without a pause is a segment with a file of its own, which is on the
+ * disk while it grows. Every step reads the phase again after it has waited: the user may act meanwhile.
+ */
+class RecordingController {
+  private options: StartRecordingOptions = {};
+  private segment?: Segment;
+  private input?: Input;
+  /** The segment that a pause has ended. Whoever needs it whole waits for this. */
+  private pendingStore?: Promise<void>;
+  /** Segments that wait for the disk, while the recording goes on. */
+  private readonly waitingForDisk = new Set<Promise<void>>();
+  private readonly isDiskRefusing = new WaitableFlag("recordingDiskRefuses");
+  private recorded: QueuedRecording[] = [];
+  private endSession?: () => void;
+  private isPageLeaving = false;
+  private readonly noAudioTimer = new NamedTimer(
+    "noAudioRecovery",
+    () => void this.goOnWithAnotherInput("silence"),
+    NO_AUDIO_TIMEOUT_MS,
+  );
+
+  /** Whether sound comes in now. Refusals are told to the user. */
+  async startRecording(options: StartRecordingOptions): Promise<boolean> {
+    logRecordingEvent("startRecording.request", {
+      mode: options.transcriptionMode,
+      audioRecordingTargetDocumentId: options.audioRecordingTargetDocument?._id,
+      userNotesDocumentId: options.userNotesDocument?._id,
+      zibToStoreInlineAudioInAfterUpload: options.zibToStoreInlineAudioInAfterUpload,
+    });
+    if (!session.canStartRecording()) return false;
+    this.options = options;
+    this.recorded = [];
+    session.markStartingSegment("initial", {
+      audioRecordingDocumentId: options.audioRecordingTargetDocument?._id,
+      userNotesDocumentId: options.userNotesDocument?._id,
+    });
+    // Waiting for another window could take hours.
+    if (await recordingLock.anyTabHoldingLock()) {
+      session.resetRecordingSession();
+      toast.info(translate("An audio recording is already in progress."));
+      return false;
+    }
+    await this.holdSession();
+    recordingWaveformTracker.clear();
+    return this.startSegment("initial");
+  }
+
+  /** Resolves before the segment is stored. */
+  async pauseRecording(): Promise<void> {
+    logRecordingEvent("pauseRecording.request", { phase: session.getPhase() });
+    if (!session.canPause()) return;
+    session.markPausing();
+    void this.storeSegment();
+  }
+
+  async unpauseRecording(): Promise<void> {
+    logRecordingEvent("unpauseRecording.request", { phase: session.getPhase() });
+    if (!session.canResume()) return;
+    session.markStartingSegment("resume");
+    await this.pendingStore;
+    if (session.getPhase() !== "resuming") return;
+    await this.startSegment("resume");
+  }
+
+  /** Ends the recording. Answers what was recorded, once all of it is on the disk; nothing when there was no sound. */
+  async finishRecording(): Promise<FinishedRecording | undefined> {
+    logRecordingEvent("finishRecording.request", { phase: session.getPhase() });
+    if (!session.isSessionActive() || session.isFinishRequested()) return undefined;
+    session.finishPending.set(true);
+    await this.pendingStore;
+    session.markFinishing();
+    await this.storeSegment();
+    await Promise.all(this.waitingForDisk);
+    const finished = { files: this.recorded, transcriptionMode: this.getRecordingTranscriptionMode() };
+    const recording = this.options.audioRecordingTargetDocument;
+    this.reset();
+    if (finished.files.length > 0) return finished;
+    if (recording) await removeIfWithoutSound(recording);
+    return undefined;
+  }
+
+  /** What the button does: ends the recording and shows it. */
+  async stopAndUploadRecording(): Promise<void> {
+    const finished = await this.finishRecording();
+    if (finished) await (await import("./after_recording.ts")).routeAfterRecordingStop(finished);
+    else toast.info(translate("No sound was recorded."));
+  }
+
+  /** After a question: drops the segment that is being recorded, or the last one. */
+  async discardRecording(): Promise<void> {
+    if (
+      !(await confirmUser(translate("Are you sure you want to discard the last recording?"), { buttonKind: "danger" }))
+    )
+      return;
+    await this.pendingStore;
+    const { segment } = this;
+    if (segment) await this.endCapture(segment);
+    const last = segment ?? this.lastRecorded();
+    if (last) await forgetRecordedFile(last.entry, last.file);
+    this.reset();
+  }
+
+  /** The whole recording, with the notes that were taken during it. Whoever calls it has asked the user. */
+  async discardCurrentRecording(): Promise<void> {
+    if (!session.isSessionActive()) return;
+    session.markFinishing();
+    await this.pendingStore;
+    const { segment } = this;
+    if (segment) await this.endCapture(segment);
+    const { userNotesDocument } = this.options;
+    const timeline = session.recordingTimelineSegments.getNonReactive();
+    const notes = userNotesDocument ? await notesTakenDuring(userNotesDocument, timeline) : [];
+    for (const note of notes) await note.remove(RemoveReason.DISCARD_RECORDING);
+    if (segment) await forgetRecordedFile(segment.entry, segment.file);
+    for (const entry of this.recorded) await forgetRecordedFile(entry, soundFileOf(entry));
+    this.reset();
+  }
+
+  async selectRecordingAudioSource(
+    source: RecordingAudioSource,
+    deviceId: string | null = selectedAudioInputDeviceId.getNonReactive(),
+  ): Promise<void> {
+    const isSameDevice = source !== "microphone" || deviceId === selectedAudioInputDeviceId.getNonReactive();
+    if (source === selectedRecordingAudioSource.getNonReactive() && isSameDevice) return;
+    if (source === "microphone") await selectedAudioInputDeviceId.set(deviceId);
+    await selectedRecordingAudioSource.set(source);
+    await this.restartCapture();
+  }
+
+  selectAudioInputDevice(deviceId: string | null): Promise<void> {
+    return this.selectRecordingAudioSource("microphone", deviceId);
+  }
+
+  async refreshAudioInputDevices(): Promise<void> {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    session.audioInputDevices.set(
+      devices.filter(({ kind }) => kind === "audioinput").map(({ deviceId, label }) => ({ deviceId, label })),
+    );
+  }
+
+  getRecordingTranscriptionMode(): TranscriptionMode {
+    return this.options.transcriptionMode ?? "none";
+  }
+
+  getElapsedSecondsForDeleteCopy(): number {
+    return session.elapsedSeconds.getNonReactive();
+  }
+
+  private async startSegment(kind: "initial" | "resume", deviceId?: string | null): Promise<boolean> {
+    try {
+      const input = await this.openInput(deviceId);
+      if (!session.isStartingOrResuming()) {
+        this.releaseInput();
+        return false;
+      }
+      await this.capture(input);
+      logRecordingEvent("startSegment.success", { kind, audioFileName: this.segment?.entry.audioFileName });
+      return true;
+    } catch (error) {
+      this.releaseInput();
+      if (kind === "initial") this.reset();
+      else session.abortSegmentStart(kind);
+      await this.tellOfFailedStart(error);
+      return false;
+    }
+  }
+
+  private async capture({ stream, source }: Input): Promise<void> {
+    const {
+      audioRecordingTargetDocument: recording,
+      userNotesDocument,
+      zibToStoreInlineAudioInAfterUpload,
+    } = this.options;
+    const knowledgeBaseId = recording?.owner ?? currentKnowledgeBaseId();
+    const url = addressForNewFile("webm", knowledgeBaseId);
+    const entry: QueuedRecording = {
+      audioFileName: nameOfStoredFile(url)!,
+      knowledgeBaseId,
+      startTime: Date.now(),
+      audioRecordingDocumentId: recording?._id,
+      userNotesDocumentId: userNotesDocument?._id,
+      zibToStoreInlineAudioInAfterUpload,
+    };
+    // From here on the next page knows of the file, whatever becomes of this one.
+    await recordingQueue.put(entry);
+    const file = createSoundFile({ url, knowledgeBaseId, onTrouble: (error) => this.tellOfDisk(error) });
+    const capture = new WebAudioCapture(stream, file);
+    this.segment = { entry, file, capture };
+    capture.onEndedByItself(() => void this.goOnWithAnotherInput("ended"));
+    capture.onChunk(() => this.noAudioTimer.startOrRestart());
+    this.noAudioTimer.startOrRestart();
+    recordingWaveformTracker.attach(stream);
+    session.allowPausing.set(true);
+    session.segmentStarted(entry.audioFileName, entry.startTime);
+    if (source === "microphone") void this.refreshAudioInputDevices();
+    if (recording) await appendAudioFileToRecordingDocument(recording, entry.audioFileName, entry.startTime);
+  }
+
+  /** The recording is paused afterwards, unless more was asked for meanwhile. */
+  private storeSegment(): Promise<void> {
+    const { segment } = this;
+    if (!segment) return Promise.resolve();
+    const store = this.endCapture(segment)
+      .then(() => this.settle(segment))
+      .catch((error) => {
+        // The file and its entry are there: the next start completes it.
+        reportAudioError("pause-store", error, segment.capture.getWebCaptureDiagnostics());
+        session.segmentStoreFailed();
+        toast.error(
+          translate("The recording could not be completed. Its sound is kept, and Kessaro tries again when it starts."),
+        );
+      })
+      .then(() => {
+        if (this.pendingStore === store) this.pendingStore = undefined;
+        if (session.getPhase() === "pausing") session.markPaused();
+      });
+    this.pendingStore = store;
+    return store;
+  }
+
+  private async endCapture({ capture }: Segment): Promise<void> {
+    this.segment = undefined;
+    this.noAudioTimer.cancel();
+    session.prepareCaptureStop();
+    recordingWaveformTracker.detach();
+    await capture.stop();
+    // What is shared cannot be shared again without asking. A microphone is free while nobody records.
+    if (this.input?.source === "microphone") this.releaseInput();
+  }
+
+  private async settle({ entry, file }: Segment): Promise<void> {
+    const store = settleRecordedFile(entry, file, { isRecordingOn: true }).then((seconds) => {
+      if (seconds === 0) return session.dropActiveSegment();
+      this.recorded.push(entry);
+      session.storeSegment(entry.audioFileName, seconds);
+    });
+    const isStored = await Promise.race([
+      store.then(() => true),
+      this.isDiskRefusing.waitUntilTrue().then(() => false),
+    ]);
+    if (isStored) return;
+    // It has its turn as soon as there is room. The recording need not wait for that.
+    session.segmentStoreFailed();
+    const waiting = store.catch((error) => reportAudioError("waiting-store", error));
+    this.waitingForDisk.add(waiting);
+    void waiting.then(() => this.waitingForDisk.delete(waiting));
+  }
+
+  /** Records on with the chosen input, or with the one that the system uses. */
+  private restartCapture(deviceId?: string | null): Promise<void> {
+    return withLock("audioInputChange", async () => {
+      if (!session.canPause()) {
+        if (!session.isSessionActive()) this.releaseInput();
+        return;
+      }
+      session.isChangingAudioInput.set(true);
+      session.markPausing();
+      await this.storeSegment();
+      this.releaseInput();
+      if (session.getPhase() === "paused" && !session.isFinishRequested()) {
+        session.markStartingSegment("resume");
+        await this.startSegment("resume", deviceId);
+      }
+      session.isChangingAudioInput.set(false);
+    });
+  }
+
+  /** An unplugged microphone ends a recorder without a word, and nobody looks at the screen in a lecture. */
+  private async goOnWithAnotherInput(reason: "ended" | "silence"): Promise<void> {
+    logRecordingEvent("noAudioRecovery", { reason, ...this.segment?.capture.getWebCaptureDiagnostics() });
+    if (!session.canPause()) return;
+    if (this.input?.source === "browser_tab") {
+      this.releaseInput();
+      await this.pauseRecording();
+      toast.warning(translate("The sound is no longer shared. Your recording is paused."), {
+        id: INPUT_TOAST,
+        autoClose: false,
+      });
+      return;
+    }
+    await this.restartCapture(null);
+    if (!session.isCapturing()) return;
+    toast.warning(translate("The microphone was gone. Your recording goes on with another one."), {
+      id: INPUT_TOAST,
+      autoClose: false,
+    });
+  }
+
+  private async openInput(deviceId = selectedAudioInputDeviceId.getNonReactive()): Promise<Input> {
+    const source = selectedRecordingAudioSource.getNonReactive();
+    if (this.input?.source === source && isInputLive(this.input.stream)) return this.input;
+    this.releaseInput();
+    this.input = { source, stream: await openAudioInput(source, deviceId) };
+    return this.input;
+  }
+
+  private releaseInput(): void {
+    if (this.input) stopInput(this.input.stream);
+    this.input = undefined;
+  }
+
+  private lastRecorded(): { entry: QueuedRecording; file: SoundFile } | undefined {
+    const entry = this.recorded.at(-1);
+    return entry && { entry, file: soundFileOf(entry) };
+  }
+
+  /** Other windows know that one records, and this one stays while it does. */
+  private async holdSession(): Promise<void> {
+    const forgetWork = unwrittenWork.add({
+      has: () => session.isSessionActive(),
+      write: async () => {
+        this.isPageLeaving = true;
+        await this.finishRecording();
+      },
+      question: () =>
+        session.phase.get() === "idle" ? undefined : translate("A recording is running. Do you want to end it?"),
+    });
+    await new Promise<void>((hasLock) => {
+      void recordingLock.withLock(() => {
+        hasLock();
+        return new Promise<void>((release) => {
+          recordingUnderWay.set(this.options.audioRecordingTargetDocument?._id);
+          this.endSession = () => {
+            if (!this.isPageLeaving) recordingUnderWay.set(undefined);
+            forgetWork();
+            release();
+          };
+        });
+      });
+    });
+  }
+
+  private reset(): void {
+    this.noAudioTimer.cancel();
+    this.releaseInput();
+    recordingWaveformTracker.clear();
+    this.options = {};
+    this.recorded = [];
+    session.resetRecordingSession();
+    this.endSession?.();
+    this.endSession = undefined;
+  }
+
+  private tellOfDisk(error: unknown): void {
+    this.isDiskRefusing.set(error !== undefined);
+    if (error === undefined) {
+      toast.dismiss(DISK_TOAST);
+      return;
+    }
+    reportAudioError("chunk-write", error, {}, false);
+    toast.error(
+      translate(
+        "The disk takes no more of your recording. Please make some room: until then Kessaro keeps it in memory.",
+      ),
+      { id: DISK_TOAST, autoClose: false },
+    );
+  }
+
+  private async tellOfFailedStart(error: unknown): Promise<void> {
+    const name = error instanceof DOMException ? error.name : "";
+    if (error instanceof MissingTabAudioError) {
+      toast.error(translate("Choose a tab or screen with audio sharing enabled to record audio from your computer."));
+    } else if (selectedRecordingAudioSource.getNonReactive() === "browser_tab") {
+      // The user has closed the choice.
+      if (name === "NotAllowedError" || name === "AbortError") return;
+      console.error("Could not start browser tab audio capture", error);
+      toast.error(
+        translate("Could not start recording audio from your computer: {{error}}", { error: messageOf(error) }),
+      );
+    } else if (name === "NotAllowedError") {
+      session.microphoneAccessDenied.set(true);
+      await showMicrophoneAccessPopup();
+    } else if (name === "NotFoundError") {
+      toast.error(translate("No microphone was found. Please connect one and try again."), { id: INPUT_TOAST });
+    } else {
+      reportAudioError("segment-start", error);
+      toast.error(translate("The recording could not start: {{error}}", { error: messageOf(error) }));
+    }
+  }
+}
+
+export const GlobalAudioRecordingController = new RecordingController();
+
+export async function showMicrophoneAccessPopup(): Promise<void> {
+  await confirmUser(translate("Please provide microphone access to continue."), {
+    title: translate("Microphone Access Required"),
+    hint: translate("Give Kessaro access in your system settings"),
+    acceptButtonLabel: translate("Got it"),
+    hasCancelButton: false,
+  });
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,29 @@
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { openRecording, uploadAllQueuedAudioRecordings } from "./after_recording.ts";
+import { recoverRecordings } from "./recorded_files.ts";
+import { recordingUnderWay } from "./recording_queue.ts";
+
+const NOTICE = { id: "recording-recovered", autoClose: false } as const;
+
+/** After the start of a page: completes what an earlier one had to leave, and says so. */
+export async function recoverAndTell(): Promise<void> {
+  const interruptedId = recordingUnderWay.get();
+  recordingUnderWay.set(undefined);
+  const last = (await recoverRecordings()).at(-1);
+  // Who sees the page load anew in a lecture has other things to do than to listen.
+  if (interruptedId) {
+    toast.warning(translate("The page had to load anew, and your recording has ended. It is safe."), {
+      ...NOTICE,
+      action: { label: translate("Record on"), run: () => void recordOn(interruptedId) },
+    });
+  } else if (last?.audioRecordingDocumentId) {
+    toast.info(translate("Your last recording was cut off. It is safe until its last second."), {
+      ...NOTICE,
+      action: { label: translate("Open recording"), run: () => void openRecording(last) },
+    });
+  }
+  await uploadAllQueuedAudioRecordings();
+}
+
+const recordOn = async (recordingId: string) => (await import("./start_recording.ts")).continueRecording(recordingId);

@@ -1,0 +1,148 @@
+import { openLines } from "#client/model/lines/needs.ts";
+import { createZib } from "#client/model/zib/new_zib.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { sourceReaders } from "../needs.ts";
+import { GlobalAudioRecordingController } from "./recording_controller.ts";
+import { titleOfRecording } from "./recording_document.ts";
+import { LectureRecordingSession as session } from "./recording_session.ts";
+import { getLectureTranscriptionMode, type TranscriptionMode } from "./recording_settings.ts";
+
+/*
+ * Every screen that starts a recording goes through here. A recording has two documents: that of its sound, and the one in
+ * which the user writes meanwhile, which has the first among its sources.
+ */
+
+export interface RecordingStartOptions {
+  /** As the user has chosen, when not given. */
+  transcriptionMode?: TranscriptionMode;
+  /** Else that of the notes, which is made when they have none. */
+  audioRecordingDocument?: ZibObject;
+  openUserNotesDocumentInCurrentPane?: boolean;
+}
+
+/** Whether this browser can record at all. */
+export const isLectureRecorderAvailable =
+  typeof MediaRecorder !== "undefined" && !!globalThis.navigator?.mediaDevices?.getUserMedia;
+
+/** Answers the new document for notes when sound comes in. */
+export async function createAudioRecordingInFolder(
+  folder: ZibObject,
+  focusId?: FocusId,
+  options: Pick<RecordingStartOptions, "transcriptionMode" | "openUserNotesDocumentInCurrentPane"> = {},
+): Promise<ZibObject | undefined> {
+  if (!isLectureRecorderAvailable) return undefined;
+  return withLock("createAudioRecordingInFolder", async () => {
+    if (!(await mayStart(focusId))) return undefined;
+    const { transcriptionMode = getLectureTranscriptionMode() } = options;
+    // Before anything is made: else a refusal would leave an empty document.
+    if (!isTranscriptionAllowed(transcriptionMode)) return undefined;
+    const notes = await writeGuarantee("createAudioRecordingInFolder", async () => {
+      const created = await createZib(folder.owner);
+      await created.setParent(folder);
+      await created.setIsDocument(true);
+      return created;
+    });
+    const hasStarted = await startRecordingForDocument(notes, focusId, { ...options, transcriptionMode });
+    return hasStarted ? notes : undefined;
+  });
+}
+
+/** Answers whether sound comes in. */
+export async function startRecordingForDocument(
+  notes: ZibObject,
+  focusId?: FocusId,
+  options: RecordingStartOptions = {},
+): Promise<boolean> {
+  const { transcriptionMode = getLectureTranscriptionMode(), openUserNotesDocumentInCurrentPane } = options;
+  if (transcriptionMode !== "none") void recordUsage("AudioViewerClickedRecord");
+  if (!isTranscriptionAllowed(transcriptionMode) || !(await mayStart(focusId))) return false;
+  const recording = options.audioRecordingDocument ?? (await recordingDocumentOf(notes));
+  if (openUserNotesDocumentInCurrentPane) await notes.zoomIntoZib();
+  if (transcriptionMode === "live") {
+    await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes._id });
+  }
+  if (!(await mayStart(focusId))) return false;
+  void import("../recorder_screens/recording_bar.tsx").then(({ showRecordingBar }) => showRecordingBar());
+  const hasStarted = await GlobalAudioRecordingController.startRecording({
+    transcriptionMode,
+    userNotesDocument: notes,
+    audioRecordingTargetDocument: recording,
+  });
+  if (hasStarted) recordStartedRecordingUsage();
+  return hasStarted;
+}
+
+/** More sound for a recording. Its notes go where the earlier ones are. */
+export async function continueRecording(recordingId: string, focusId?: FocusId): Promise<boolean> {
+  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+  if (!isLectureRecorderAvailable || !recording) return false;
+  const notes = await withLock("continueRecording", async () => {
+    const [existing] = await recording.documentsThisIsASourceOfAsync();
+    if (existing) return existing;
+    return writeGuarantee("createNotesForContinuedRecording", async () => {
+      const created = await createZib(recording.owner);
+      await created.setIsDocument(true);
+      await created.setSources([recording]);
+      return created;
+    });
+  });
+  return startRecordingForDocument(notes, focusId, { audioRecordingDocument: recording });
+}
+
+export async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> {
+  const recordingId = session.getAudioRecordingDocumentId();
+  if (!recordingId) {
+    toast.info(translate("An audio recording is already in progress."));
+    return;
+  }
+  toast.info(translate("A lecture recording is already in progress. Opening it now."));
+  const fromDocumentSourcePill = session.getUserNotesDocumentId() ?? false;
+  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+  if (recording) await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill });
+}
+
+export function recordStartedRecordingUsage(): void {
+  void recordUsage("AudioViewerStartedRecording");
+  void recordUsage("AudioViewerStartedRecordingOnDesktop");
+}
+
+async function mayStart(focusId?: FocusId): Promise<boolean> {
+  if (session.canStartRecording()) return true;
+  await showRecordingAlreadyInProgress(focusId);
+  return false;
+}
+
+/** A recording without words needs no AI, and so no switch of it. */
+function isTranscriptionAllowed(mode: TranscriptionMode): boolean {
+  if (mode === "none" || enableAIFeatures(AiFeature.LectureRecorder)) return true;
+  void import("#client/ui/controls/ai_feature_notice.tsx").then(async ({ getAiFeatureNoticeToastOptions }) => {
+    const { findAiFeatureDefinition } = await import("#client/settings/ai_feature_tree.ts");
+    const featureName = findAiFeatureDefinition(AiFeature.LectureRecorder)?.name ?? translate("This");
+    toast.error(
+      translate("The '{{featureName}}' feature is disabled in your AI settings.", { featureName }),
+      getAiFeatureNoticeToastOptions(AiFeature.LectureRecorder),
+    );
+  });
+  return false;
+}
+
+async function recordingDocumentOf(notes: ZibObject): Promise<ZibObject> {
+  return writeGuarantee("recordingDocumentOf", { pauseUndoRedo: true }, async () => {
+    const recording = await notes.getOrCreateAssociatedAudioRecordingDocument();
+    if (!recording.isTaggedAsDocument()) await recording.setIsDocument(true);
+    if (recording.isTextEmpty()) {
+      const title = titleOfRecording(Date.now());
+      await openLines().rewrite(recording, () => ({ key: [title] }));
+    }
+    return recording;
+  });
+}

@@ -1,0 +1,166 @@
+import { type ReactElement, useEffect, useState } from "react";
+import { openLines } from "#client/model/lines/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import type { AudioPlayerController } from "../player/audio_player.ts";
+import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/current_player.ts";
+import { recordedFilesOf } from "../recording/recording_document.ts";
+import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { PlaybackBar } from "./playback_bar.tsx";
+
+/** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
+export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
+  const recording = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    [zibId],
+    "AudioViewer",
+  );
+  const player = useSharedAudioPlayer(recording);
+  if (!recording || !player) return <CenteredSpinner />;
+  const focusId: FocusId = [
+    { type: FocusContext.WindowManager },
+    { type: FocusContext.WindowPane, key: paneId },
+    { type: FocusContext.AudioVideo, key: zibId },
+  ];
+  return <LoadedViewer key={zibId} recording={recording} player={player} focusId={focusId} />;
+}
+
+interface LoadedViewerProps {
+  recording: ZibObject;
+  player: AudioPlayerController;
+  focusId: FocusId;
+}
+
+function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactElement {
+  const hasFailed = useLoadedRecording(recording, player);
+  return (
+    <section className="flex h-full flex-col" aria-label={translate("Recording")}>
+      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
+        <div className="mx-auto max-w-[720px]">
+          <Title recording={recording} />
+          <div className="-ml-3 mt-3 flex flex-wrap gap-1">
+            <RecordMore recording={recording} focusId={focusId} />
+            <NotesOfRecording recording={recording} />
+          </div>
+          {hasFailed && (
+            <p role="alert" className="mt-6 zq-clr-content-danger">
+              {translate("This recording cannot be played.")}
+            </p>
+          )}
+          {!backendBaseUrl && (
+            <p className="mt-6 text-ui zq-clr-content-tertiary">
+              {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
+            </p>
+          )}
+        </div>
+      </div>
+      <PlaybackBar player={player} />
+    </section>
+  );
+}
+
+/** Loads it anew when a recording has added something. Answers whether that has failed. */
+function useLoadedRecording(recording: ZibObject, player: AudioPlayerController): boolean {
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    let isGone = false;
+    const load = async () => {
+      try {
+        await player.initFromZibObject(recording, true);
+        if (isGone) return;
+        setFailed(false);
+        getOrCreateAudioLoadedFlag(recording._id).set(player.isLoaded());
+      } catch {
+        if (!isGone) setFailed(true);
+      }
+    };
+    const watch = Tracker.autorun(() => {
+      recordedFilesOf(recording);
+      // The file that is being recorded joins when it is whole.
+      LectureRecordingSession.recordingTimelineSegments.get();
+      void load();
+    }, "AudioViewer.load");
+    return () => {
+      isGone = true;
+      watch.stop();
+    };
+  }, [recording, player]);
+  return hasFailed;
+}
+
+function Title({ recording }: { recording: ZibObject }): ReactElement {
+  const title = useReactive(() => recording.refind()?.getKeyAsString() ?? "", [recording], "AudioViewer.title");
+  const [typed, setTyped] = useState<string>();
+  const store = () => {
+    const next = typed?.trim();
+    setTyped(undefined);
+    if (next && next !== title) void openLines().rewrite(recording, (text) => ({ ...text, key: [next] }));
+  };
+  return (
+    <input
+      aria-label={translate("Title")}
+      value={typed ?? title}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={store}
+      onKeyDown={(event) => {
+        if (event.key === "Enter") event.currentTarget.blur();
+        if (event.key === "Escape") setTyped(undefined);
+      }}
+      className="w-full bg-transparent font-[650] text-2xl outline-none"
+    />
+  );
+}
+
+function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: FocusId }): ReactElement {
+  const [isStarting, setStarting] = useState(false);
+  const record = async () => {
+    setStarting(true);
+    try {
+      const { continueRecording } = await import("../recording/start_recording.ts");
+      await continueRecording(recording._id, focusId);
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    } finally {
+      setStarting(false);
+    }
+  };
+  return (
+    <Button kind="quiet" startEnhancer={RecordLectureIcon} isLoading={isStarting} onClick={() => void record()}>
+      {translate("Record more")}
+    </Button>
+  );
+}
+
+/** The documents that were written from it. */
+function NotesOfRecording({ recording }: { recording: ZibObject }): ReactElement {
+  const documents = useReactive(
+    () => recording.documentsThisIsASourceOfAsyncReactive(),
+    [recording],
+    "AudioViewer.notes",
+  );
+  return (
+    <>
+      {documents.map((document) => (
+        <Button
+          key={document._id}
+          kind="quiet"
+          startEnhancer={FileIcon}
+          onClick={() => void document.zoomIntoZib({ openInNewPane: true })}
+        >
+          {document.getKeyAsString() || translate("Untitled")}
+        </Button>
+      ))}
+    </>
+  );
+}
