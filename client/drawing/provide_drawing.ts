@@ -9,6 +9,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { DrawingPenIcon, DrawingShapesIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 
@@ -33,6 +34,7 @@ export function provideDrawing(): void {
       action: { run: async (lookup) => (await import("./hosts/new_inline_drawing.ts")).insertDrawing(lookup) },
     },
   });
+  addSettings({ pane: "Writing", load: async () => (await import("./drawing_settings.ts")).drawingSettings() });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.DRAWING]: drawInlineDrawing });
   provide(pictureEditors, {
     drawCovers(host, image) {

@@ -1,9 +1,12 @@
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { enableDrawingUndoRedoWithTwoOrThreeFingers } from "../drawing_settings.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
@@ -49,6 +52,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   getName?(): string;
   /** What its menu begins with. */
   getMenu?(): MenuEntry[];
+  /** The user can add pages and move them. */
+  canChangePages?: boolean;
   /** Parts of it can be covered and become cards. */
   hasOcclusion?: boolean;
   /** It lies on a picture, which looks the same in the dark theme. */
@@ -92,6 +97,7 @@ export class DrawingCanvasController implements PageCanvas {
   private readonly stopListening: (() => void)[];
   private transformFrame?: FrameTask;
   private isPlaced = false;
+  private modeBeforeSelection: ToolName = "pen";
 
   constructor(
     readonly element: HTMLElement,
@@ -118,7 +124,7 @@ export class DrawingCanvasController implements PageCanvas {
     const isDark = () => Tracker.nonreactive(() => this.isDark());
     const { store, zoomModule, frameScheduler, undoRedo, toolSettingsManager } = this;
     this.inkOverlay = new InkOverlay(zoomModule);
-    this.pagesView = new PagesView(store);
+    this.pagesView = new PagesView(store, options.canChangePages ? () => this.addPageAtEnd() : undefined);
     this.layers = new ItemLayers({ store, zoomModule, frameScheduler, knowledgeBaseId, isDark });
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
@@ -202,6 +208,9 @@ export class DrawingCanvasController implements PageCanvas {
     this.pointerInput = new PointerInput({
       element,
       zoomModule,
+      frameScheduler,
+      onFingerTaps: (fingers) => this.undoByTaps(fingers),
+      onPenButton: () => this.togglePenAndSelection(),
       getTarget: (event) => this.targetOf(event),
       onPress: () => element.focus({ preventScroll: true }),
       onAllReleased: () => {
@@ -316,6 +325,24 @@ export class DrawingCanvasController implements PageCanvas {
     return (
       this.currentMode().onKeyDown?.(event) || this.mindMaps.onKeyDown(event) || this.selectionActions.onKeyDown(event)
     );
+  }
+
+  private addPageAtEnd(): void {
+    this.pageManager.insertPage("below", this.pageManager.getPageCount() - 1);
+  }
+
+  private undoByTaps(fingers: number): void {
+    if (this.options.readOnly || !enableDrawingUndoRedoWithTwoOrThreeFingers.getNonReactive()) return;
+    if (fingers !== 2 && fingers !== 3) return;
+    toast.info(fingers === 2 ? translate("Undo") : translate("Redo"));
+    void (fingers === 2 ? this.undoRedo.undo() : this.undoRedo.redo());
+  }
+
+  /** From any tool to the selection, and back to that tool. */
+  private togglePenAndSelection(): void {
+    const mode = this.mode.getNonReactive();
+    if (mode !== "select") this.modeBeforeSelection = mode;
+    this.setMode(mode === "select" ? this.modeBeforeSelection : "select");
   }
 
   private targetOf(event: PointerEvent): DrawingCanvasMode {

@@ -16,8 +16,8 @@ export class FrameScheduler {
   private frame?: number;
   private flushing?: Phase;
 
-  read(run: FrameTask["run"]): FrameTask {
-    return this.add({ phase: "read", run, repeats: false });
+  read(run: FrameTask["run"], { repeats = false } = {}): FrameTask {
+    return this.add({ phase: "read", run, repeats });
   }
 
   write(run: FrameTask["run"], { repeats = false } = {}): FrameTask {

@@ -1,12 +1,19 @@
-import { pageRects } from "../items/pages.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { pageRects, ROOM_BELOW_PAGES } from "../items/pages.ts";
+import type { Box } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { CANVAS_CONTROL } from "./pointer_input.ts";
 
 /** The sheets of paper below everything, in workspace units. */
 export class PagesView {
   readonly element = document.createElement("div");
   readonly dispose: () => void;
 
-  constructor(private readonly store: DrawingCanvasStore) {
+  constructor(
+    private readonly store: DrawingCanvasStore,
+    /** Nothing where the pages are given. */
+    private readonly addPage?: () => void,
+  ) {
     this.element.className = "absolute left-0 top-0 origin-top-left";
     this.dispose = store.pageChanges.addListener(() => this.draw());
     this.draw();
@@ -23,5 +30,19 @@ export class PagesView {
       return sheet;
     });
     this.element.replaceChildren(...sheets);
+    const last = pageRects(pages).at(-1);
+    if (this.addPage && last) this.element.append(this.makeAddButton(last, this.addPage));
+  }
+
+  private makeAddButton({ x, y, width, height }: Box, addPage: () => void): HTMLButtonElement {
+    const button = document.createElement("button");
+    button.type = "button";
+    button.className = "drawing-add-page";
+    button.textContent = translate("Add page");
+    button.dataset.test = "Drawing Add Page";
+    button.setAttribute(CANVAS_CONTROL, "");
+    button.style.cssText = `left:${x + width / 2}px;top:${y + height + ROOM_BELOW_PAGES / 2}px`;
+    button.addEventListener("click", addPage);
+    return button;
   }
 }

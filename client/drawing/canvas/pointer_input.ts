@@ -1,4 +1,7 @@
 import { DCClientPoint } from "../items/points.ts";
+import { FingerTaps } from "./finger_taps.ts";
+import type { FrameScheduler } from "./frame_scheduler.ts";
+import { Momentum } from "./momentum.ts";
 import type { DrawingZoomModule } from "./zoom_module.ts";
 
 export interface PointerSample {
@@ -43,6 +46,11 @@ export interface PointerInputOptions {
   onPress(): void;
   /** No pointer is down any more. */
   onAllReleased(): void;
+  /** Several fingers have tapped twice. */
+  onFingerTaps(fingers: number): void;
+  /** The button on the side of a pen was clicked. */
+  onPenButton(): void;
+  frameScheduler: FrameScheduler;
 }
 
 interface Press {
@@ -56,6 +64,8 @@ interface Press {
 export const ERASER_BUTTON = 5;
 /** Two fingers never touch at the same moment. What is drawn for longer was meant. */
 const PINCH_BEGINS_WITHIN_MS = 250;
+/** Held for so long, the button of a pen opens the menu. */
+const PEN_MENU_AFTER_MS = 400;
 /** Over the glass or on it: what touches the page then is the hand that holds it. */
 const PEN_IS_NEAR_MS = 400;
 
@@ -74,20 +84,27 @@ export class PointerInput {
   private isPalmDown = false;
   private lastPenTime = Number.NEGATIVE_INFINITY;
   private readonly listeners = new AbortController();
+  private readonly momentum: Momentum;
+  private readonly taps: FingerTaps;
+  private penButton?: { pointerId: number; menuTimer: ReturnType<typeof setTimeout> };
 
   constructor(private readonly options: PointerInputOptions) {
     const { element } = options;
+    this.momentum = new Momentum(options);
+    this.taps = new FingerTaps(options.onFingerTaps);
     const { signal } = this.listeners;
     const listen = (type: "pointerdown" | "pointermove" | "pointerup" | "pointercancel") =>
       element.addEventListener(type, (event) => this[type](event), { signal });
     for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) listen(type);
     // A release outside of the window never arrives.
     addEventListener("blur", () => this.releaseAll(), { signal });
+    element.addEventListener("contextmenu", (event) => this.contextmenu(event), { signal });
     element.addEventListener("wheel", (event) => this.wheel(event), { signal, passive: false });
   }
 
   dispose(): void {
     this.releaseAll();
+    this.momentum.stop();
     this.listeners.abort();
   }
 
@@ -98,6 +115,7 @@ export class PointerInput {
 
   private releaseAll(): void {
     this.release();
+    this.releasePenButton();
     this.pan = undefined;
     this.touches.clear();
   }
@@ -112,8 +130,13 @@ export class PointerInput {
     if (event.target instanceof Element && event.target.closest(`[${CANVAS_CONTROL}]`)) return;
     const { element, getTarget, onPress } = this.options;
     onPress();
+    this.momentum.stop();
     const point = DCClientPoint.fromEvent(event);
     if (event.pointerType === "pen") {
+      if (event.button === 2) {
+        this.pressPenButton(event);
+        return;
+      }
       this.lastPenTime = event.timeStamp;
       this.isPalmDown = this.touches.size > 0;
       // The hand came first, and was taken for a finger that draws.
@@ -124,6 +147,7 @@ export class PointerInput {
       if (event.isPrimary && this.touches.size > 0) this.forgetTouches();
       this.isPalmDown ||= event.timeStamp - this.lastPenTime < PEN_IS_NEAR_MS;
       this.touches.set(event.pointerId, point);
+      this.taps.onDown(event.timeStamp, this.touches.size);
       element.setPointerCapture(event.pointerId);
       if (this.touches.size > 1 || this.lastPenTime > 0) {
         if (this.press?.last.pointerType === "touch") this.endTouchPress(event.timeStamp);
@@ -160,6 +184,10 @@ export class PointerInput {
   }
 
   private pointerup(event: PointerEvent): void {
+    if (event.pointerId === this.penButton?.pointerId) {
+      this.releasePenButton();
+      this.options.onPenButton();
+    }
     if (event.pointerId === this.press?.pointerId) this.release(normalizeCanvasPointerEvent(event));
     this.forget(event);
   }
@@ -195,8 +223,33 @@ export class PointerInput {
     press?.target.onPointerCancel();
   }
 
-  private forget({ pointerId }: PointerEvent): void {
-    this.touches.delete(pointerId);
+  private pressPenButton({ pointerId, clientX, clientY }: PointerEvent): void {
+    const menuTimer = setTimeout(() => {
+      this.releasePenButton();
+      const event = new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY });
+      this.options.element.dispatchEvent(event);
+    }, PEN_MENU_AFTER_MS);
+    this.penButton = { pointerId, menuTimer };
+  }
+
+  private releasePenButton(): void {
+    clearTimeout(this.penButton?.menuTimer);
+    this.penButton = undefined;
+  }
+
+  /** The system opens one at once when it sees the button of a pen. */
+  private contextmenu(event: MouseEvent): void {
+    if (!(event instanceof PointerEvent) || event.pointerType !== "pen") return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  private forget({ pointerId, timeStamp }: PointerEvent): void {
+    const wasTouch = this.touches.delete(pointerId);
+    if (wasTouch && this.touches.size === 0) {
+      this.taps.onAllUp(timeStamp);
+      if (!this.isPalmDown) this.momentum.release(timeStamp);
+    }
     if (this.touches.size === 0) this.isPalmDown = false;
     if (this.pan?.pointerId === pointerId) this.pan = undefined;
     if (!this.isAnyPointerDown()) this.options.onAllReleased();
@@ -209,7 +262,10 @@ export class PointerInput {
     this.touches.set(event.pointerId, DCClientPoint.fromEvent(event));
     const after = [...this.touches.values()].slice(0, 2);
     const [from, to] = [middleOf(before), middleOf(after)];
-    zoomModule.panBy(from.clientX - to.clientX, from.clientY - to.clientY);
+    const [dx, dy] = [from.clientX - to.clientX, from.clientY - to.clientY];
+    zoomModule.panBy(dx, dy);
+    this.momentum.note({ time: event.timeStamp, dx, dy });
+    this.taps.onMove(Math.hypot(dx, dy));
     if (after.length < 2) return;
     const spread = before[0]!.distanceToOther(before[1]!);
     if (spread > 0) {
@@ -221,6 +277,7 @@ export class PointerInput {
     if (event.target instanceof Element && event.target.closest("[data-canvas-scrolls]")) return;
     event.preventDefault();
     event.stopPropagation();
+    this.momentum.stop();
     this.options.zoomModule.onWheelOrPinch(event);
   }
 }

@@ -43,9 +43,9 @@ export class TextEditing {
     if (!takesText(item)) return false;
     this.finish();
     const { layers, store } = this.options;
-    const view = layers.viewOf(item._id);
-    if (!view) return false;
     store.selectItems([item._id]);
+    const view = layers.showSelected(item._id);
+    if (!view) return false;
     const { text: element } = view;
     view.isEditing = true;
     element.setAttribute(CANVAS_CONTROL, "");

@@ -82,6 +82,7 @@ export function openDocumentCanvas(
     pagesInfo: pages,
     initialView: lastView.stored,
     hasOcclusion: true,
+    canChangePages: !isInfinite,
     getName: () => nameOf(document),
     getMenu: () => [{ label: translate("Rename"), action: () => void rename(document, element) }, "divider"],
     write: (record) => stored.write(record),

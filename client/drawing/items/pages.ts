@@ -26,6 +26,8 @@ export interface ExtraDrawingInfo {
 export const PAGE_WIDTH = 850;
 export const PAGE_HEIGHT = 1100;
 export const PAGE_GAP = 10;
+/** Below the last page, for the button that adds one. */
+export const ROOM_BELOW_PAGES = 64;
 
 /** Where each page lies: one below the other, each in the middle of the widest. */
 export function pageRects(pages: readonly DrawingPageInfo[]): DCWorkspaceFrameRect[] {
@@ -40,7 +42,8 @@ export function pageRects(pages: readonly DrawingPageInfo[]): DCWorkspaceFrameRe
 
 export function boundsOfPages(pages: readonly DrawingPageInfo[]): Extract<DrawingBounds, { type: "fixed" }> {
   const last = pageRects(pages).at(-1);
-  return { type: "fixed", width: widthOfPages(pages), height: last ? last.y + last.height : PAGE_HEIGHT };
+  const height = last ? last.y + last.height : PAGE_HEIGHT;
+  return { type: "fixed", width: widthOfPages(pages), height: height + ROOM_BELOW_PAGES };
 }
 
 const widthOfPages = (pages: readonly DrawingPageInfo[]) =>

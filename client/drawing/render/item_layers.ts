@@ -1,3 +1,4 @@
+import { EventHub } from "#client/runtime/event_hub.ts";
 import type { FrameScheduler, FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
 import { compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
@@ -25,16 +26,25 @@ interface Layer {
   /** Above these, the next layer begins. */
   last: DrawingItem;
   key: string;
+  /** Strokes are found by their places instead. */
+  items: readonly DrawingItem[];
   length: number;
   tiles?: StrokeTiles;
 }
 
+/** Around the view, in parts of its size: who scrolls a little meets elements that are there already. */
+const AROUND_VIEW = 0.5;
+
 /**
  * The items from the back to the front. Strokes are drawn into tiles and all others are elements, so runs of both take
- * turns. Only a change of the runs makes new layers; a stroke in front of all others joins the last one.
+ * turns. Only a change of the runs makes new layers; a stroke in front of all others joins the last one. Elements are there
+ * for what lies in the view and around it, and for what is selected.
  */
 export class ItemLayers {
   readonly element = document.createElement("div");
+  /** Further items have got elements. */
+  readonly shown = new EventHub("ItemLayers.shown");
+  private shownArea?: Box;
   private layers: Layer[] = [];
   private readonly views = new Map<string, ItemView>();
   private readonly stopListening: () => void;
@@ -63,6 +73,7 @@ export class ItemLayers {
       if (tiles) tiles.place();
       else element.style.transform = transform;
     }
+    if (this.shownArea && !isWithin(zoomModule.getVisibleWorkspaceRect(), this.shownArea)) this.showItemsInView();
   }
 
   /** In another theme all ink has other colours. */
@@ -71,9 +82,32 @@ export class ItemLayers {
     for (const view of this.views.values()) view.redraw(this.options.isDark());
   }
 
-  /** Nothing for a stroke. */
+  /** Nothing for a stroke, and for what lies far away. */
   viewOf(itemId: string): ItemView | undefined {
     return this.views.get(itemId);
+  }
+
+  /** Also for what lies far away, if it is selected. */
+  showSelected(itemId: string): ItemView | undefined {
+    if (!this.views.has(itemId)) this.showItemsInView();
+    return this.views.get(itemId);
+  }
+
+  private showItemsInView(): void {
+    const { store, zoomModule } = this.options;
+    const { x, y, width, height } = zoomModule.getVisibleWorkspaceRect();
+    const [aside, above] = [width * AROUND_VIEW, height * AROUND_VIEW];
+    this.shownArea = { x: x - aside, y: y - above, width: width + 2 * aside, height: height + 2 * above };
+    const wanted = new Set(store.queryRect(this.shownArea).map(({ _id }) => _id));
+    for (const id of store.getSelectedItemIds()) wanted.add(id);
+    const before = this.views.size;
+    for (const layer of this.layers) if (!layer.tiles) this.showViews(layer, wanted);
+    for (const [id, view] of this.views) {
+      if (wanted.has(id)) continue;
+      view.dispose();
+      this.views.delete(id);
+    }
+    if (this.views.size > before) this.shown.dispatchEvent();
   }
 
   /** Leaves these strokes out until they are put down: somebody else shows them. */
@@ -146,9 +180,8 @@ export class ItemLayers {
       const key = `${isOfStrokes ? "strokes" : "others"} above ${runs[i - 1]?.at(isOfStrokes ? -1 : 0)?._id}`;
       const layer = old.get(key) ?? this.makeLayer(run, key, isOfStrokes);
       old.delete(key);
-      Object.assign(layer, { first: run[0], last: run.at(-1), length: run.length });
-      if (!isOfStrokes) this.showViews(layer, run);
-      return layer;
+      const items = isOfStrokes ? [] : run;
+      return Object.assign(layer, { first: run[0], last: run.at(-1), length: run.length, items });
     });
     for (const { tiles, element } of old.values()) {
       tiles?.dispose();
@@ -157,11 +190,7 @@ export class ItemLayers {
     const elements = this.layers.map(({ element }) => element);
     // Only when their order is another one: elements that are put in anew lose what is selected in them.
     if (elements.some((element, i) => this.element.children[i] !== element)) this.element.replaceChildren(...elements);
-    for (const [id, view] of this.views) {
-      if (this.options.store.getItem(id)) continue;
-      view.dispose();
-      this.views.delete(id);
-    }
+    this.showItemsInView();
     this.place();
   }
 
@@ -171,6 +200,7 @@ export class ItemLayers {
       first: run[0]!,
       last: run.at(-1)!,
       key,
+      items: [],
       length: run.length,
     };
     if (!isOfStrokes) {
@@ -183,18 +213,32 @@ export class ItemLayers {
     return layer;
   }
 
-  private showViews(layer: Layer, run: readonly DrawingItem[]): void {
+  private showViews(layer: Layer, wanted: ReadonlySet<string>): void {
     const { knowledgeBaseId, isDark } = this.options;
-    const elements = run.map((item) => {
+    const elements: HTMLElement[] = [];
+    for (const item of layer.items) {
+      if (!wanted.has(item._id)) continue;
       let view = this.views.get(item._id);
       if (view) view.update(item, isDark());
       else {
         view = new ItemView(item, knowledgeBaseId, isDark());
         this.views.set(item._id, view);
       }
-      return view.element;
-    });
-    if (elements.some((element, i) => layer.element.children[i] !== element))
-      layer.element.replaceChildren(...elements);
+      elements.push(view.element);
+    }
+    const { children } = layer.element;
+    // Only when there are others: elements that are put in anew lose what is selected in them.
+    if (elements.length === children.length && elements.every((element, i) => children[i] === element)) return;
+    const kept = new Set<Element>(elements);
+    for (const element of [...children]) if (!kept.has(element)) element.remove();
+    for (const [i, element] of elements.entries()) {
+      if (children[i] !== element) layer.element.insertBefore(element, children[i] ?? null);
+    }
   }
 }
+
+const isWithin = (inner: Box, outer: Box): boolean =>
+  inner.x >= outer.x &&
+  inner.y >= outer.y &&
+  inner.x + inner.width <= outer.x + outer.width &&
+  inner.y + inner.height <= outer.y + outer.height;

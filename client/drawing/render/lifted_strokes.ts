@@ -37,13 +37,13 @@ export class LiftedStrokes {
     this.place();
   }
 
-  /** With the view. */
-  place(): void {
+  private place(): void {
     this.element.style.transform = workspaceTransform(this.zoomModule);
   }
 
   /** Lies in the new frame as it lay in that from which it was lifted. */
   follow(frame: DCWorkspaceFrameRect): void {
+    this.place();
     const [from, to] = [this.frame.getCenterPoint(), frame.getCenterPoint()];
     const [across, down] = [
       frame.width / Math.max(this.frame.width, 1e-6),

@@ -105,7 +105,7 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
   const background = pageManager.getPageBackground(page);
   return [
     ...(controller.options.getMenu?.() ?? []),
-    ...(hasPages
+    ...(hasPages && controller.options.canChangePages
       ? [
           { label: translate("Add page below"), action: () => pageManager.insertPage("below") },
           { label: translate("Add page above"), action: () => pageManager.insertPage("above") },
@@ -149,7 +149,7 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
     {
       label: translate("Export"),
       options: [
-        ...(hasPages
+        ...(controller.options.canChangePages
           ? [{ label: translate("All pages as PDF"), action: () => void exportPagesAsPdf(controller) }]
           : []),
         { label: translate("Page as PNG"), action: () => void exportCanvas(controller, "page", "png") },

@@ -13,7 +13,9 @@ import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import {
   chosenSizeOf,
   type EraserSettings,
+  type SelectionFilter,
   type StrokeSize,
+  selectionFilters,
   sizesOf,
   type ToolSettings,
   type ToolSettingsManager,
@@ -25,13 +27,24 @@ interface PanelProps {
   tool: ToolName;
 }
 
-const toolsWithSettings: readonly ToolName[] = ["pen", "highlight", "occlusion_tape", "erase", "shape", "arrow"];
+const toolsWithSettings: readonly ToolName[] = [
+  "pen",
+  "highlight",
+  "occlusion_tape",
+  "erase",
+  "select",
+  "text",
+  "shape",
+  "arrow",
+];
 export const hasToolSettings = (tool: ToolName): boolean => toolsWithSettings.includes(tool);
 
 export function ToolSettingsPanel({ controller, tool }: PanelProps): ReactElement | null {
   const settings = controller.toolSettingsManager;
   if (tool === "pen" || tool === "highlight" || tool === "occlusion_tape") return <PenPanel {...{ settings, tool }} />;
   if (tool === "erase") return <EraserPanel settings={settings} />;
+  if (tool === "select") return <SelectionPanel settings={settings} />;
+  if (tool === "text") return <TextPanel settings={settings} />;
   if (tool === "shape") return <ShapePanel settings={settings} />;
   if (tool === "arrow") return <ArrowPanel settings={settings} />;
   return null;
@@ -117,15 +130,12 @@ function PenPanel({ settings, tool }: SettingsProps & { tool: "pen" | "highlight
       )}
       {tool !== "occlusion_tape" && <hr className="border-0 border-t" />}
       {tool !== "occlusion_tape" && (
-        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it
-        <label className="flex items-center justify-between" title={translate("Hold the pen still after a shape")}>
-          {translate("Snap to shape")}
-          <Switch
-            checked={pen.snapToShapeEnabled}
-            onChange={(snapToShapeEnabled) => change({ snapToShapeEnabled })}
-            aria-label={translate("Snap to shape")}
-          />
-        </label>
+        <SwitchRow
+          label={translate("Snap to shape")}
+          title={translate("Hold the pen still after a shape")}
+          isOn={pen.snapToShapeEnabled}
+          onChange={(snapToShapeEnabled) => change({ snapToShapeEnabled })}
+        />
       )}
     </div>
   );
@@ -173,13 +183,81 @@ function EraserPanel({ settings }: SettingsProps): ReactElement {
       </div>
       <hr className="border-0 border-t" />
       {filters().map(([filter, label]) => (
-        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it
-        <label key={filter} className="flex items-center justify-between">
-          {label}
-          <Switch checked={eraser[filter]} onChange={(isOn) => change({ [filter]: isOn })} aria-label={label} />
-        </label>
+        <SwitchRow key={filter} label={label} isOn={eraser[filter]} onChange={(isOn) => change({ [filter]: isOn })} />
       ))}
     </div>
+  );
+}
+
+const selectionFilterLabels = (): Record<SelectionFilter, string> => ({
+  selectPenSquiggles: translate("Pen"),
+  selectHighlighter: translate("Highlighter"),
+  selectTape: translate("Tape"),
+  selectOcclusions: translate("Covers of cards"),
+  selectShapes: translate("Shapes"),
+  selectStickyNotes: translate("Sticky notes"),
+  selectArrows: translate("Arrows"),
+  selectImages: translate("Images"),
+  selectTextBoxes: translate("Text"),
+});
+
+function SelectionPanel({ settings }: SettingsProps): ReactElement {
+  const [selection, change] = useToolSettings(settings, "selection");
+  const labels = selectionFilterLabels();
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      <Segments
+        label={translate("Way to select")}
+        value={selection.shape}
+        onSelect={(shape) => change({ shape })}
+        options={[
+          { value: "box", label: translate("Box"), text: translate("Box") },
+          { value: "lasso", label: translate("Lasso"), text: translate("Lasso") },
+        ]}
+      />
+      <hr className="border-0 border-t" />
+      {selectionFilters.map((filter) => (
+        <SwitchRow
+          key={filter}
+          label={labels[filter]}
+          isOn={selection[filter]}
+          onChange={(isOn) => change({ [filter]: isOn })}
+        />
+      ))}
+    </div>
+  );
+}
+
+const FONT_SIZES = [14, 18, 24, 36] as const;
+
+function TextPanel({ settings }: SettingsProps): ReactElement {
+  const [text, change] = useToolSettings(settings, "text");
+  return (
+    <div className="flex flex-col gap-3 text-ui">
+      <Segments
+        label={translate("Size")}
+        value={text.fontSize}
+        onSelect={(fontSize) => change({ fontSize })}
+        options={FONT_SIZES.map((size) => ({ value: size as number, label: String(size), text: String(size) }))}
+      />
+    </div>
+  );
+}
+
+interface SwitchRowProps {
+  label: string;
+  isOn: boolean;
+  onChange(isOn: boolean): void;
+  title?: string;
+}
+
+function SwitchRow({ label, isOn, onChange, title }: SwitchRowProps): ReactElement {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it
+    <label className="flex items-center justify-between" title={title}>
+      {label}
+      <Switch checked={isOn} onChange={onChange} aria-label={label} />
+    </label>
   );
 }
 

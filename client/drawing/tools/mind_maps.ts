@@ -44,6 +44,7 @@ export class MindMaps {
 
   constructor(private readonly options: MindMapsOptions) {
     options.store.subscribe((change) => this.follow(change));
+    options.layers.shown.addListener(() => this.markLevels());
     this.queueLayout(false);
   }
 

@@ -1,8 +1,10 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { EdgeScroll } from "../canvas/edge_scroll.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { SelectionView, Spot } from "../canvas/selection_view.ts";
 import { type ArrowHandle, arrowHandles } from "../items/arrow_handles.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
+import { getColorToUse } from "../items/colours.ts";
 import { type ArrowItem, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
 import { isPointOn, touchesBox } from "../items/hit_testing.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -14,6 +16,7 @@ import { diffItems } from "../store/item_diffs.ts";
 import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import type { Connectors } from "./connectors.ts";
+import { isInLasso, isTakenInBulk } from "./selection_filters.ts";
 import { snapBox } from "./snapping.ts";
 import { type BoxHandle, movedItem, resizedBox, resizedItem, turnedItem } from "./transforms.ts";
 
@@ -55,6 +58,7 @@ type TransformKind = Pick<Transform, "apply" | "frameAt" | "isDrag">;
 type Gesture =
   | { kind: "press"; start: DCClientPoint; item?: DrawingItem; isSecond: boolean; wasSelectedAlone: boolean }
   | { kind: "band"; start: Point; kept: readonly string[] }
+  | { kind: "lasso"; points: Point[]; kept: readonly string[] }
   | { kind: "spot"; drag: SpotDrag }
   | { kind: "transform"; transform: Transform };
 
@@ -65,7 +69,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   private gesture?: Gesture;
   private lastPress = { time: Number.NEGATIVE_INFINITY, point: new DCClientPoint(0, 0) };
 
+  private readonly edgeScroll: EdgeScroll;
+
   constructor(private readonly options: SelectionOptions) {
+    this.edgeScroll = new EdgeScroll({ ...options, onScrolled: (event) => this.drag(event) });
     options.store.selectionChanges.addListener(() => this.showSelection());
     options.store.subscribe(() => this.gesture?.kind !== "transform" && this.showSelection());
   }
@@ -100,28 +107,35 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     else if (!item && !(isInFrame && selected.length > 0)) {
       const kept = event.shiftKey ? selected : [];
       store.selectItems(kept);
-      this.gesture = { kind: "band", start: this.toWorkspace(event), kept };
+      const from = this.toWorkspace(event);
+      const isLasso = this.settings.shape === "lasso";
+      this.gesture = isLasso ? { kind: "lasso", points: [from], kept } : { kind: "band", start: from, kept };
       return;
     }
     this.gesture = { kind: "press", start, item, isSecond, wasSelectedAlone };
   }
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
+    this.drag(event);
+    if (this.gesture && this.gesture.kind !== "press") this.edgeScroll.follow(event);
+  }
+
+  private drag(event: DrawingCanvasPointerEvent): void {
     const { gesture } = this;
     if (gesture?.kind === "press") {
       if (gesture.start.distanceToOther(DCClientPoint.fromEvent(event)) < DRAG_FROM) return;
       this.begin(this.dragging(gesture.start));
-      this.onPointerMove(event);
+      if (this.gesture?.kind !== "press") this.drag(event);
     } else if (gesture?.kind === "band") this.drawBand(gesture, this.toWorkspace(event));
+    else if (gesture?.kind === "lasso") this.drawLasso(gesture, event);
     else if (gesture?.kind === "spot") gesture.drag.moveTo(this.toWorkspace(event), event);
     else if (gesture?.kind === "transform") this.follow(gesture.transform, event);
   }
 
   onPointerUp(event: DrawingCanvasPointerEvent): void {
-    const { gesture } = this;
-    this.gesture = undefined;
-    this.options.view.showBand(undefined);
+    const gesture = this.endGesture();
     if (gesture?.kind === "transform") this.finish(gesture.transform);
+    else if (gesture?.kind === "lasso") this.takeLasso(gesture);
     else if (gesture?.kind === "spot") {
       this.isBusy.set(false);
       gesture.drag.finish(event);
@@ -136,9 +150,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
 
   /** Nothing has been moved. */
   onPointerCancel(): void {
-    const { gesture } = this;
-    this.gesture = undefined;
-    this.options.view.showBand(undefined);
+    const gesture = this.endGesture();
     if (gesture?.kind === "spot") {
       this.isBusy.set(false);
       gesture.drag.cancel();
@@ -149,6 +161,15 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       for (const item of before.values()) this.options.store.replaceItem(item._id, item);
     });
     this.finish(gesture.transform);
+  }
+
+  private endGesture(): Gesture | undefined {
+    const { gesture } = this;
+    this.gesture = undefined;
+    this.edgeScroll.stop();
+    this.options.view.showBand(undefined);
+    if (gesture?.kind === "lasso") this.options.inkOverlay.clear();
+    return gesture;
   }
 
   onModeExit(): void {
@@ -210,7 +231,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     view.showFrame(frame, { hasHandles: item?.type !== "mindmap", hasSides: item?.type === "text" });
   }
 
-  private toWorkspace(event: DrawingCanvasPointerEvent): Point {
+  private toWorkspace(event: { clientX: number; clientY: number }): Point {
     return this.options.zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   }
 
@@ -228,8 +249,43 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const band = new DCWorkspaceFrameRect(x, y, Math.abs(end.x - start.x), Math.abs(end.y - start.y));
     view.showBand(band);
     if (Math.max(band.width, band.height) * zoomModule.zoomLevel <= LEAST_BAND_PIXELS) return;
-    const taken = store.queryRect(band).filter((item) => isInBand(item, band));
-    store.selectItems([...new Set([...kept, ...taken.map(({ _id }) => _id)])]);
+    this.selectBeside(
+      kept,
+      store.queryRect(band).filter((item) => isInBand(item, band)),
+    );
+  }
+
+  private drawLasso({ points }: Extract<Gesture, { kind: "lasso" }>, event: DrawingCanvasPointerEvent): void {
+    const { inkOverlay, zoomModule } = this.options;
+    points.push(...event.samples.map((sample) => this.toWorkspace(sample)));
+    const box = boxAround(points.map((point) => ({ ...point, width: 0, height: 0 })))!;
+    inkOverlay.draw(box, (context) => {
+      context.beginPath();
+      for (const { x, y } of points) context.lineTo(x, y);
+      context.fillStyle = "rgb(0 71 214 / 0.08)";
+      context.fill();
+      context.lineWidth = 1.5 / zoomModule.zoomLevel;
+      context.setLineDash([6 / zoomModule.zoomLevel, 4 / zoomModule.zoomLevel]);
+      context.strokeStyle = getColorToUse(1, this.options.isDark());
+      context.stroke();
+    });
+  }
+
+  private takeLasso({ points, kept }: Extract<Gesture, { kind: "lasso" }>): void {
+    const box = boxAround(points.map((point) => ({ ...point, width: 0, height: 0 })))!;
+    this.selectBeside(
+      kept,
+      this.options.store.queryRect(box).filter((item) => isInLasso(item, points)),
+    );
+  }
+
+  private selectBeside(kept: readonly string[], items: readonly DrawingItem[]): void {
+    const taken = items.filter((item) => isTakenInBulk(item, this.settings));
+    this.options.store.selectItems([...new Set([...kept, ...taken.map(({ _id }) => _id)])]);
+  }
+
+  private get settings() {
+    return this.options.toolSettingsManager.getToolSettings("selection");
   }
 
   private begin(transform: TransformKind | undefined): void {
@@ -386,7 +442,6 @@ const isWithin = (item: DrawingItem, outer: Box): boolean => {
 
 /** What the band touches; a group only when all of it lies inside. */
 function isInBand(item: DrawingItem, band: Box): boolean {
-  if (item.type === "viewable_occlusion_area") return false;
   if (isWithin(item, band)) return true;
   if (item.type === "group" || !doBoxesMeet(drawnBox(item), band)) return false;
   return touchesBox(item, band);

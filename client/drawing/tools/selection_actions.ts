@@ -13,6 +13,7 @@ import {
   removeItems,
 } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
+import { isTakenInBulk } from "./selection_filters.ts";
 
 const DUPLICATE_BESIDE = { x: 20, y: 20 };
 /** Of shapes and arrows, in units. */
@@ -34,7 +35,8 @@ const nudges: Record<string, Point | undefined> = {
 
 const canBeInGroup = ({ type }: DrawingItem) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area";
 
-interface SelectionActionsOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
+interface SelectionActionsOptions
+  extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule" | "toolSettingsManager"> {
   /** With the select tool, so that the next press moves them. */
   select(ids: readonly string[]): void;
 }
@@ -53,12 +55,10 @@ export class SelectionActions {
   }
 
   selectAll(): void {
-    const items = this.options.store.getItemsArray();
-    this.options.select(
-      items
-        .filter(({ type }) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area")
-        .map(({ _id }) => _id),
-    );
+    const { store, select, toolSettingsManager } = this.options;
+    const settings = toolSettingsManager.getToolSettings("selection");
+    const items = store.getItemsArray().filter(({ type }) => type !== "pdf_area_highlight");
+    select(items.filter((item) => isTakenInBulk(item, settings)).map(({ _id }) => _id));
   }
 
   duplicate(): void {

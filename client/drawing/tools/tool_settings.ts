@@ -35,6 +35,19 @@ export interface EraserSettings {
   eraseDocuments: boolean;
 }
 
+export const selectionFilters = [
+  "selectPenSquiggles",
+  "selectHighlighter",
+  "selectTape",
+  "selectOcclusions",
+  "selectShapes",
+  "selectStickyNotes",
+  "selectArrows",
+  "selectImages",
+  "selectTextBoxes",
+] as const;
+export type SelectionFilter = (typeof selectionFilters)[number];
+
 export interface ToolSettings {
   pen: PenSettings;
   highlight: PenSettings;
@@ -48,6 +61,7 @@ export interface ToolSettings {
     thickness: number;
   };
   text: { fontSize: number };
+  selection: { shape: "box" | "lasso" } & Record<SelectionFilter, boolean>;
 }
 
 export const sizesOf = (strokeType: StrokeType): StrokeSize[] =>
@@ -81,6 +95,18 @@ const defaults: ToolSettings = {
   shape: { shape: "rect", color: 0, thickness: 2 },
   arrow: { color: 0, arrowType: "single", shape: "straight", thickness: 2 },
   text: { fontSize: 18 },
+  selection: {
+    shape: "box",
+    selectPenSquiggles: true,
+    selectHighlighter: true,
+    selectTape: true,
+    selectOcclusions: true,
+    selectShapes: true,
+    selectStickyNotes: true,
+    selectArrows: true,
+    selectImages: true,
+    selectTextBoxes: true,
+  },
 };
 
 type StoredSettings = { [Tool in keyof ToolSettings]?: Partial<ToolSettings[Tool]> };

@@ -1,0 +1,26 @@
+import { translate } from "#client/runtime/translate.ts";
+import { createSetting } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+
+export const enableDrawingUndoRedoWithTwoOrThreeFingers = createSetting<boolean>({
+  key: "enableDrawingUndoRedoWithTwoOrThreeFingers",
+  syncType: SettingSyncType.Sync,
+  defaultValue: true,
+});
+
+export const drawingSettings = (): SettingsGroup[] => [
+  {
+    key: "drawing",
+    title: translate("Drawing"),
+    options: [
+      {
+        kind: "switch",
+        title: translate("Undo with two fingers"),
+        description: translate("Two quick taps with two fingers undo on a canvas, with three they redo."),
+        keywords: translate("touch gesture redo tablet handwriting"),
+        setting: enableDrawingUndoRedoWithTwoOrThreeFingers,
+      },
+    ],
+  },
+];
