@@ -37,6 +37,7 @@ export class SelectionView {
   private guides: readonly SnapGuide[] = [];
   private bandFrame?: DCWorkspaceFrameRect;
   private hasSides = false;
+  private canTurn = true;
   private spots: readonly Spot[] = [];
   private spotElements: HTMLElement[] = [];
 
@@ -57,10 +58,15 @@ export class SelectionView {
   }
 
   /** Nothing hides it. A text can also be made wider at its sides. */
-  showFrame(frame: DCWorkspaceFrameRect | undefined, { hasHandles = true, hasSides = false } = {}): void {
+  showFrame(
+    frame: DCWorkspaceFrameRect | undefined,
+    { hasHandles = true, hasSides = false, canTurn = true } = {},
+  ): void {
     this.frame = frame;
     this.hasSides = hasSides;
+    this.canTurn = canTurn;
     this.box.classList.toggle("has-handles", hasHandles);
+    this.box.classList.toggle("cannot-turn", !canTurn);
     this.place();
   }
 
@@ -118,7 +124,7 @@ export class SelectionView {
       y: center.y + (y * frame.height) / 2,
     });
     const above = { x: center.x, y: frame.y - TURN_HANDLE_ABOVE / zoomModule.zoomLevel };
-    if (isAt(above)) return "turn";
+    if (this.canTurn && isAt(above)) return "turn";
     return [...corners, ...(this.hasSides ? sides : [])].find((handle) => isAt(placeOf(handle)));
   }
 

@@ -2,8 +2,9 @@ import type { CoveredPictureProps, PictureCover } from "#client/editor/images/ne
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { type DrawingItem, readItem } from "../items/drawing_item.ts";
+import { type DrawingItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
+import type { Box } from "../items/points.ts";
 
 type FixedBounds = Extract<DrawingBounds, { type: "fixed" }>;
 const UNKNOWN_SIZE = 800;
@@ -26,15 +27,34 @@ export function areasOfImage(image: ImageElement): DrawingItem[] {
   return stored.flatMap((item) => (!item.deletedAt && item.occlusionCard ? (readItem(item) ?? []) : []));
 }
 
+/** What the area around the asked one says of its cards. It counts more than what the note says. */
+export function settingsAround(image: ImageElement, clozeId: string): ViewableOcclusionAreaItem | undefined {
+  const asked = areasOfImage(image).find(({ occlusionCard }) => occlusionCard!.cId === clozeId);
+  const stored = (image.drawingData ?? image.drawing)?.items ?? [];
+  const around = stored.flatMap((item) =>
+    item.type === "viewable_occlusion_area" && !item.deletedAt ? (readItem(item) ?? []) : [],
+  );
+  return around.find((item) => asked && isMostlyWithin(asked, item)) as ViewableOcclusionAreaItem | undefined;
+}
+
+function isMostlyWithin(inner: Box, outer: Box): boolean {
+  const shared = (from: "x" | "y", size: "width" | "height") =>
+    Math.min(inner[from] + inner[size], outer[from] + outer[size]) - Math.max(inner[from], outer[from]);
+  const [across, down] = [shared("x", "width"), shared("y", "height")];
+  return across > 0 && down > 0 && across * down > (inner.width * inner.height) / 2;
+}
+
 /**
  * What an editor works on. The places of covers mean nothing without the measure that they were drawn in: the image's own
  * size is one only for those that are still to come, and for the oldest, which were parts of any size.
  */
 export function measuredDrawing(image: ImageElement, size: { width: number; height: number }) {
   const { drawingData, drawing } = image;
-  const isMeasured = drawingData?.bounds || drawingData?.items?.length || drawing?.items?.length;
+  const older = drawing?.items?.length ? drawing : undefined;
+  const isMeasured = drawingData?.bounds || drawingData?.items?.length || older;
   const bounds: FixedBounds = isMeasured ? boundsOfImage(image) : { type: "fixed", ...size };
-  const items = drawingData?.items ?? areasOfImage({ ...image, drawingData: { bounds } });
+  // The older form holds strokes beside the covers.
+  const items = drawingData?.items ?? older?.items ?? areasOfImage({ ...image, drawingData: { bounds } });
   return { ...drawingData, items: items as StoredDrawingItem[], bounds };
 }
 

@@ -1,18 +1,22 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { askForText } from "#client/editor/line/text_question.tsx";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CloseIcon, MergeIcon, ZoomInButtonIcon, ZoomOutButtonIcon } from "#client/ui/icons/icons.ts";
+import { CloseIcon, LinkV2Icon, MergeIcon, ZoomInButtonIcon, ZoomOutButtonIcon } from "#client/ui/icons/icons.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { DCClientPoint } from "../items/points.ts";
+import { askForNote } from "../toolbar/note_question.tsx";
 import { placeMenu } from "../toolbar/place_menu.ts";
 import { useSelectionUpdates } from "../toolbar/use_selection_updates.ts";
 import { textOfLabel } from "./areas.ts";
@@ -136,10 +140,14 @@ function changeCards(
 ): void {
   undoRedo.closeStep();
   store.updateItems(
-    covers.map(({ _id, occlusionCard }) => ({ _id, occlusionCard: { ...occlusionCard!, ...changed } })),
+    covers.map(({ _id, occlusionCard }) => ({ _id, occlusionCard: withoutGaps({ ...occlusionCard!, ...changed }) })),
   );
   undoRedo.closeStep();
 }
+
+/** What is stored has no fields without a value. */
+const withoutGaps = <T extends object>(fields: T): T =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 
 interface CoverMenuProps extends CoverControlsProps {
   selected: readonly DrawingItem[];
@@ -159,6 +167,25 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
     });
     if (text !== undefined) changeCards(controller, [first!], { [field]: text || undefined });
     controller.element.focus({ preventScroll: true });
+  };
+  const link = async ({ left: x, bottom: y }: DOMRect) => {
+    const linkedZibId = await askForNote(translate("Link to a note"), { x, y });
+    if (linkedZibId) changeCards(controller, [first!], { linkedZibId });
+    controller.element.focus({ preventScroll: true });
+  };
+  const linkTo = async (button: Element) => {
+    const { linkedZibId } = first!.occlusionCard!;
+    const place = button.getBoundingClientRect();
+    const linked = await getZibCollection(zib.owner).findOneAsync(linkedZibId);
+    if (!linked) return link(place);
+    showMenu(button, [
+      { label: translate("Open the note"), action: () => void linked.zoomIntoZib() },
+      { label: translate("Link to another note…"), action: () => void link(place) },
+      {
+        label: translate("Remove link"),
+        action: () => changeCards(controller, [first!], { linkedZibId: undefined }),
+      },
+    ]);
   };
   const enable = async (isEnabled: boolean) => {
     if (isEnabled && !(await zib.askToEnableEntireZib()).entireZibIsEnabled) return;
@@ -189,6 +216,13 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
       >
         {translate("Back label")}
       </button>
+      <IconButton
+        icon={LinkV2Icon}
+        label={translate("Link to a note")}
+        isActive={!!first!.occlusionCard!.linkedZibId}
+        tooltipPlacement="top"
+        onClick={({ currentTarget }) => void linkTo(currentTarget)}
+      />
       <span className="mx-1 h-5 border-l" />
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
       <label className="flex items-center gap-2 pr-2 pl-1 zq-clr-content-secondary">

@@ -6,8 +6,8 @@ import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
-import { PictureCovers } from "./covered_picture.tsx";
-import "./occlusion.css";
+import { PictureCovers, placeOfAsked } from "./covered_picture.tsx";
+import { PractisedPicture } from "./practised_picture.tsx";
 
 /** So much of the page is seen around what is asked for, in units. */
 const AROUND = { x: 220, y: 120 };
@@ -37,12 +37,14 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
   };
   const seen = items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part));
   return (
-    <span
-      className="practised-picture is-drawing"
-      style={{ aspectRatio: `${part.width} / ${part.height}`, width: part.width }}
+    <PractisedPicture
+      width={part.width}
+      height={part.height}
+      asked={placeOfAsked(covers, clozeId, part)}
+      className="is-drawing"
     >
       <img src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark }))}`} alt="" />
       <PictureCovers areas={covers} part={part} practice={{ clozeId, isRevealed, hidesOthers }} />
-    </span>
+    </PractisedPicture>
   );
 }

@@ -3,27 +3,43 @@ import type { CoveredPictureProps } from "#client/editor/images/needs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
-import type { Box } from "../items/points.ts";
-import { areasOfImage, boundsOfImage, coversFor, type Practice } from "./areas.ts";
-import "./occlusion.css";
+import { drawnBox } from "../items/item_box.ts";
+import { type Box, boxAround } from "../items/points.ts";
+import { areasOfImage, boundsOfImage, coversFor, type Practice, settingsAround } from "./areas.ts";
+import { PractisedPicture } from "./practised_picture.tsx";
 
 /** The picture of a card, with what is asked for covered. */
 export function CoveredPicture({ image, clozeId, isRevealed, hidesOthers }: CoveredPictureProps): ReactElement {
   const { width, height } = boundsOfImage(image);
   const order = image.practiceInOrder ? clozeOrderForImageElement(image) : undefined;
+  const areas = areasOfImage(image);
+  const around = settingsAround(image, clozeId);
+  const practice = { clozeId, order, isRevealed, hidesOthers: around?.hideAllTestOne ?? hidesOthers };
   return (
-    <span
-      className="practised-picture"
-      style={{ aspectRatio: `${width} / ${height}`, width: image.percent ? `${image.percent}%` : width }}
+    <PractisedPicture
+      width={width}
+      height={height}
+      lineWidth={image.percent ? `${image.percent}%` : width}
+      asked={placeOfAsked(areas, clozeId, { x: 0, y: 0, width, height })}
+      zoomsToAsked={around?.autoZoomInQueue}
     >
       <img src={addressOfFile(image.url)} alt={image.title ?? ""} referrerPolicy="no-referrer" draggable={false} />
-      <PictureCovers
-        areas={areasOfImage(image)}
-        part={{ x: 0, y: 0, width, height }}
-        practice={{ clozeId, order, isRevealed, hidesOthers }}
-      />
-    </span>
+      <PictureCovers areas={areas} part={{ x: 0, y: 0, width, height }} practice={practice} />
+    </PractisedPicture>
   );
+}
+
+/** In parts of what is seen. */
+export function placeOfAsked(areas: readonly DrawingItem[], clozeId: string, part: Box): Box | undefined {
+  const box = boxAround(areas.filter(({ occlusionCard }) => occlusionCard?.cId === clozeId).map(drawnBox));
+  if (!box) return undefined;
+  const { width, height } = part;
+  return {
+    x: (box.x - part.x) / width,
+    y: (box.y - part.y) / height,
+    width: box.width / width,
+    height: box.height / height,
+  };
 }
 
 interface PictureCoversProps {

@@ -1,5 +1,6 @@
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { DCCanvasFramePoint } from "../items/points.ts";
+import { canTurn } from "../tools/select_tool.ts";
 
 const GAP = 12;
 /** The handle that turns the selection stands there. */
@@ -7,17 +8,21 @@ const TURN_HANDLE = 30;
 /** And the plus below a node of a mind map there. */
 const HANDLE_BELOW = 18;
 const EDGE = 8;
+/** Beside a picture they stand at the right. */
+const ZOOM_BUTTONS = 46;
 
 /** Centred above what is selected or below it, where it covers less. After each render: its own width decides. */
-export function placeMenu(menu: HTMLElement, { selectionMode, zoomModule, store }: DrawingCanvasController): void {
+export function placeMenu(menu: HTMLElement, controller: DrawingCanvasController): void {
+  const { selectionMode, zoomModule, store, options } = controller;
   const frame = selectionMode.frameOfSelection()?.getUnrotatedBoundingBox();
   if (!frame) return;
   const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint(frame);
   const { zoomLevel, canvasWidth, canvasHeight } = zoomModule;
   const [width, height] = [menu.offsetWidth, menu.offsetHeight];
   const middle = canvasX + (frame.width * zoomLevel - width) / 2;
-  const left = Math.max(EDGE, Math.min(middle, canvasWidth - width - EDGE));
-  const above = canvasY - GAP - TURN_HANDLE - height;
+  const right = options.isOnPicture ? EDGE + ZOOM_BUTTONS : EDGE;
+  const left = Math.max(EDGE, Math.min(middle, canvasWidth - width - right));
+  const above = canvasY - GAP - (canTurn(selectionMode.getSelectedItems()) ? TURN_HANDLE : 0) - height;
   const below = canvasY + frame.height * zoomLevel + GAP + HANDLE_BELOW;
   const coveredAt = (top: number) => {
     const { x, y } = zoomModule.canvasToWorkspacePoint(new DCCanvasFramePoint(left, top));

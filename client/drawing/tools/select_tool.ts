@@ -228,7 +228,11 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     view.showSpots(item?.type === "arrow" ? spotsOfArrow(item) : item ? connectors.spotsOf(item) : []);
     // An arrow has ends, and a node is as large as its words.
     const frame = item?.type === "arrow" ? undefined : this.frameOfSelection();
-    view.showFrame(frame, { hasHandles: item?.type !== "mindmap", hasSides: item?.type === "text" });
+    view.showFrame(frame, {
+      hasHandles: item?.type !== "mindmap",
+      hasSides: item?.type === "text",
+      canTurn: canTurn(items),
+    });
   }
 
   private toWorkspace(event: { clientX: number; clientY: number }): Point {
@@ -431,6 +435,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     };
   }
 }
+
+/** Covers stand on words, and the title of a group and the text of a document are to be read. */
+export const canTurn = (items: readonly DrawingItem[]): boolean =>
+  items.some(({ occlusionCard, type }) => !occlusionCard && type !== "group" && type !== "document_embed");
 
 const spotsOfArrow = (arrow: ArrowItem): Spot[] =>
   arrowHandles(arrow).map(({ handle, point }) => ({ name: handle, point }));

@@ -35,27 +35,30 @@ export async function readLinkedDrawing(owner: string, picture: Picture): Promis
   return [...byId.values()].filter((item) => !item.deletedAt);
 }
 
+const isInline = ({ occlusionCard, type }: DrawingItem) => !!occlusionCard || type === "viewable_occlusion_area";
+
 /**
  * A drawing that came along with copied words, or moved on to another line with them, still names the Zibs below the line
  * where it was. It gets its own here: before somebody draws on it, which would change the other one too, and before those go
- * with their line.
+ * with their line. Older drawings have all of their strokes in the text: they move out of it too.
  */
 export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
   return inTurn(zib, "ownLinkedDrawings", async () => {
     for (const picture of picturesOf(zib)) {
-      const { itemZibIds = [] } = drawingOf(picture);
+      const { items: inText = [], itemZibIds = [] } = drawingOf(picture);
+      const strokes = inText.filter((item) => !isInline(item));
       const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
       const foreign = holders.filter(({ parent }) => parent !== zib._id);
       const place = picture.imgId && placeOfPicture(zib, picture.imgId);
-      if (foreign.length === 0 || !place) continue;
-      const items = foreign.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+      if (foreign.length + strokes.length === 0 || !place) continue;
+      const items = [...foreign.flatMap((holder) => holder.getDirectlyStoredDrawingItems()), ...strokes];
       const changedItems = items.filter((item) => !item.deletedAt);
       const { newHolders } = await writeDrawingItems(zib, [], { changedItems, deletedItemIds: [] });
       const isForeign = (id: string) => foreign.some(({ _id }) => _id === id);
       await changePicture(zib, place, (now) => {
-        const { itemZibIds: ids = [], ...stored } = drawingOf(now);
+        const { itemZibIds: ids = [], items: found = [], ...stored } = drawingOf(now);
         const own = [...ids.filter((id) => !isForeign(id)), ...newHolders.map(({ _id }) => _id)];
-        return { [fieldOf(now)]: { ...stored, itemZibIds: own } };
+        return { [fieldOf(now)]: { ...stored, items: found.filter(isInline), itemZibIds: own } };
       });
     }
   });
@@ -72,7 +75,6 @@ export function saveLinkedDrawing(
     const place = placeOfPicture(zib, imgId);
     const picture = place && pictureAt(zib, place);
     if (!picture) return;
-    const isInline = ({ occlusionCard, type }: DrawingItem) => !!occlusionCard || type === "viewable_occlusion_area";
     const inline = changedItems.filter(isInline);
     const { itemZibIds = [] } = drawingOf(picture);
     const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);

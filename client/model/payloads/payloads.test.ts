@@ -110,10 +110,14 @@ test("the oldest drawings, which stand in their text as a whole, can be drawn on
   const state = { items: [stroke("old"), stroke("erased")], bounds: { type: "fixed", width: 300, height: 200 } };
   const key = [{ i: RichTextElementKind.DRAWING, imgId: "x", state }];
   const line = (await openOutline("a", { a: { key } as object }))("a");
+  await ownLinkedDrawings(line);
   await saveLinkedDrawing(line, "x", { changedItems: [stroke("new")], deletedItemIds: ["erased"] });
   const drawing = line.key![0] as Picture;
   const items = await readLinkedDrawing(line.owner, drawing);
-  expect([items.map(({ _id }) => _id), drawing]).toMatchObject([["new", "old"], { drawing: { bounds: state.bounds } }]);
+  expect(items.map(({ _id }) => _id).sort()).toEqual(["new", "old"]);
+  // The text itself has become short.
+  expect(drawing).toMatchObject({ drawing: { bounds: state.bounds, items: [] } });
+  expect(drawing).not.toHaveProperty("state");
 });
 
 test("a picture is changed where it stands by then", async () => {

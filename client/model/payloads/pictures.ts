@@ -104,6 +104,10 @@ export function changePicture(
 
 function inTodaysForm(picture: Picture): Picture {
   const named = { ...picture, imgId: picture.imgId || `p_${generateId()}` };
+  if (RichTextStore.isRichTextDrawingItem(named) && named.state && named.drawing) {
+    const { state, ...drawing } = named;
+    return drawing;
+  }
   if (!RichTextStore.isRichTextImageItem(named) || !named.blocks || !named.drawingData?.items?.length) return named;
   const { blocks, ...image } = named;
   return { ...image, legacyBlocksBackup: named.legacyBlocksBackup ?? blocks };

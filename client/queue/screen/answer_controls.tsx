@@ -26,7 +26,11 @@ export function AnswerControls({ card, practice }: { card: SpacedRepetitionBase;
   const intervals = useIntervals(card, practice.props);
   const isTyping = !isRevealed && numTyped > 0;
   return (
-    <div className="sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 queue-controls">
+    <div
+      // A picture in the whole window leaves room for them at its foot.
+      data-queue-fullscreen-bottom-controls
+      className="sticky bottom-0 -mx-3 px-3 pt-[18px] pb-4 queue-controls"
+    >
       <div className="flex gap-2.5">
         {isTyping ? (
           <TypedAnswerFields card={card} count={numTyped} />

@@ -1,0 +1,143 @@
+import { type ReactElement, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { translate } from "#client/runtime/translate.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { CloseIcon, ExpandOneIcon, ZoomInButtonIcon, ZoomOutButtonIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { type Box, clamp } from "../items/points.ts";
+import "./occlusion.css";
+
+/** Who practises one picture in the whole window wants the next one there too. */
+const imageOcclusionFullScreenReadOnly = createSetting<boolean>({
+  key: "imageOcclusionFullScreenReadOnly",
+  syncType: SettingSyncType.Local,
+  defaultValue: false,
+});
+
+const STEP = 1.25;
+const LARGEST = 8;
+const LARGEST_BY_ITSELF = 1.5;
+const MARGIN = 24;
+
+interface PractisedPictureProps {
+  /** Its own size. */
+  width: number;
+  height: number;
+  /** In a line, where that is another one. */
+  lineWidth?: string | number;
+  /** What the card asks for, in parts of the size. */
+  asked?: Box;
+  /** In the whole window, that is shown larger. */
+  zoomsToAsked?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+/** The picture of a card: in the line of the question, or over all but the answers. */
+export function PractisedPicture(props: PractisedPictureProps): ReactElement {
+  const { width, height, lineWidth = width, className = "", children } = props;
+  const isFullScreen = imageOcclusionFullScreenReadOnly.useHook();
+  const setFullScreen = (isOn: boolean) => void imageOcclusionFullScreenReadOnly.set(isOn, NOT_FOR_UNDO);
+  const picture = (
+    <span
+      className={`practised-picture group ${className}`}
+      style={{ aspectRatio: `${width} / ${height}`, width: lineWidth }}
+    >
+      {children}
+      {!isFullScreen && (
+        <span className="practised-picture-buttons opacity-0 transition-opacity focus-within:opacity-100 group-hover:opacity-100">
+          <PictureButton label={translate("Full screen")} icon={ExpandOneIcon} onClick={() => setFullScreen(true)} />
+        </span>
+      )}
+    </span>
+  );
+  if (!isFullScreen) return picture;
+  return (
+    <>
+      {picture}
+      {createPortal(<PictureScreen {...props} onClose={() => setFullScreen(false)} />, document.body)}
+    </>
+  );
+}
+
+function PictureScreen({
+  width,
+  height,
+  asked,
+  zoomsToAsked,
+  children,
+  onClose,
+}: PractisedPictureProps & { onClose(): void }): ReactElement {
+  const screen = useRef<HTMLDivElement>(null);
+  const [fit, setFit] = useState(0);
+  const [zoom, setZoom] = useState(1);
+
+  useLayoutEffect(() => {
+    const measure = () => {
+      const { clientWidth, clientHeight } = screen.current!;
+      setFit(Math.min((clientWidth - 2 * MARGIN) / width, (clientHeight - 2 * MARGIN) / height));
+    };
+    const observer = new ResizeObserver(measure);
+    observer.observe(screen.current!);
+    measure();
+    return () => observer.disconnect();
+  }, [width, height]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card, and not after its answer
+  useLayoutEffect(() => {
+    if (!zoomsToAsked || !asked || !fit) return;
+    const { clientWidth, clientHeight } = screen.current!;
+    const room = Math.min(clientWidth / (asked.width * width * fit), clientHeight / (asked.height * height * fit));
+    setZoom(clamp(room, 1, LARGEST_BY_ITSELF));
+  }, [zoomsToAsked, asked?.x, asked?.y, fit > 0]);
+
+  // With each zoom, what is asked for stays in view.
+  const middleX = (asked ? asked.x + asked.width / 2 : 0.5) * width * fit * zoom;
+  const middleY = (asked ? asked.y + asked.height / 2 : 0.5) * height * fit * zoom;
+  useLayoutEffect(() => {
+    const { clientWidth, clientHeight } = screen.current!;
+    screen.current!.scrollTo(middleX + MARGIN - clientWidth / 2, middleY + MARGIN - clientHeight / 2);
+  }, [middleX, middleY]);
+
+  const zoomBy = (factor: number) => setZoom((now) => clamp(now * factor, 1, LARGEST));
+  return (
+    <div
+      data-queue-prevents-tap-reveal
+      className="practised-screen"
+      data-test="Full Screen Queue Drawing Canvas Container"
+    >
+      <div ref={screen} className="grid size-full overflow-auto p-6 [place-items:safe_center]">
+        <span
+          className="practised-picture max-w-none!"
+          style={{ width: width * fit * zoom, height: height * fit * zoom }}
+        >
+          {children}
+        </span>
+      </div>
+      <span className="practised-picture-buttons" data-test="image-occlusion-zoom-buttons">
+        <PictureButton label={translate("Zoom in")} icon={ZoomInButtonIcon} onClick={() => zoomBy(STEP)} />
+        <PictureButton label={translate("Zoom out")} icon={ZoomOutButtonIcon} onClick={() => zoomBy(1 / STEP)} />
+        <PictureButton label={translate("Leave full screen")} icon={CloseIcon} onClick={onClose} />
+      </span>
+    </div>
+  );
+}
+
+function PictureButton({ label, icon: Icon, onClick }: { label: string; icon: Icon; onClick(): void }): ReactElement {
+  return (
+    <Tooltip label={label} placement="left">
+      <button
+        type="button"
+        aria-label={label}
+        // The keys stay with the card.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onClick}
+        className="grid size-[30px] place-items-center rounded-sm zq-clr-content-secondary hover:zq-clr-background-tertiary"
+      >
+        <Icon size={16} />
+      </button>
+    </Tooltip>
+  );
+}
