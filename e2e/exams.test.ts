@@ -18,6 +18,7 @@ const goOnIn = (page: Page) => wizardOf(page).locator('[data-test="Exam Wizard C
 async function answerTheRest(page: Page): Promise<void> {
   await goOnIn(page).click();
   for (const words of [
+    "Are you still learning",
     "tuned for exam day",
     "once more before the exam?",
     "Recommended",

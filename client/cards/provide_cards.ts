@@ -1,5 +1,6 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { examPlans } from "#client/model/decks/needs.ts";
+import { beforeZibsAreRemoved } from "#client/model/removal/removal.ts";
 import { cardUpgrades } from "#client/model/upgrades/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
@@ -56,6 +57,12 @@ export function provideCards(): void {
       const { totalCards: numCards, totalCardsPerDay, totalInteractions } = await examPlanner.schedule(_id, owner);
       return { numCards, totalCardsPerDay, totalInteractions };
     },
+  });
+  beforeZibsAreRemoved(async (removed) => {
+    const exams = removed.filter((zib) => zib.getExamDate());
+    if (exams.length === 0) return;
+    const { restoreCardsOfRemovedExam } = await import("./exams/exam_dates.ts");
+    for (const exam of exams) await restoreCardsOfRemovedExam(exam);
   });
   historyMerged.addListener((card) => void recomputeCardStatus(card));
   keepCardsUpToDate();

@@ -1,9 +1,9 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
-/** For screens that lead to an exam. */
-export const openExamSetup = async (deck: ZibObject): Promise<void> =>
-  (await import("./setup/open_exam_setup.tsx")).openExamSchedulerForDeck(deck);
+/** For screens that lead to an exam. Without a deck the user chooses one. `addsExam`: another one on some documents of it. */
+export const openExamSetup = async (deck?: ZibObject, options?: { addsExam?: boolean }): Promise<void> =>
+  (await import("./setup/open_exam_setup.tsx")).openExamSchedulerForDeck(deck, options);
 
 export function provideExams(): void {
   addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } } });

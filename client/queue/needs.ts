@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import type { ExamWarningType } from "#client/cards/exams/exam_warnings.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
@@ -47,7 +48,7 @@ export const flashcardScreens = service<{
   LearnMCQPage?: ComponentType<{ deckId: string; cardIds?: readonly string[] }>;
   DeckExamScheduleConfig?: ComponentType<{ deck: ZibObject; onComplete(): void }>;
   /** What needs attention in the exams of a folder, or in all of them. Nothing shows while all is well. */
-  StudyWarnings?: ComponentType<{ folder?: ZibObject }>;
-  /** Sets the date of an exam, or shows its plan. */
-  openExamSetup?(deck: ZibObject): void;
+  StudyWarnings?: ComponentType<{ folder?: ZibObject; types?: readonly ExamWarningType[]; onSkipForNow?(): void }>;
+  /** Sets the date of an exam, or shows its plan. Without a deck the user chooses one. */
+  openExamSetup?(deck?: ZibObject): void;
 }>("flashcardScreens", {});

@@ -94,6 +94,7 @@ export interface Topic {
 export interface PlainSlideItem {
   QueueType:
     | "GoalReached"
+    | "ExamWarnings"
     | "EndExamPractice"
     | "TransitionOutOfActive"
     | "SignUpToSaveProgress"

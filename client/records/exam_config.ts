@@ -20,6 +20,8 @@ export interface ExamConfig {
   firstConfiguredAt?: number;
   /** From 0 to 360. */
   eventColorHue?: number;
+  /** Where it is not that of the deck: the exam of a whole folder. */
+  examName?: string;
 
   /** The plan for cards that are still to be learnt. */
   learningPlan?: LearningPlan;
@@ -28,6 +30,8 @@ export interface ExamConfig {
   learningEndDate?: string;
   /** The plan as the user has set it, in cards by the Monday of the week. */
   learningCardUnitsPerWeek?: Readonly<Record<string, number>>;
+  /** Whether new content comes with a class, or the user sets the pace. */
+  learningScheduleType?: "class_schedule" | "self_studying_exam";
   /** How many new cards the user expects to add. The values together are for a week. */
   newAmountAddedDaily?: Readonly<Record<string, number>>;
 

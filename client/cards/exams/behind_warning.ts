@@ -38,7 +38,7 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
   return {
     type: "behind_on_schedule",
     examId: deck._id,
-    examName: deck.getKeyAsString(),
+    examName: deck.getExamName(),
     rootCause: causeOf({
       isInRangeWithoutNewCards: !withoutNewCards.isOutOfRange,
       missedStudyDays: missed.length,

@@ -39,10 +39,10 @@ const saveExam = registerHeavyFunction<[deckId: string, owner: string, examDate:
   "saveExam",
   { waitForWorkerWrites: true },
 );
-const restoreDatesOfExam = registerHeavyFunction<[deckId: string, owner: string], void>("restoreDatesOfExam", {
-  waitForWorkerWrites: true,
-  mayRepeat: true,
-});
+const restoreDatesOfExam = registerHeavyFunction<[deckId: string, owner: string, cardIds?: readonly string[]], void>(
+  "restoreDatesOfExam",
+  { waitForWorkerWrites: true, mayRepeat: true },
+);
 
 /**
  * Makes the deck an exam deck with this date and configuration, or gives its exam new ones. The plan is worked out from them
@@ -88,6 +88,31 @@ async function settleAfterRemoval(deck: ZibObject): Promise<void> {
   await restoreDatesOfExam(deck._id, deck.owner);
   await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
+}
+
+/** An exam on some documents is on others from now on. Its plan has to be saved anew. */
+export async function changeExamDocuments(exam: ZibObject, sources: readonly ZibObject[]): Promise<void> {
+  // First, while the exam still knows what it has moved.
+  await restoreDatesOfExam(exam._id, exam.owner);
+  await exam.setSources([...sources]);
+  await waitUntilFinishedAllWriteGuarantees("changeExamDocuments");
+}
+
+/** The deck goes, but not the cards of the documents that it covers: they come back when they would have without it. */
+export async function restoreCardsOfRemovedExam(deck: ZibObject): Promise<void> {
+  const { _id, owner } = deck;
+  const cardIds = await allCardsOfExam(deck);
+  const restore = async () => {
+    await waitUntilFinishedAllWriteGuarantees("removeExam");
+    await restoreDatesOfExam(_id, owner, cardIds);
+    await resetAndComputeTodaysDailyGoalParts({ examIds: [_id], nonExam: true, reason: "exam_removed" }, owner);
+  };
+  inBackground(restore());
+}
+
+export async function allCardsOfExam(deck: ZibObject | undefined): Promise<string[]> {
+  const all = { onlyDueCards: false, includeDisabled: true, includeNeedToLearnCards: true };
+  return deck ? deck.allCardIdsInDeck(all) : [];
 }
 
 /** Answers whether the exam was over, and its plan gone with it. */

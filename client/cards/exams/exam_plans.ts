@@ -136,6 +136,11 @@ async function prepareExam(deck: ZibObject, config: ExamConfig, options: ExamPla
   const now = currentTimeMs();
   const plan = getLearningPlan(config);
   const counts = plan ? await countLearningCards(deck, options) : {};
+  // They are marked as such only when the exam is saved.
+  const relearned = config.treatNewStateCardsAsNeedToLearnForPreview
+    ? all.filter(({ card, isNew }) => isNew && !card.notYetLearned).length
+    : 0;
+  if (counts.learningCardCount !== undefined) counts.learningCardCount += relearned;
   const newCardsByDay = plan && introductionPlan(config, getStartOfDay(now), counts);
   const isToLearn = ({ card, isNew }: PreparedCard) =>
     !!card.notYetLearned || (isNew && !!config.treatNewStateCardsAsNeedToLearnForPreview);

@@ -5,6 +5,7 @@ import { type CardFields, NextTimeExplanationType } from "#client/records/card_f
 import { computeStaleTime, historySinceLastReset, masteryLevelOfCard } from "#client/records/card_rules.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -15,13 +16,14 @@ import { Cards } from "../card/card_collection.ts";
 import { withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
 import { contextOfCard, statusAfter } from "../card/card_status.ts";
+import { markCardAsNotYetLearned } from "../card/need_to_learn.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
 import { getDateBucket, getDaysFromToday } from "../learning_days.ts";
 import { examConfigLock } from "../learning_plan/plan_building.ts";
 import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
 import type { NextSpacingDateArgs } from "../scheduling/schedule_request.ts";
 import { dayNumberToQueueDueTime } from "./day_numbers.ts";
-import type { UpcomingExam } from "./exam_dates.ts";
+import { allCardsOfExam, type UpcomingExam } from "./exam_dates.ts";
 import { computeExamSchedulerScheduleReturnInfo } from "./exam_plans.ts";
 import type { ExamScheduleInfo, StoredNextDate } from "./schedule_info.ts";
 
@@ -36,10 +38,11 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
   const noon = new Date(new Date(examDate).setHours(12, 0, 0, 0));
   const {
     suppressedPracticeDateStringsForPreview: _,
-    treatNewStateCardsAsNeedToLearnForPreview: _alsoForPreview,
+    treatNewStateCardsAsNeedToLearnForPreview: relearnsNewCards,
     ...config
   } = { ...given, examDate: noon } as ExamConfig;
   const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
+  if (relearnsNewCards) await learnNewCardsFirst(deck);
   if (wantsCardsLater(deck, noon, config as ExamConfig)) await restoreDatesOfExam(deckId, owner);
   const schedule = await todaysSchedule(deckId, owner, config as ExamConfig);
   // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
@@ -54,6 +57,17 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
       await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
     }),
   );
+}
+
+/** What the preview has only pretended: cards without an answer are learnt by the plan, and stay part of it afterwards. */
+async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
+  const ids = await deck.allCardIdsInDeck({ onlyDueCards: false });
+  await changeCards(deck.owner, ids, async (card) => {
+    if (!card.isNew() || card.isNotYetLearned()) return;
+    const zib = await card.getZibAsync();
+    await zib?.update({ [ZibFieldKeys.IS_OR_WAS_NEED_TO_LEARN_CARD]: true }, { dontAddToUndoRedo: true });
+    await markCardAsNotYetLearned(card);
+  });
 }
 
 /** It counts days from today. One that was begun late in the night would bring every card a day late. */
@@ -88,15 +102,15 @@ async function storeReviewPeriod(deck: ZibObject, schedule: ExamScheduleInfo): P
 async function listUpcomingExam(
   deck: ZibObject,
   examDate: Date,
-  { enableRetrievabilityPeriod }: ExamConfig,
+  config: ExamConfig,
   { retrievabilityPeriodStartDate }: ExamScheduleInfo,
 ): Promise<void> {
   const entry: UpcomingExam = {
     zibId: deck._id,
     owner: deck.owner,
-    title: deck.getKeyAsString(),
+    title: config.examName || deck.getKeyAsString(),
     examDate: examDate.getTime(),
-    revisionPeriodStart: enableRetrievabilityPeriod ? retrievabilityPeriodStartDate.getTime() : null,
+    revisionPeriodStart: config.enableRetrievabilityPeriod ? retrievabilityPeriodStartDate.getTime() : null,
     lastPracticed: null,
   };
   await coreUserSettings.upcomingExams.set(
@@ -123,15 +137,12 @@ export async function setActiveNextTimeForExamDates(
   );
 }
 
-/** Cards that the exam had moved come back when they would have without it, unless another exam wants them sooner. */
-export async function restoreDatesOfExam(deckId: string, owner: string): Promise<void> {
-  const deck = await getZibCollection(owner).findOneAsync(deckId);
-  if (!deck) return;
-  const ids = await deck.allCardIdsInDeck({
-    onlyDueCards: false,
-    includeDisabled: true,
-    includeNeedToLearnCards: true,
-  });
+/**
+ * Cards that the exam had moved come back when they would have without it, unless another exam wants them sooner. `cardIds`:
+ * what belonged to a deck that is gone.
+ */
+export async function restoreDatesOfExam(deckId: string, owner: string, cardIds?: readonly string[]): Promise<void> {
+  const ids = cardIds ?? (await allCardsOfExam(await getZibCollection(owner).findOneAsync(deckId)));
   await changeCards(owner, ids, (card) => {
     if (card.nextTimeExplanation?.examId !== deckId) return undefined;
     return withHistoryOf(card, async (present) => {

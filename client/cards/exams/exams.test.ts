@@ -108,6 +108,18 @@ test("cards that two dates of an exam have moved come back when they would have 
   expect(await datesOf(deck)).toEqual(before);
 });
 
+test("cards of an exam on some documents get free when its deck is deleted", async () => {
+  const topic = await makeDeck([40, 40]);
+  const before = await datesOf(topic);
+  const exam = await exams.createZib("userA", { key: ["Midterm"] });
+  await exam.setSources([topic]);
+  await exams.followUp();
+  await exams.setExamDateForDeck(exam, inDays(20), normalizeExamConfig({}, inDays(20)));
+  expect((await datesOf(topic)).every((time) => time < inDays(20).getTime())).toBe(true);
+  await exam.remove("test");
+  await expect.poll(() => datesOf(topic)).toEqual(before);
+});
+
 test("an exam that is put off, or wants no last review any more, lets its cards go", async () => {
   const deck = await makeDeck([25, 25, 25]);
   const before = await datesOf(deck);

@@ -39,7 +39,7 @@ export async function computeExamNewContentWarning(deck: ZibObject): Promise<New
   return {
     type: "learn_new_content",
     examId: deck._id,
-    examName: deck.getKeyAsString(),
+    examName: deck.getExamName(),
     ...change,
     sectionsPerWeekAdjustment: Math.ceil(change.sections / upcomingWeekCount),
     currentWeekStartDate: currentWeek,

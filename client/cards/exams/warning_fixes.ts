@@ -10,13 +10,13 @@ import {
   acceptExamDailyGoalChangeWarning,
   dismissExamDailyGoalChangeWarning,
 } from "../todays_goal/exam_goal_warnings.ts";
+import type { ExamGoalChangeWarning } from "../todays_goal/exam_part.ts";
 import { computeExamBehindWarning } from "./behind_warning.ts";
 import { checkIfBehindOnExams } from "./exam_check_call.ts";
 import { setExamDateForDeck } from "./exam_dates.ts";
 import { getCatchUpOptions, planCardsPerDay } from "./exam_planner.ts";
 import {
   type BehindWarning,
-  type ExamWarning,
   getVisibleExamWarningForExam,
   refreshExamWarningBeforeAction,
   setExamWarningsOfType,
@@ -152,16 +152,21 @@ export async function applyExamSchedulerWarningFix(deck: ZibObject, config: Exam
 /** Opens the ways out of a warning, for the user to choose. Screens bring it. */
 export type ReviewFixes = (deck: ZibObject, warning: BehindWarning) => void;
 
+/** Spreads the content that is still to be learnt anew, up to the given day or the one that was planned. */
+export async function fixLearningPlan(deck: ZibObject, end?: Date): Promise<void> {
+  await replanLearning(deck, end);
+  inBackground(checkIfBehindOnExams());
+}
+
 /** What the buttons of a warning do. */
-export async function applyRecommendedFix(warning: ExamWarning, owner: string, review: ReviewFixes): Promise<void> {
+export async function applyRecommendedFix(
+  warning: BehindWarning | ExamGoalChangeWarning,
+  owner: string,
+  review: ReviewFixes,
+): Promise<void> {
   if (warning.type === "daily_goal_change") return acceptExamDailyGoalChangeWarning(warning.examId, owner);
   const deck = await getZibCollection(owner).findOneAsync(warning.examId);
   if (!deck) return;
-  if (warning.type === "learn_new_content") {
-    await replanLearning(deck);
-    inBackground(checkIfBehindOnExams());
-    return;
-  }
   const present = await getCurrentBehindWarningToApply(deck, warning);
   const config = deck.getExamConfig();
   if (!present || !config) return;
@@ -171,7 +176,11 @@ export async function applyRecommendedFix(warning: ExamWarning, owner: string, r
   else review(deck, present);
 }
 
-export async function reviewFixes(warning: ExamWarning, owner: string, review: ReviewFixes): Promise<void> {
+export async function reviewFixes(
+  warning: BehindWarning | ExamGoalChangeWarning,
+  owner: string,
+  review: ReviewFixes,
+): Promise<void> {
   if (warning.type === "daily_goal_change") return dismissExamDailyGoalChangeWarning(warning.examId, owner);
   const deck = await getZibCollection(owner).findOneAsync(warning.examId);
   const behind = getVisibleExamWarningForExam(warning.examId, "behind_on_schedule", owner);

@@ -3,6 +3,7 @@ import { addDays, daysBetween, parseDayText, toDayText } from "#client/model/tod
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
+import type { WeekdayKey } from "#client/records/weekdays.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { contentToCome } from "../needs.ts";
@@ -104,8 +105,21 @@ async function freshPlan(project: ZibObject, config: StoredConfig): Promise<Stor
   const start = parseDayText(config.learningStartDate) ?? today;
   const end = parseDayText(config.learningEndDate) ?? getDefaultLearningEnd(examDate, today);
   const cards = await getLearningProjectCards(project, { includeLearnedCards: true });
-  const expectedNewCards = await estimateExpectedNewCards(project, config, end);
-  const learningDays = getStudyDays(start, end, getStudyDayKeys(project));
+  const expectedNewCards = await estimateExpectedNewCards([project], config, end);
+  return planOver({ cards, config, dayKeys: getStudyDayKeys(project), end, expectedNewCards, start });
+}
+
+interface PlanOf {
+  cards: readonly LearnedCard[];
+  config: StoredConfig;
+  dayKeys: readonly WeekdayKey[];
+  expectedNewCards: number;
+  start: Date;
+  end: Date;
+}
+
+function planOver({ cards, config, dayKeys, end, expectedNewCards, start }: PlanOf): StoredConfig {
+  const learningDays = getStudyDays(start, end, dayKeys);
   const cardsPerWeek = buildPlanCardsPerWeek({ cards, expectedNewCards, learningDays, start, end });
   const toLearn = subtractLearnedCards(cards, cardsPerWeek);
   return {
@@ -122,7 +136,7 @@ async function planAsChosen(project: ZibObject, config: StoredConfig, chosen: Ca
   const isOutdated = sum(Object.values(chosen).map((count) => Math.max(0, Math.round(count)))) !== cards.length;
   const cardsPerWeek: Record<string, number> = isOutdated ? redistributeRemainingCards(chosen, cards) : { ...chosen };
   const end = parseDayText(config.learningEndDate);
-  const expectedNewCards = end ? await estimateExpectedNewCards(project, config, end) : 0;
+  const expectedNewCards = end ? await estimateExpectedNewCards([project], config, end) : 0;
   if (end && expectedNewCards > 0) {
     const dayKeys = getStudyDayKeys(project);
     const expected = spreadCardsOverWeeks(expectedNewCards, getToday(), end, { dayKeys });
@@ -153,13 +167,27 @@ function basisToRemember(config: StoredConfig): StoredConfig {
   };
 }
 
+/** What spreading anew would lead to. Nothing is written. */
+export async function previewReplan(project: ZibObject, end?: Date): Promise<ExamConfig["learningPlan"]> {
+  const stored = read(project);
+  return stored && (await freshPlan(project, spreadAnew(stored.config, project.getExamDate(), end)))?.learningPlan;
+}
+
+/** A day for learning that has passed gives way to the usual one, or all cards would fall on today. */
+function spreadAnew(config: StoredConfig, examDate: Date | undefined, end?: Date): StoredConfig {
+  const planned = end ?? parseDayText(config.learningEndDate);
+  const isUsable = planned && planned >= getToday();
+  const until = isUsable ? planned : examDate && getDefaultLearningEnd(examDate, getToday());
+  return { ...config, learningEndDate: until && toDayText(until), learningCardUnitsPerWeek: undefined };
+}
+
 /**
- * Spreads what is left over the weeks from now on: after cards were missed, or when the plan no longer matches them. The
- * chosen weeks are replaced too, or the next change would bring the old ones back.
+ * Spreads what is left over the weeks from now on, up to a day if one is given: after cards were missed, or when the plan no
+ * longer matches them. The chosen weeks are replaced too, or the next change would bring the old ones back.
  */
-export async function replanLearning(project: ZibObject): Promise<void> {
+export async function replanLearning(project: ZibObject, end?: Date): Promise<void> {
   const before = read(project);
-  const changes = before && (await freshPlan(project, { ...before.config, learningCardUnitsPerWeek: undefined }));
+  const changes = before && (await freshPlan(project, spreadAnew(before.config, project.getExamDate(), end)));
   if (!changes?.learningPlan) return;
   const { cardsPerWeek, expectedNewCards } = changes.learningPlan;
   const expected = shareOut(expectedNewCards, Object.entries(cardsPerWeek));
@@ -221,6 +249,25 @@ export function buildPlanCardsPerWeek(
   return plan;
 }
 
+/**
+ * The plan of an exam that is being set up, from the decks that it covers. Nothing is written. `newCards`: cards without an
+ * answer that the user wants to learn first.
+ */
+export async function planForSetup(
+  config: ExamConfig,
+  decks: readonly ZibObject[],
+  newCards = 0,
+): Promise<Partial<ExamConfig>> {
+  const today = getToday();
+  const end = parseDayText(config.learningEndDate) ?? getDefaultLearningEnd(config.examDate, today);
+  const found = await Promise.all(decks.map((deck) => getLearningProjectCards(deck, { includeLearnedCards: true })));
+  const cards: LearnedCard[] = [...new Map(found.flat().map((card) => [card.cardId, card])).values()];
+  const toLearn = Array.from({ length: newCards }, () => ({ isLearned: false }));
+  const expectedNewCards = await estimateExpectedNewCards(decks, config, end);
+  const dayKeys = config.prioritizedStudyDays;
+  return planOver({ cards: [...cards, ...toLearn], config, dayKeys, end, expectedNewCards, start: today });
+}
+
 /** How many cards the user expects to add in a week. */
 export function getWeeklyNewCardAmount({ newAmountAddedDaily }: StoredConfig): number {
   const amounts: unknown[] = Object.values(newAmountAddedDaily ?? {});
@@ -228,9 +275,14 @@ export function getWeeklyNewCardAmount({ newAmountAddedDaily }: StoredConfig): n
 }
 
 /** From today to the end of learning. */
-export async function estimateExpectedNewCards(project: ZibObject, config: StoredConfig, end: Date): Promise<number> {
+export async function estimateExpectedNewCards(
+  projects: readonly ZibObject[],
+  config: StoredConfig,
+  end: Date,
+): Promise<number> {
   const today = getToday();
   if (end < today) return 0;
   const days = daysBetween(today, addDays(end, 1));
-  return Math.round((getWeeklyNewCardAmount(config) * days) / 7) + (await contentToCome().countCards(project));
+  const toCome = await Promise.all(projects.map((project) => contentToCome().countCards(project)));
+  return Math.round((getWeeklyNewCardAmount(config) * days) / 7) + sum(toCome);
 }

@@ -111,7 +111,7 @@ async function takeExamFigures(
     const cards = graph.getCardsInDeckCount(numberId, false, false);
     return {
       examId,
-      examName: deck.getKeyAsString(),
+      examName: deck.getExamName(),
       cards,
       due: graph.getCardsInDeckCount(numberId, true, false),
       practiced: practicedByScope[examId] ?? 0,

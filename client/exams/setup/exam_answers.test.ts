@@ -1,33 +1,72 @@
 import { expect, test } from "vitest";
-import { answersOf, configOf, type ExamAnswers, slidesOf } from "./exam_answers.ts";
+import { answersOf, configOf, type ExamAnswers, learningConfigOf, slideAfter, slidesOf } from "./exam_answers.ts";
 
-const answers: ExamAnswers = { ...answersOf(undefined), examDate: new Date(2030, 0, 1) };
+const today = new Date(2029, 11, 1);
+const answers: ExamAnswers = { ...answersOf(undefined, today), examDate: new Date(2030, 0, 1) };
+const firstExam = { isExisting: false, overdueCards: 0, documentCount: 1 };
 
 test("only questions that matter are asked", () => {
-  const first = slidesOf(answers, { isExisting: false, overdueCards: 0, documentCount: 1 });
+  const first = slidesOf(answers, firstExam);
   expect([first[0], first.includes("catch-up"), first.includes("mastery")]).toEqual(["welcome", false, true]);
-  const without = slidesOf(
-    { ...answers, hasFinalReview: false },
-    { isExisting: false, overdueCards: 40, documentCount: 2 },
-  );
+  const without = slidesOf({ ...answers, hasFinalReview: false }, { ...firstExam, overdueCards: 40, documentCount: 2 });
   expect(without.slice(0, 3)).toEqual(["welcome", "content", "exam-date"]);
   expect([without.includes("catch-up"), without.includes("mastery")]).toEqual([true, false]);
-  const ofSome = slidesOf({ ...answers, documentIds: [] }, { isExisting: false, overdueCards: 0, documentCount: 2 });
+  const ofSome = slidesOf({ ...answers, content: "multiple" }, { ...firstExam, documentCount: 2 });
   expect(ofSome.slice(1, 4)).toEqual(["content", "content-select", "deck-name"]);
 });
 
+test("who is still learning says how much is to come, and by when", () => {
+  const learning = { ...answers.learning, isStillLearning: true };
+  const asked = (state: object) =>
+    slidesOf({ ...answers, learning }, { ...firstExam, ...state }).filter((slide) =>
+      /learning|amount|cards/.test(slide),
+    );
+  expect(asked({ newCards: 3, canUpload: true })).toEqual([
+    "still-learning",
+    "learning-schedule-type",
+    "new-content-amount",
+    "existing-cards",
+    "learning-finish-date",
+    "learning-content-upload",
+    "learning-schedule-preview",
+  ]);
+  expect(asked({ daysLeft: 1 })).toEqual([]);
+});
+
+test("from the summary of an exam a question leads back to it, but those about new content belong together", () => {
+  const learning = { ...answers.learning, isStillLearning: true };
+  const slides = slidesOf({ ...answers, learning }, { ...firstExam, isExisting: true });
+  expect(slideAfter("exam-date", slides, true)).toBe("confirm");
+  expect(slideAfter("new-content-amount", slides, true)).toBe("learning-finish-date");
+  expect(slideAfter("learning-schedule-preview", slides, true)).toBe("confirm");
+});
+
+test("new content counts by the week, also for who names all of it", () => {
+  const end = new Date(2029, 11, 28);
+  const perWeek = (scheduleType: "class_schedule" | "self_studying_exam") =>
+    learningConfigOf(
+      { ...answers, learning: { ...answers.learning, isStillLearning: true, newCards: 40, scheduleType } },
+      end,
+      today,
+    );
+  expect(perWeek("class_schedule").newAmountAddedDaily).toEqual({ week: 40 });
+  const selfStudy = perWeek("self_studying_exam");
+  expect(selfStudy.newAmountAddedDaily).toEqual({ week: 10 });
+  expect(answersOf({ ...configOf(answers, undefined)!, ...selfStudy }, today).learning.newCards).toBe(40);
+});
+
 test("without the last review cards can't be asked until they are known, whatever that switch says", () => {
-  expect(configOf({ ...answers, hasFinalReview: false })).toMatchObject({
+  expect(configOf({ ...answers, hasFinalReview: false }, undefined)).toMatchObject({
     enableRetrievabilityPeriod: false,
     enableMasteryGuarantee: false,
   });
-  expect(configOf({ ...answers, examDate: undefined })).toBeUndefined();
+  expect(configOf({ ...answers, examDate: undefined }, undefined)).toBeUndefined();
 });
 
 test("an exam that is set up anew keeps what nobody asks for, and loses a catch-up that was not chosen again", () => {
   const catchUpPeriod = { dailyGoalMin: 5, dailyGoalMax: 90, untilDateString: "Tue Jan 01 2030" };
-  const existing = { ...configOf(answers)!, eventColorHue: 12, catchUpPeriod };
-  const config = configOf({ ...answersOf(existing), goal: { min: 7, max: 12 } }, existing);
+  const existing = { ...configOf(answers, undefined)!, eventColorHue: 12, catchUpPeriod };
+  const config = configOf({ ...answersOf(existing, today), goal: { min: 7, max: 12 } }, existing);
   expect(config).toMatchObject({ eventColorHue: 12, dailyGoalRangeMin: 7, dailyGoalRangeMax: 12 });
   expect(config!.catchUpPeriod).toBeUndefined();
 });

@@ -1,13 +1,18 @@
+import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { type CatchUpPeriod, type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
+import type { ExamSlide } from "./slide_table.ts";
+import { examSchedulerSlides } from "./slide_table.ts";
 
 /** What the user has answered while setting up an exam. Nothing of it is written before the last slide. */
 export interface ExamAnswers {
-  /** Documents of the folder that the exam is on. All of it when not given. */
-  documentIds?: readonly string[];
-  /** Of an exam on some documents. */
+  content: "single" | "multiple" | "lectures";
+  /** Documents that the exam is on, where it is not on all of the deck. */
+  documentIds: readonly string[];
+  /** Of the exam, where its deck has another one or none yet. */
   name: string;
   examDate?: Date;
+  learning: LearningAnswers;
   hasFinalReview: boolean;
   hasMastery: boolean;
   /** Of an exam that exists, until an answer changes that it follows from. */
@@ -17,60 +22,121 @@ export interface ExamAnswers {
   studyDays: readonly WeekdayKey[];
 }
 
+/** About content that the user does not know yet. */
+export interface LearningAnswers {
+  isStillLearning: boolean;
+  scheduleType: "class_schedule" | "self_studying_exam";
+  /** Expected to be added: in each week with a class, in all for who sets the pace. */
+  newCards: number;
+  /** Cards without an answer are learnt by the plan. Otherwise they are practised like all others. */
+  relearnsNewCards: boolean;
+  /** The last day for learning. */
+  end?: Date;
+}
+
 export interface ChosenGoal {
   min: number;
   max: number;
   catchUpPeriod?: CatchUpPeriod;
 }
 
-/** In the order in which they are shown. The names are stored with the usage of the application. */
-export const examSchedulerSlides = [
-  "welcome",
-  "content",
-  "content-select",
-  "deck-name",
-  "exam-date",
-  "how-it-works",
-  "catch-up",
-  "retrievability",
-  "daily-goal",
-  "daily-goal-preview",
-  "study-days",
-  "mastery",
-  "confirm",
-] as const;
-export type ExamSlide = (typeof examSchedulerSlides)[number];
-
 export interface SetupState {
   /** The exam exists: the user begins with what is set, and goes from there to single questions. */
   isExisting: boolean;
+  /** It is on some documents. */
+  isCollection?: boolean;
+  isFolder?: boolean;
   /** Cards that were left undone. */
   overdueCards: number;
-  /** How many documents with cards there are to choose from. */
+  /** Cards without an answer. */
+  newCards?: number;
+  /** How many documents with cards, and lectures, there are to choose from. */
   documentCount: number;
+  lectureCount?: number;
+  /** Whole days until the exam, once its date is chosen. */
+  daysLeft?: number;
+  canUpload?: boolean;
+  hasContentList?: boolean;
 }
 
 /** They are done within a day or two, and need no catching up. */
 export const FEW_CARDS = 20;
 
-export function slidesOf({ documentIds, hasFinalReview }: ExamAnswers, state: SetupState): ExamSlide[] {
-  const { documentCount, isExisting, overdueCards } = state;
-  const left = new Set<ExamSlide>();
-  if (isExisting || documentCount < 2) left.add("content");
-  if (isExisting || !documentIds) for (const slide of ["content-select", "deck-name"] as const) left.add(slide);
-  if (isExisting)
-    for (const slide of ["welcome", "how-it-works", "catch-up", "daily-goal-preview"] as const) left.add(slide);
-  if (overdueCards <= FEW_CARDS) left.add("catch-up");
-  // A card can be asked until it is known only in the last review.
-  if (!hasFinalReview) left.add("mastery");
-  return examSchedulerSlides.filter((slide) => !left.has(slide));
+/** Only the questions that matter for this exam. */
+export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
+  const { content, hasFinalReview, learning } = answers;
+  const { daysLeft = 2, documentCount, isExisting, lectureCount = 0, newCards = 0, overdueCards } = state;
+  const isOnAll = content === "single";
+  // For an exam tomorrow there is nothing to spread.
+  const isLearning = learning.isStillLearning && daysLeft > 1;
+  const isAsked: Record<ExamSlide, boolean> = {
+    welcome: !isExisting,
+    content: !isExisting && documentCount + lectureCount > 1,
+    "content-select": isExisting ? !!state.isCollection : content === "multiple",
+    "content-lectures": !isExisting && content === "lectures",
+    "deck-name": !isExisting && !isOnAll,
+    "exam-date": true,
+    "folder-exam-name": isOnAll && !!state.isFolder,
+    "still-learning": daysLeft > 1,
+    "learning-schedule-type": isLearning,
+    "new-content-amount": isLearning,
+    "existing-cards": isLearning && newCards > 0 && !isExisting,
+    "learning-finish-date": isLearning,
+    "learning-content-upload": isLearning && !!state.canUpload,
+    "learning-available-content": isLearning && !!state.hasContentList,
+    "learning-schedule-preview": isLearning,
+    "how-it-works": !isExisting,
+    "catch-up": !isExisting && overdueCards > FEW_CARDS,
+    "high-retention": false,
+    retrievability: true,
+    "daily-goal": true,
+    "daily-goal-preview": !isExisting,
+    "study-days": true,
+    // A card can be asked until it is known only in the last review.
+    mastery: hasFinalReview,
+    progress: false,
+    "stays-on-track": false,
+    confirm: true,
+  };
+  return examSchedulerSlides.flatMap(({ key }) => (isAsked[key] ? key : []));
 }
 
-export function answersOf(config: ExamConfig | undefined): ExamAnswers {
-  if (!config) return { name: "", hasFinalReview: true, hasMastery: true, studyDays: [] };
+/** Of an exam that exists, each question leads back to the summary; those about learning belong together. */
+export function slideAfter(slide: ExamSlide, slides: readonly ExamSlide[], isExisting: boolean): ExamSlide {
+  const next = slides[slides.indexOf(slide) + 1] ?? "confirm";
+  return isExisting && !(isAboutLearning(slide) && isAboutLearning(next)) ? "confirm" : next;
+}
+
+const isAboutLearning = (slide: ExamSlide): boolean =>
+  slide === "still-learning" ||
+  slide === "new-content-amount" ||
+  slide === "existing-cards" ||
+  slide.startsWith("learning-");
+
+export function answersOf(config: ExamConfig | undefined, today: Date): ExamAnswers {
+  const learning: LearningAnswers = {
+    isStillLearning: false,
+    scheduleType: "class_schedule",
+    newCards: 0,
+    relearnsNewCards: false,
+  };
+  const common = { content: "single", documentIds: [], name: "" } as const;
+  if (!config) return { ...common, learning, hasFinalReview: true, hasMastery: true, studyDays: [] };
+  const end = parseDayText(config.learningEndDate);
+  const perWeek = Object.values(config.newAmountAddedDaily ?? {}).reduce((sum, count) => sum + count, 0);
+  const isSelfStudy = config.learningScheduleType === "self_studying_exam";
+  const weeks = isSelfStudy && end ? weeksUntil(end, today) : 1;
   return {
-    name: "",
+    ...common,
+    name: config.examName ?? "",
     examDate: config.examDate,
+    learning: {
+      ...learning,
+      isStillLearning: perWeek > 0 || Object.values(config.learningPlan?.cardsPerWeek ?? {}).some((count) => count > 0),
+      scheduleType: isSelfStudy ? "self_studying_exam" : "class_schedule",
+      newCards: Math.round(perWeek * weeks),
+      end,
+    },
     hasFinalReview: config.enableRetrievabilityPeriod,
     hasMastery: config.enableMasteryGuarantee,
     goal: { min: config.dailyGoalRangeMin, max: config.dailyGoalRangeMax, catchUpPeriod: config.catchUpPeriod },
@@ -78,20 +144,36 @@ export function answersOf(config: ExamConfig | undefined): ExamAnswers {
   };
 }
 
+const weeksUntil = (end: Date, today: Date): number => Math.max(1, daysBetween(today, end) + 1) / 7;
+
 /** For previews and for saving. What the exam had beside the answers, such as its learning plan, stays. */
-export function configOf(
-  { examDate, goal, hasFinalReview, hasMastery, studyDays }: ExamAnswers,
-  existing?: ExamConfig,
-): ExamConfig | undefined {
+export function configOf(answers: ExamAnswers, existing: ExamConfig | undefined): ExamConfig | undefined {
+  const { content, examDate, goal, hasFinalReview, hasMastery, name, studyDays } = answers;
   if (!examDate) return undefined;
   const range = goal && { dailyGoalRangeMin: goal.min, dailyGoalRangeMax: goal.max };
   const config = {
     ...existing,
     ...range,
+    // The deck of some documents has the name itself.
+    examName: (content === "single" && name.trim()) || undefined,
     catchUpPeriod: goal?.catchUpPeriod,
     enableRetrievabilityPeriod: hasFinalReview,
     enableMasteryGuarantee: hasFinalReview && hasMastery,
     prioritizedStudyDays: studyDays,
   };
   return normalizeExamConfig(config, examDate);
+}
+
+/** What the plan for new content is made from. */
+export function learningConfigOf({ learning }: ExamAnswers, end: Date, today: Date): Partial<ExamConfig> {
+  const { isStillLearning, newCards, relearnsNewCards, scheduleType } = learning;
+  const weeks = scheduleType === "self_studying_exam" ? weeksUntil(end, today) : 1;
+  return {
+    learningEndDate: toDayText(end),
+    learningScheduleType: isStillLearning ? scheduleType : undefined,
+    newAmountAddedDaily: isStillLearning && newCards > 0 ? { week: newCards / weeks } : undefined,
+    // The weeks of an earlier plan no longer add up.
+    learningCardUnitsPerWeek: undefined,
+    treatNewStateCardsAsNeedToLearnForPreview: (isStillLearning && relearnsNewCards) || undefined,
+  };
 }

@@ -1,3 +1,4 @@
+import { getStartOfDay } from "#client/cards/learning_days.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -11,30 +12,78 @@ export interface ExamDocument {
   id: string;
   title: string;
   cards: number;
+  /** Of a lecture: its documents. */
+  materialIds?: readonly string[];
 }
 
-/** Those that lie in the folder and have cards. */
-export async function findExamDocuments(folder: ZibObject): Promise<ExamDocument[]> {
+/** What somebody who sets up an exam can choose from. */
+export interface ExamContent {
+  documents: readonly ExamDocument[];
+  lectures: readonly ExamDocument[];
+  /** Of an exam on some documents. */
+  sourceIds: readonly string[];
+  /** Cards of the deck: all of them, without an answer, and due before today. */
+  allCards: number;
+  newCards: number;
+  overdueCards: number;
+}
+
+export async function findExamContent(deck: ZibObject): Promise<ExamContent> {
+  const isCollection = deck.isExamCollectionOfDocuments();
+  const folder = isCollection ? ((await deck.parentZibAsync()) ?? deck) : deck;
+  const start = getStartOfDay().getTime();
+  const [content, sources, allCards, practisedCards, overdueCards] = await Promise.all([
+    findExamDocuments(folder),
+    isCollection ? deck.getSourcesAsync() : [],
+    deck.allCramItemsCount({ onlyDueCards: false }),
+    deck.allCramItemsCount({ onlyDueCards: false, ignoreNewCards: true }),
+    deck.allCramItemsCount({ queueCutoffDate: start, nowSeconds: start / 1000, ignoreNewCards: true }),
+  ]);
+  const sourceIds = sources.map(({ _id }) => _id);
+  return { ...content, sourceIds, allCards, newCards: allCards - practisedCards, overdueCards };
+}
+
+/** Those that lie in the folder. Documents without cards are of no use; a lecture may get its cards later. */
+async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "documents" | "lectures">> {
   await folder.getTinyGraphAsync();
   const children = await getZibCollection(folder.owner).findManyFromNumberIdsAsync(folder.childrenZibNumberIds());
+  const { Lecture } = BuiltInPowerupCode;
+  const isLecture = (zib: ZibObject) => zib.hasPowerup(Lecture);
+  const describe = async (zib: ZibObject): Promise<ExamDocument> => ({
+    id: zib._id,
+    title: zib.getKeyAsString().trim() || translate("Untitled"),
+    cards: await zib.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
+  });
   const documents = children.filter((zib) => zib.isTaggedAsDocument() && !zib.isExamCollectionOfDocuments());
-  const counted = await Promise.all(
-    documents.map(async (zib) => ({
-      id: zib._id,
-      title: zib.getKeyAsString().trim() || translate("Untitled"),
-      cards: await zib.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
-    })),
-  );
-  return counted.filter(({ cards }) => cards > 0);
+  const [described, lectures] = await Promise.all([
+    Promise.all(documents.filter((zib) => !isLecture(zib)).map(describe)),
+    Promise.all(
+      children.filter(isLecture).map(async (zib) => ({
+        ...(await describe(zib)),
+        materialIds: zib.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials),
+      })),
+    ),
+  ]);
+  return { documents: described.filter(({ cards }) => cards > 0), lectures };
 }
 
-/** What an exam on some documents is called unless the user has a better name. */
-export function defaultExamName(folder: ZibObject): string {
-  const exams = folder.childrenZibLazy().filter((zib) => zib.getExamDate()).length;
-  return translate("{{folderName}} Exam {{examNumber, number}}", {
-    folderName: folder.getKeyAsString().trim(),
-    examNumber: exams + 1,
-  }).trim();
+/** Lectures stand for their materials too. */
+export function sourceIdsOf(chosenIds: readonly string[], lectures: readonly ExamDocument[]): string[] {
+  return [
+    ...new Set(chosenIds.flatMap((id) => [id, ...(lectures.find((lecture) => lecture.id === id)?.materialIds ?? [])])),
+  ];
+}
+
+/** What an exam is called unless the user has a better name. */
+export function defaultExamName(folder: ZibObject, isOnSomeDocuments: boolean): string {
+  const folderName = folder.getKeyAsString().trim();
+  const exams = [folder, ...folder.childrenZibLazy()].filter((zib) => zib.getExamDate()).length;
+  const name = isOnSomeDocuments
+    ? translate("{{folderName}} Exam {{examNumber, number}}", { folderName, examNumber: exams + 1 })
+    : exams === 0
+      ? translate("{{folderName}} Final Exam", { folderName })
+      : translate("{{folderName}} Exam", { folderName });
+  return name.trim();
 }
 
 /** Only once the user has confirmed: an exam that is given up leaves nothing behind. */

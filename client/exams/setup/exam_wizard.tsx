@@ -1,21 +1,42 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { checkIfBehindOnExams } from "#client/cards/exams/exam_check_call.ts";
-import { removeExamDate, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
+import { changeExamDocuments, removeExamDate, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { examPlanner, getCatchUpOptions, planCardsPerDay } from "#client/cards/exams/exam_planner.ts";
-import { getStartOfDay } from "#client/cards/learning_days.ts";
+import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { planForSetup } from "#client/cards/learning_plan/plan_building.ts";
+import { getDefaultLearningEnd, getToday } from "#client/cards/learning_plan/weeks.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ArrowLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { answersOf, configOf, type ExamAnswers, type ExamSlide, FEW_CARDS, slidesOf } from "./exam_answers.ts";
-import { createExamCollectionDeck, findExamDocuments } from "./exam_content.ts";
+import { learningContent } from "../needs.ts";
+import {
+  answersOf,
+  configOf,
+  type ExamAnswers,
+  FEW_CARDS,
+  learningConfigOf,
+  slideAfter,
+  slidesOf,
+} from "./exam_answers.ts";
+import {
+  createExamCollectionDeck,
+  defaultExamName,
+  type ExamContent,
+  findExamContent,
+  sourceIdsOf,
+} from "./exam_content.ts";
 import { goalOptions } from "./goal_options.ts";
-import { type SlideProps, slideViews } from "./slides.tsx";
+import type { SlideProps } from "./slide_frame.tsx";
+import { type ExamSlide, slideOf } from "./slide_table.ts";
+import { slideViews } from "./slides.tsx";
 import { usePlan } from "./use_plan.ts";
 
 export interface ExamWizardProps {
@@ -26,33 +47,76 @@ export interface ExamWizardProps {
   onCancel?(): void;
   /** Told once something would be lost by leaving. */
   onChanged?(): void;
+  /** Another exam on some documents of a folder, whose own exam stays as it is. */
+  addsExam?: boolean;
+  /** Where the user begins with an exam that exists, instead of at its summary. */
+  startOn?: "content" | "learning";
 }
 
 /** Sets up an exam, one question at a time. The last slide writes; until then nothing is changed. */
-export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizardProps): ReactElement | null {
-  const [existing] = useState(() => deck.getExamConfig());
-  const [answers, setAnswers] = useState<ExamAnswers>(() => answersOf(existing));
-  const found = useAsync(async () => {
-    const documents = existing ? [] : await findExamDocuments(deck);
-    return { documents, overdueCards: await countOverdueCards(deck) };
-  }, [deck]);
-  const { documents = [], overdueCards = 0 } = found ?? {};
-  const slides = slidesOf(answers, { isExisting: !!existing, overdueCards, documentCount: documents.length });
-  const [slide, setSlide] = useState<ExamSlide>(existing ? "confirm" : "welcome");
-  const place = Math.max(0, slides.indexOf(slide));
+export function ExamWizard(props: ExamWizardProps): ReactElement | null {
+  const found = useAsync(() => findExamContent(props.deck), [props.deck]);
+  return found ? <Questions found={found} {...props} /> : null;
+}
+
+function firstAnswers(
+  { addsExam, deck }: ExamWizardProps,
+  { documents }: ExamContent,
+  existing: ExamConfig | undefined,
+): ExamAnswers {
+  const answers = answersOf(existing, getToday());
+  if (addsExam) {
+    const documentIds = documents.map(({ id }) => id);
+    return { ...answers, content: "multiple", documentIds, name: defaultExamName(deck, true) };
+  }
+  const isUnnamed = deck.isExplicitFolder() && !answers.name;
+  return isUnnamed ? { ...answers, name: defaultExamName(deck, false) } : answers;
+}
+
+function firstSlide({ startOn }: ExamWizardProps, existing: ExamConfig | undefined): ExamSlide {
+  if (!existing) return "welcome";
+  return startOn === "learning" ? "new-content-amount" : startOn === "content" ? "content-select" : "confirm";
+}
+
+function Questions({ found, ...props }: ExamWizardProps & { found: ExamContent }): ReactElement {
+  const { addsExam, deck, onCancel, onChanged, onComplete } = props;
+  const [existing] = useState(() => (addsExam ? undefined : deck.getExamConfig()));
+  const [answers, setAnswers] = useState(() => firstAnswers(props, found, existing));
+  const { documents, lectures, newCards, overdueCards } = found;
+  const isExisting = !!existing;
+  const slides = slidesOf(answers, {
+    isExisting,
+    isCollection: found.sourceIds.length > 0,
+    isFolder: deck.isExplicitFolder(),
+    overdueCards,
+    newCards,
+    documentCount: documents.length,
+    lectureCount: lectures.length,
+    daysLeft: answers.examDate && getDaysFromToday(answers.examDate),
+    canUpload: !!learningContent().upload,
+    hasContentList: !!learningContent().ContentList,
+  });
+  const [wanted, setSlide] = useState(() => firstSlide(props, existing));
+  // An answer may have taken the question away.
+  const slide = slides.includes(wanted) ? wanted : isExisting ? "confirm" : slides[0]!;
+  const place = slides.indexOf(slide);
 
   // Only to see what would follow: they are never stored.
   const [missedDays, setMissedDays] = useState<readonly string[]>([]);
-  const plans = usePlans(deck, answers, existing, overdueCards, missedDays);
+  const plans = usePlans({ answers, deck, existing, found, missedDays });
   // Made once, also when saving fails and is tried again.
   const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
-    if (!plans.config) return;
-    const { documentIds, name } = answers;
+    const { config } = plans;
+    if (!config) return;
+    const sourceIds = sourceIdsOf(answers.documentIds, lectures);
     try {
-      if (documentIds) collection.current ??= await createExamCollectionDeck(deck, name.trim(), documentIds);
-      const exam = documentIds ? collection.current! : deck;
-      await setExamDateForDeck(exam, plans.config.examDate, plans.config);
+      if (!isExisting && answers.content !== "single") {
+        collection.current ??= await createExamCollectionDeck(deck, answers.name.trim(), sourceIds);
+      } else if (sourceIds.length > 0) {
+        await changeExamDocuments(deck, await getZibCollection(deck.owner).findManyAsync(sourceIds));
+      }
+      await setExamDateForDeck(collection.current ?? deck, config.examDate, config);
     } catch (error) {
       captureException(error, { tags: { context: "setExamDate" } });
       toast.error(translate("The exam could not be saved. Please try again."));
@@ -72,36 +136,35 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
     onComplete();
   });
   useEffect(() => {
-    if (slide !== "welcome" || existing) onChanged?.();
-  }, [slide, existing, onChanged]);
-  if (!found) return null;
+    void recordUsage(slideOf(slide).event);
+    if (slide !== "welcome" && !isExisting) onChanged?.();
+  }, [slide, isExisting, onChanged]);
 
-  // From the summary of an exam, a question leads back to it.
-  const next = () => setSlide(existing ? "confirm" : slides[place + 1]!);
-  const previous = existing ? (slide === "confirm" ? undefined : "confirm") : slides[place - 1];
-  const props: SlideProps = {
+  const previous = isExisting ? (slide === "confirm" ? undefined : "confirm") : slides[place - 1];
+  const change = (changes: Partial<ExamAnswers>) => {
+    onChanged?.();
+    // A goal follows from all other answers.
+    const isGoal = "goalKey" in changes;
+    setAnswers((before) => ({ ...before, goal: undefined, ...changes, ...(isGoal && { goal: undefined }) }));
+  };
+  const slideProps: SlideProps = {
     deck,
-    isExisting: !!existing,
+    isExisting,
     answers,
-    documents,
-    overdueCards,
+    found,
     missedDays,
     toggleMissedDay: (day) =>
       setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day])),
     plans,
-    next,
-    change(changes) {
-      onChanged?.();
-      // A goal follows from all other answers.
-      const isGoal = "goalKey" in changes;
-      setAnswers((before) => ({ ...before, goal: undefined, ...changes, ...(isGoal && { goal: undefined }) }));
-    },
+    next: () => setSlide(slideAfter(slide, slides, isExisting)),
+    change,
+    changeLearning: (changes) => change({ learning: { ...answers.learning, ...changes } }),
     edit: setSlide,
     save: saving.run,
     isSaving: saving.isLoading || removing.isLoading,
     remove: existing && removing.run,
   };
-  const Slide = slideViews[slide];
+  const Slide = slideViews[slide]!;
   return (
     <div className="flex max-h-full w-[720px] max-w-full flex-col px-3.5 pt-3.5 pb-8" data-test="Exam Wizard">
       <header className="flex items-center justify-between">
@@ -111,12 +174,13 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
           className={previous ? "" : "invisible"}
           onClick={() => previous && setSlide(previous)}
         />
-        {!existing && (
+        {!isExisting && (
           <ol
             className="flex gap-1"
-            aria-label={translate("Step {{step, number}} of {{count, number}}", {
+            aria-label={translate("Step {{step, number}} of {{count, number}}: {{name}}", {
               step: place + 1,
               count: slides.length,
+              name: translate(slideOf(slide).label),
             })}
           >
             {slides.map((each, index) => (
@@ -135,44 +199,63 @@ export function ExamWizard({ deck, onComplete, onCancel, onChanged }: ExamWizard
         />
       </header>
       <div className="min-h-0 overflow-y-auto overflow-x-hidden">
-        <Slide key={slide} {...props} />
+        <Slide key={slide} {...slideProps} />
       </div>
     </div>
   );
 }
 
+interface PlanBasis {
+  deck: ZibObject;
+  answers: ExamAnswers;
+  existing: ExamConfig | undefined;
+  found: ExamContent;
+  missedDays: readonly string[];
+}
+
 export type ExamPlans = ReturnType<typeof usePlans>;
 
-/** What each choice costs, worked out while the user goes on. */
-function usePlans(
-  deck: ZibObject,
-  answers: ExamAnswers,
-  existing: ExamConfig | undefined,
-  overdueCards: number,
-  missedDays: readonly string[],
-) {
+/** What each choice costs, worked out while the user goes on: first the plan for new content, then the goal for each day. */
+function usePlans({ answers, deck, existing, found, missedDays }: PlanBasis) {
   const { _id, owner } = deck;
-  const basis = configOf({ ...answers, goal: undefined }, existing);
-  const keyOf = (config: ExamConfig | undefined) =>
-    config ? JSON.stringify([config, answers.documentIds]) : undefined;
-  const sourceIds = answers.documentIds;
+  const { examDate } = answers;
+  const sourceIds = answers.documentIds.length > 0 ? sourceIdsOf(answers.documentIds, found.lectures) : undefined;
+  const keyOf = (config: ExamConfig | undefined) => (config ? JSON.stringify([config, sourceIds]) : undefined);
+
+  const today = getToday();
+  const { end, relearnsNewCards } = answers.learning;
+  const isEndUsable = !!end && !!examDate && end >= today && end < examDate;
+  const learningEnd = isEndUsable ? end : examDate && getDefaultLearningEnd(examDate, today);
+  // The plan of an exam that exists holds what was learnt so far: it stays until something changes that it follows from.
+  const basisOfPlan = JSON.stringify([answers.learning, examDate, sourceIds]);
+  const [firstBasis] = useState(existing && basisOfPlan);
+  const isPlannedAnew = basisOfPlan !== firstBasis;
+  const withoutGoal = configOf({ ...answers, goal: undefined }, existing);
+  const unplanned =
+    withoutGoal && learningEnd && isPlannedAnew
+      ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
+      : undefined;
+  const learning = usePlan(keyOf(unplanned), async () => {
+    const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
+    return planForSetup(unplanned!, decks, relearnsNewCards ? found.newCards : 0);
+  });
+  const planned = unplanned
+    ? !learning.isComputing && learning.plan && { ...unplanned, ...learning.plan }
+    : withoutGoal;
+  const basis = planned || undefined;
+
   const range = usePlan(answers.goal ? undefined : keyOf(basis), async (askedBy) => {
     const options = { askedBy, sourceIds };
     const proposed = await planCardsPerDay(_id, owner, basis!, options);
-    const catchUps = overdueCards > FEW_CARDS ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
+    const isBehind = found.overdueCards > FEW_CARDS;
+    const catchUps = isBehind ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
     return goalOptions(proposed, catchUps);
   });
   const options = range.isComputing ? undefined : range.plan;
   const chosen = options?.find(({ key }) => key === answers.goalKey) ?? options?.find((each) => each.isRecommended);
   const goal = answers.goal ?? chosen?.goal;
-  const config = goal && configOf({ ...answers, goal }, existing);
+  const config = goal && basis && configOf({ ...answers, goal }, basis);
   const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
   const schedule = usePlan(keyOf(shown), (askedBy) => examPlanner.schedule(_id, owner, shown!, { askedBy, sourceIds }));
-  return { range, options, chosen, config, schedule };
-}
-
-/** What was due before today. */
-function countOverdueCards(deck: ZibObject): Promise<number> {
-  const start = getStartOfDay().getTime();
-  return deck.allCramItemsCount({ queueCutoffDate: start, nowSeconds: start / 1000, ignoreNewCards: true });
+  return { learning, learningEnd, range, options, chosen, config, schedule };
 }

@@ -3,22 +3,33 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { closePopup, PopupHostId, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { ExamWizard } from "./exam_wizard.tsx";
+import { ExamSourceChooser } from "./exam_source_chooser.tsx";
+import { ExamWizard, type ExamWizardProps } from "./exam_wizard.tsx";
 
 const HOST = PopupHostId.DECK_EXAM_SCHEDULER_CONFIG;
 
-/** In a popup above whatever the user sees. Every way out of it asks once something would be lost. */
-export async function openExamSchedulerForDeck(deck: ZibObject): Promise<void> {
-  if (await removePassedExamDate(deck)) {
-    toast.info(translate("This exam's date has passed, so its plan was removed. Set a new exam date to plan again."));
+type SetupOptions = Pick<ExamWizardProps, "addsExam" | "startOn"> & {
+  /** The exam is saved, or its date removed. */
+  onComplete?(): void;
+};
+
+/** In a popup above whatever the user sees. Without a deck the user first chooses what the exam is on. */
+export async function openExamSchedulerForDeck(deck?: ZibObject, options: SetupOptions = {}): Promise<void> {
+  if (!deck) return chooseSource();
+  if (await handlePassedExamDate(deck)) {
+    // What was to be changed is gone with the plan.
+    if (options.startOn) return;
   }
+  const { onComplete, ...props } = options;
   const close = () => {
     setCloseQuestion(undefined, HOST);
     void closePopup(true, false, HOST);
+    onComplete?.();
   };
   setPopupContent(
     <ExamWizard
       deck={deck}
+      {...props}
       onComplete={close}
       onCancel={() => void closePopup(true, true, HOST)}
       onChanged={askBeforeClosing}
@@ -29,6 +40,33 @@ export async function openExamSchedulerForDeck(deck: ZibObject): Promise<void> {
       allowClickOutsideToCancel: true,
       allowCloseButtonToCancel: false,
       contentClassName: "flex",
+    },
+    HOST,
+  );
+}
+
+/** Which documents the exam is on. */
+export const openExamContentEditor = (deck: ZibObject, onComplete?: () => void): Promise<void> =>
+  openExamSchedulerForDeck(deck, { startOn: "content", onComplete });
+
+/** Answers whether the exam was over, and its plan gone with it. */
+export async function handlePassedExamDate(deck: ZibObject): Promise<boolean> {
+  const isRemoved = await removePassedExamDate(deck);
+  if (isRemoved) {
+    toast.info(translate("This exam's date has passed, so its plan was removed. Set a new exam date to plan again."));
+  }
+  return isRemoved;
+}
+
+function chooseSource(): void {
+  setPopupContent(
+    <ExamSourceChooser onChoose={(deck) => void openExamSchedulerForDeck(deck)} />,
+    {
+      title: translate("What do you want to study on your exam?"),
+      size: "content",
+      width: 640,
+      allowClickOutsideToCancel: true,
+      allowCloseButtonToCancel: true,
     },
     HOST,
   );

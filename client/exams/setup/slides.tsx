@@ -1,53 +1,29 @@
-import { type ComponentType, type FormEvent, type ReactElement, type ReactNode, useEffect, useId, useRef } from "react";
+import type { ReactElement } from "react";
 import { getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import { addDays } from "#client/model/todos/calendar_days.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { weekdayKeys } from "#client/records/weekdays.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
-import { Switch } from "#client/ui/controls/switch.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, RecorderEditIcon } from "#client/ui/icons/icons.ts";
-import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { formatRoundedCardCount } from "../card_count_text.ts";
 import { ExamChart } from "../chart/exam_chart.tsx";
-import type { ExamAnswers, ExamSlide } from "./exam_answers.ts";
-import { defaultExamName, type ExamDocument } from "./exam_content.ts";
-import type { ExamPlans } from "./exam_wizard.tsx";
-import { ChoiceMark, GoalTable, WaitingBox } from "./goal_table.tsx";
+import { upcomingWeeks } from "../warnings/plan_bars.ts";
+import { contentSlides } from "./content_slides.tsx";
+import { GoalTable, WaitingBox } from "./goal_table.tsx";
+import { learningSlides } from "./learning_slides.tsx";
+import { SlideFrame, type SlideProps, type SlideViews, ToggleCard } from "./slide_frame.tsx";
 
-/** One question each. They show the answers, and tell what was answered. */
-export interface SlideProps {
-  deck: ZibObject;
-  isExisting: boolean;
-  answers: ExamAnswers;
-  /** Of a folder, those that have cards. */
-  documents: readonly ExamDocument[];
-  overdueCards: number;
-  /** What the chart pretends. */
-  missedDays: readonly string[];
-  toggleMissedDay(day: string): void;
-  plans: ExamPlans;
-  change(answers: Partial<ExamAnswers>): void;
-  next(): void;
-  edit(slide: ExamSlide): void;
-  save(): void;
-  isSaving: boolean;
-  /** Only for an exam that exists. */
-  remove?(): void;
-}
-
-export const slideViews: Record<ExamSlide, ComponentType<SlideProps>> = {
+/** Every question that is ever asked. */
+export const slideViews: SlideViews = {
+  ...contentSlides,
+  ...learningSlides,
   welcome: WelcomeSlide,
-  content: ContentSlide,
-  "content-select": DocumentsSlide,
-  "deck-name": NameSlide,
-  "exam-date": ExamDateSlide,
   "how-it-works": HowItWorksSlide,
   "catch-up": CatchUpSlide,
   retrievability: FinalReviewSlide,
@@ -58,57 +34,6 @@ export const slideViews: Record<ExamSlide, ComponentType<SlideProps>> = {
   confirm: ConfirmSlide,
 };
 
-interface SlideFrameProps {
-  title: ReactNode;
-  subtitle?: ReactNode;
-  children?: ReactNode;
-  label?: string;
-  isLoading?: boolean;
-  disabled?: boolean;
-  /** Beside the main button. */
-  extraButton?: ReactNode;
-  onContinue(): void;
-}
-
-/** Enter goes on, wherever the focus is. */
-function SlideFrame({ title, subtitle, children, extraButton, ...button }: SlideFrameProps): ReactElement {
-  const { disabled, isLoading, label = translate("Continue"), onContinue } = button;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (!isLoading && !disabled) onContinue();
-  };
-  const form = useRef<HTMLFormElement>(null);
-  useEffect(() => form.current?.querySelector<HTMLElement>("[data-autofocus]")?.focus({ preventScroll: true }), []);
-  return (
-    <form ref={form} onSubmit={submit} className="mx-auto flex w-[632px] max-w-full flex-col items-center text-center">
-      <h1 className="mt-3 font-semibold text-[21px] leading-[31px] tracking-[-.012em]">{title}</h1>
-      {subtitle && (
-        <p className="mt-1 max-w-[460px] whitespace-pre-line text-balance text-base zq-clr-content-secondary">
-          {subtitle}
-        </p>
-      )}
-      {children && <div className="mt-6 flex w-full flex-col items-center">{children}</div>}
-      {/* In a low window the answers scroll, and the way on stays. */}
-      <div className="sticky bottom-0 mt-2 flex w-full justify-center pt-4 pb-1 zq-clr-background-elevated">
-        <Button
-          type="submit"
-          kind="primary"
-          size="large"
-          data-autofocus
-          data-test="Exam Wizard Continue"
-          className="h-11! w-80 max-w-full rounded-md!"
-          disabled={disabled}
-          isLoading={isLoading}
-          shortcut={isLoading || disabled ? undefined : "Enter"}
-        >
-          {label}
-        </Button>
-      </div>
-      {extraButton}
-    </form>
-  );
-}
-
 function WelcomeSlide({ next }: SlideProps): ReactElement {
   return (
     <SlideFrame
@@ -117,116 +42,6 @@ function WelcomeSlide({ next }: SlideProps): ReactElement {
       label={translate("Get Started")}
       onContinue={next}
     />
-  );
-}
-
-function ContentSlide({ answers: { documentIds, name }, change, deck, documents, next }: SlideProps): ReactElement {
-  const ofSome = documentIds !== undefined;
-  const chooseSome = () =>
-    change({ documentIds: documentIds ?? documents.map(({ id }) => id), name: name || defaultExamName(deck) });
-  return (
-    <SlideFrame title={translate("What content is on this exam?")} onContinue={next}>
-      <OptionCard
-        title={translate("Everything in This Folder")}
-        isChosen={!ofSome}
-        onChoose={() => change({ documentIds: undefined })}
-      />
-      <OptionCard title={translate("Select Specific Documents")} isChosen={ofSome} onChoose={chooseSome} />
-    </SlideFrame>
-  );
-}
-
-function OptionCard({
-  isChosen,
-  onChoose,
-  title,
-}: {
-  title: string;
-  isChosen: boolean;
-  onChoose(): void;
-}): ReactElement {
-  return (
-    <button
-      type="button"
-      aria-pressed={isChosen}
-      onClick={onChoose}
-      className={`mb-2 flex w-[440px] max-w-full items-center gap-3 rounded-md border p-4 text-left font-medium text-md ${isChosen ? "zq-clr-border-accent" : "hover:zq-clr-background-secondary"}`}
-    >
-      <ChoiceMark isChosen={isChosen} />
-      {title}
-    </button>
-  );
-}
-
-function DocumentsSlide({ answers, change, documents, next }: SlideProps): ReactElement {
-  const { documentIds = [] } = answers;
-  return (
-    <SlideFrame
-      title={translate("Which documents are on this exam?")}
-      disabled={documentIds.length === 0}
-      onContinue={next}
-    >
-      <div className="flex max-h-[360px] w-[440px] max-w-full flex-col gap-3 overflow-y-auto rounded-md border p-4">
-        {documents.map(({ cards, id, title }) => (
-          <Checkbox
-            key={id}
-            checked={documentIds.includes(id)}
-            onChange={(isOn) =>
-              change({ documentIds: isOn ? [...documentIds, id] : documentIds.filter((each) => each !== id) })
-            }
-            label={title}
-            hint={cards === 1 ? translate("1 card") : translate("{{count, number}} cards", { count: cards })}
-            className="text-left"
-          />
-        ))}
-      </div>
-    </SlideFrame>
-  );
-}
-
-function NameSlide({ answers: { documentIds = [], name }, change, next }: SlideProps): ReactElement {
-  return (
-    <SlideFrame
-      title={translate("Name your exam")}
-      subtitle={translate("Your {{documentCount, number}} selected documents will be collected under this exam.", {
-        documentCount: documentIds.length,
-      })}
-      disabled={!name.trim()}
-      onContinue={next}
-    >
-      <TextField
-        data-autofocus
-        aria-label={translate("Name your exam")}
-        placeholder={translate("Exam 1")}
-        className="w-[420px] max-w-full"
-        value={name}
-        onChange={(text) => change({ name: text })}
-      />
-    </SlideFrame>
-  );
-}
-
-function ExamDateSlide({ answers: { examDate }, change, next }: SlideProps): ReactElement {
-  const days = examDate && getDaysFromToday(examDate);
-  const distance =
-    days === undefined
-      ? undefined
-      : days === 0
-        ? translate("Today")
-        : days === 1
-          ? translate("Tomorrow")
-          : translate("{{daysFromNow, number}} days from now", { daysFromNow: days });
-  return (
-    <SlideFrame
-      title={translate("When is your exam?")}
-      subtitle={distance ?? "\u00a0"}
-      disabled={!examDate}
-      onContinue={next}
-    >
-      <div className="rounded-lg border p-3">
-        <DatePicker value={examDate} minDate={getToday()} onChange={(day) => change({ examDate: day })} />
-      </div>
-    </SlideFrame>
   );
 }
 
@@ -241,9 +56,13 @@ function HowItWorksSlide({ next }: SlideProps): ReactElement {
   );
 }
 
-function CatchUpSlide({ next, overdueCards }: SlideProps): ReactElement {
+function CatchUpSlide({ found: { overdueCards }, next, plans }: SlideProps): ReactElement {
   return (
-    <SlideFrame title={translate("Your plan starts with a short catch-up period")} onContinue={next}>
+    <SlideFrame
+      title={translate("Your plan starts with a short catch-up period")}
+      isLoading={plans.schedule.isComputing}
+      onContinue={next}
+    >
       <p className="flex max-w-[520px] gap-3 rounded-md p-4 text-left text-ui zq-clr-background-warning">
         <AlertTriangleIcon size={18} className="mt-0.5 shrink-0 zq-clr-content-warning" />
         {translate(
@@ -306,35 +125,11 @@ function MasterySlide({ answers: { hasMastery }, change, next }: SlideProps): Re
   );
 }
 
-function ToggleCard({
-  hint,
-  isOn,
-  label,
-  onChange,
-}: {
-  label: string;
-  hint: string;
-  isOn: boolean;
-  onChange(isOn: boolean): void;
-}): ReactElement {
-  const id = useId();
-  return (
-    <label
-      htmlFor={id}
-      className={`flex w-[440px] max-w-full cursor-pointer items-center justify-between gap-4 rounded-md border p-4 text-left ${isOn ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
-    >
-      <span>
-        <span className="block font-medium text-md">{label}</span>
-        <span className="text-sm zq-clr-content-secondary">{hint}</span>
-      </span>
-      <Switch id={id} checked={isOn} onChange={onChange} />
-    </label>
-  );
-}
-
 function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissedDay }: SlideProps): ReactElement {
   const { chosen, config, options, range, schedule } = plans;
-  const hasFailed = range.hasFailed || schedule.hasFailed;
+  const { learning } = plans;
+  const hasFailed = learning.hasFailed || range.hasFailed || schedule.hasFailed;
+  const retry = learning.hasFailed ? learning.retry : range.hasFailed ? range.retry : schedule.retry;
   const isReady = !!options && !!config && !!schedule.plan;
   return (
     <SlideFrame
@@ -347,7 +142,7 @@ function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissed
       {hasFailed ? (
         <WaitingBox>
           {translate("The schedule could not be worked out.")}
-          <Button onClick={range.hasFailed ? range.retry : schedule.retry}>{translate("Try again")}</Button>
+          <Button onClick={retry}>{translate("Try again")}</Button>
         </WaitingBox>
       ) : isReady ? (
         <>
@@ -374,7 +169,7 @@ function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissed
   );
 }
 
-function GoalPreviewSlide({ deck, next, plans: { config, schedule } }: SlideProps): ReactElement {
+function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: SlideProps): ReactElement {
   const others = useReactive(
     () => {
       const goal = getTodaysDailyGoalInfo(deck.owner);
@@ -386,7 +181,7 @@ function GoalPreviewSlide({ deck, next, plans: { config, schedule } }: SlideProp
   const today = getToday().toDateString();
   const middle = config ? Math.ceil((config.dailyGoalRangeMin + config.dailyGoalRangeMax) / 2) : 0;
   const ofExam = schedule.plan ? (schedule.plan.totalCardsPerDay[today] ?? 0) : middle;
-  const name = deck.getKeyAsString().trim() || translate("This Exam");
+  const name = answers.name.trim() || deck.getKeyAsString().trim() || translate("This Exam");
   return (
     <SlideFrame
       title={translate("Stay on track with Today's Goal")}
@@ -458,15 +253,22 @@ function nameOfWeekday(day: (typeof weekdayKeys)[number], weekday: "long" | "sho
   return new Intl.DateTimeFormat(getInterfaceLocale(), { weekday }).format(date);
 }
 
-function ConfirmSlide({ answers, deck, edit, isExisting, isSaving, plans, remove, save }: SlideProps): ReactElement {
-  const { config, range, schedule } = plans;
-  const { examDate, hasFinalReview, hasMastery, studyDays } = answers;
+function ConfirmSlide(props: SlideProps): ReactElement {
+  const { answers, deck, edit, found, isExisting, isSaving, plans, remove, save } = props;
+  const { config, learning, range, schedule } = plans;
+  const { content, documentIds, examDate, hasFinalReview, hasMastery, name, studyDays } = answers;
+  const sourceCount = documentIds.length || found.sourceIds.length;
   const date = examDate && new Intl.DateTimeFormat(getInterfaceLocale(), { dateStyle: "full" }).format(examDate);
   const onOrOff = (isOn: boolean) => (isOn ? translate("On") : translate("Off"));
   const goal = config && `${config.dailyGoalRangeMin}–${config.dailyGoalRangeMax}`;
   const days =
     studyDays.length === 0 ? translate("Every day") : studyDays.map((day) => nameOfWeekday(day, "short")).join(", ");
-  const hasFailed = range.hasFailed || schedule.hasFailed;
+  const hasFailed = learning.hasFailed || range.hasFailed || schedule.hasFailed;
+  const retry = learning.hasFailed ? learning.retry : range.hasFailed ? range.retry : schedule.retry;
+  const toLearn = Object.values(upcomingWeeks(config?.learningPlan?.cardsPerWeek ?? {}, getToday()));
+  const newContent = answers.learning.isStillLearning
+    ? formatRoundedCardCount(toLearn.reduce((sum, cards) => sum + cards, 0))
+    : translate("None");
   return (
     <SlideFrame
       title={isExisting ? translate("Your exam plan") : translate("Ready to start?")}
@@ -486,14 +288,35 @@ function ConfirmSlide({ answers, deck, edit, isExisting, isSaving, plans, remove
       <div className="mt-4 w-full">
         <SummaryRow
           label={translate("Exam")}
-          value={answers.documentIds ? answers.name : deck.getKeyAsString() || translate("Untitled")}
+          value={name || deck.getKeyAsString() || translate("Untitled")}
+          onEdit={
+            isExisting && content === "single" && deck.isExplicitFolder() ? () => edit("folder-exam-name") : undefined
+          }
         />
+        {sourceCount > 0 && (
+          <SummaryRow
+            label={translate("Content")}
+            value={
+              sourceCount === 1
+                ? translate("1 document")
+                : translate("{{documentCount, number}} documents", { documentCount: sourceCount })
+            }
+            onEdit={isExisting || content === "multiple" ? () => edit("content-select") : undefined}
+          />
+        )}
         <SummaryRow label={translate("Exam date")} value={date} onEdit={() => edit("exam-date")} />
         <SummaryRow
           label={translate("Cards a day")}
           value={goal ?? (hasFailed ? translate("The schedule could not be worked out.") : translate("Computing..."))}
           onEdit={() => edit("daily-goal")}
         />
+        {(getDaysFromToday(examDate ?? getToday()) > 1 || answers.learning.isStillLearning) && (
+          <SummaryRow
+            label={translate("New content")}
+            value={newContent}
+            onEdit={() => edit(answers.learning.isStillLearning ? "learning-schedule-type" : "still-learning")}
+          />
+        )}
         <SummaryRow label={translate("Study days")} value={days} onEdit={() => edit("study-days")} />
         <SummaryRow
           label={translate("Final review")}
@@ -504,7 +327,7 @@ function ConfirmSlide({ answers, deck, edit, isExisting, isSaving, plans, remove
           <SummaryRow label={translate("Extra practice")} value={onOrOff(hasMastery)} onEdit={() => edit("mastery")} />
         )}
       </div>
-      {hasFailed && <Button onClick={range.hasFailed ? range.retry : schedule.retry}>{translate("Try again")}</Button>}
+      {hasFailed && <Button onClick={retry}>{translate("Try again")}</Button>}
     </SlideFrame>
   );
 }

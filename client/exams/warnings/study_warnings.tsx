@@ -3,12 +3,14 @@ import { examWarningReasonCopy } from "#client/cards/exams/behind_warning.ts";
 import { checkIfBehindOnExams } from "#client/cards/exams/exam_check_call.ts";
 import {
   type ExamWarning,
+  type ExamWarningType,
   getAllVisibleExamWarnings,
   hasOutdatedLearnNewContentWarnings,
   type NewContentWarning,
 } from "#client/cards/exams/exam_warnings.ts";
 import { applyRecommendedFix, reviewFixes } from "#client/cards/exams/warning_fixes.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
@@ -18,38 +20,76 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { openExamSchedulerForDeck } from "../setup/open_exam_setup.tsx";
 import { openExamScheduleFixPopup } from "./fix_popup.tsx";
+import { LearnNewContentWarningCard } from "./new_content_card.tsx";
+import { WarningCard } from "./warning_card.tsx";
+
+export interface StudyWarningsProps {
+  folder?: ZibObject;
+  /** All when not given. */
+  types?: readonly ExamWarningType[];
+  /** The user has no time for them now. Otherwise only the one that says so hides. */
+  onSkipForNow?(): void;
+}
 
 /** What needs attention in the exams of a folder, its own among them. Without one, in all exams. */
-export function StudyWarnings({ folder }: { folder?: ZibObject }): ReactNode {
+export function StudyWarnings({ folder, onSkipForNow, types }: StudyWarningsProps): ReactNode {
   const owner = folder?.owner ?? CURRENT_KNOWLEDGE_BASE;
   const { hasExams, isOutdated, warnings } = useReactive(
     () => {
       const hasExams = editingSettings.enableFlashcardFeatures.get() && coreUserSettings.upcomingExams.get().length > 0;
       if (!hasExams) return { hasExams, warnings: [], isOutdated: false };
-      const examIds = folder && new Set([folder, ...folder.childrenZibLazy()].map(({ _id }) => _id));
       return {
         hasExams,
-        warnings: getAllVisibleExamWarnings(owner).filter(({ examId }) => !examIds || examIds.has(examId)),
+        warnings: getAllVisibleExamWarnings(owner).filter(
+          ({ examId, type }) =>
+            (types?.includes(type) ?? true) && (!folder || isWithinFolderOrSource(findExam(examId, owner), folder)),
+        ),
         isOutdated: hasOutdatedLearnNewContentWarnings(owner),
       };
     },
-    [folder],
+    [folder, types],
     "StudyWarnings",
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder asks anew, and so does a plan that has changed
   useEffect(() => {
     if (hasExams) inBackground(checkIfBehindOnExams({ throttled: !isOutdated }));
   }, [folder, hasExams, isOutdated]);
-  return warnings.map((warning) => (
-    <ExamSchedulerWarningCard key={`${warning.type} ${warning.examId}`} warning={warning} owner={owner} />
-  ));
+  return warnings.map((warning) => {
+    const key = `${warning.type} ${warning.examId}`;
+    const props = { onSkipForNow, owner };
+    return warning.type === "learn_new_content" ? (
+      <LearnNewContentWarningCard key={key} warning={warning} {...props} />
+    ) : (
+      <ExamSchedulerWarningCard key={key} warning={warning} {...props} />
+    );
+  });
 }
 
-function ExamSchedulerWarningCard({ owner, warning }: { owner: string; warning: ExamWarning }): ReactElement | null {
+/** Reactive. */
+const findExam = (examId: string, owner: string) => getZibCollection(owner).findOneAsyncReactive(examId);
+
+/** An exam on some documents belongs to the folders of these too. */
+function isWithinFolderOrSource(exam: ZibObject | undefined, folder: ZibObject): boolean {
+  const isWithin = (zib: ZibObject) =>
+    !!zib.firstInclusiveZibOrAncestorMatchingPredicate(({ _id }) => _id === folder._id);
+  return !!exam && [exam, ...exam.getSources()].some(isWithin);
+}
+
+type GoalWarning = Exclude<ExamWarning, NewContentWarning>;
+
+interface ExamSchedulerWarningCardProps {
+  warning: GoalWarning;
+  owner: string;
+  onSkipForNow?(): void;
+}
+
+function ExamSchedulerWarningCard({
+  onSkipForNow,
+  owner,
+  warning,
+}: ExamSchedulerWarningCardProps): ReactElement | null {
   const [isPutOff, setPutOff] = useState(false);
   const guarded = (act: () => Promise<void>) => async () => {
     try {
@@ -59,58 +99,40 @@ function ExamSchedulerWarningCard({ owner, warning }: { owner: string; warning: 
       toast.error(translate("The plan could not be changed. Please try again."));
     }
   };
-  const applying = useAsyncAction(
-    guarded(async () => {
-      const isMissingContent = warning.type === "learn_new_content" && warning.state === "expected_cards_missing";
-      const deck = isMissingContent ? await findExam(warning, owner) : undefined;
-      if (deck) await openExamSchedulerForDeck(deck);
-      else await applyRecommendedFix(warning, owner, openExamScheduleFixPopup);
-    }),
-  );
-  const { apply, later, reason, title } = textsOf(warning);
+  const review = guarded(() => reviewFixes(warning, owner, openExamScheduleFixPopup));
+  const applying = useAsyncAction(guarded(() => applyRecommendedFix(warning, owner, openExamScheduleFixPopup)));
   if (isPutOff) return null;
+  const isBehind = warning.type === "behind_on_schedule";
   return (
-    <section
-      aria-label={title}
-      className="zq-exam-scheduler-warnings-pulse-target flex max-w-[802px] flex-wrap items-center gap-3 rounded-md border px-4 py-3 text-ui"
-    >
-      <AlertTriangleIcon size={20} className="shrink-0 zq-clr-content-warning" />
-      <div className="min-w-60 flex-1">
-        <div className="font-semibold">{title}</div>
-        <div className="text-sm zq-clr-content-secondary">{reason}</div>
-      </div>
-      <div className="flex gap-2">
-        <Button kind="quiet" onClick={guarded(async () => later(owner, () => setPutOff(true)))}>
-          {warning.type === "daily_goal_change" ? translate("Keep it") : translate("Not now")}
-        </Button>
-        {warning.type === "behind_on_schedule" && (
-          <Button onClick={guarded(() => reviewFixes(warning, owner, openExamScheduleFixPopup))}>
-            {translate("Review options")}
+    <WarningCard
+      examId={warning.examId}
+      owner={owner}
+      {...textsOf(warning)}
+      actions={
+        <>
+          {isBehind ? (
+            <>
+              <Button kind="quiet" onClick={() => (onSkipForNow ? onSkipForNow() : setPutOff(true))}>
+                {translate("Not now")}
+              </Button>
+              <Button onClick={review}>{translate("Review options")}</Button>
+            </>
+          ) : (
+            <Button kind="quiet" onClick={review}>
+              {translate("Keep it")}
+            </Button>
+          )}
+          <Button kind="primary" isLoading={applying.isLoading} onClick={() => void applying.run()}>
+            {isBehind ? translate("Catch up") : translate("Change today's goal")}
           </Button>
-        )}
-        <Button kind="primary" isLoading={applying.isLoading} onClick={() => void applying.run()}>
-          {apply}
-        </Button>
-      </div>
-    </section>
+        </>
+      }
+    />
   );
 }
 
-async function findExam({ examId }: ExamWarning, owner: string): Promise<ZibObject | undefined> {
-  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
-  return getZibCollection(owner).findOneAsync(examId);
-}
-
-interface WarningTexts {
-  title: string;
-  reason: string;
-  apply: string;
-  later(owner: string, hide: () => void): void | Promise<void>;
-}
-
-function textsOf(warning: ExamWarning): WarningTexts {
+function textsOf(warning: GoalWarning): { title: string; reason: string } {
   const examName = warning.examName || translate("your exam");
-  const hide = (_: string, putOff: () => void) => putOff();
   if (warning.type === "daily_goal_change") {
     const { previousDailyGoal: before, recomputedDailyGoal: now } = warning;
     return {
@@ -119,36 +141,13 @@ function textsOf(warning: ExamWarning): WarningTexts {
         before: Math.ceil(before),
         now,
       }),
-      apply: translate("Change today's goal"),
-      later: (owner) => reviewFixes(warning, owner, openExamScheduleFixPopup),
-    };
-  }
-  if (warning.type === "behind_on_schedule") {
-    return {
-      title: translate("You're falling behind for {{examName}}", { examName }),
-      reason: `${examWarningReasonCopy(warning.rootCause)} ${translate(
-        "It now takes {{neededPerDay, number}} cards a day, more than your {{most, number}}.",
-        { neededPerDay: warning.neededPerDay, most: warning.dailyGoalRangeMax },
-      )}`,
-      apply: translate("Catch up"),
-      later: hide,
     };
   }
   return {
-    title: translate("The study plan of {{examName}} no longer fits", { examName }),
-    reason: contentReason(warning),
-    apply: warning.state === "expected_cards_missing" ? translate("Change plan") : translate("Update plan"),
-    later: hide,
+    title: translate("You're falling behind for {{examName}}", { examName }),
+    reason: `${examWarningReasonCopy(warning.rootCause)} ${translate(
+      "It now takes {{neededPerDay, number}} cards a day, more than your {{most, number}}.",
+      { neededPerDay: warning.neededPerDay, most: warning.dailyGoalRangeMax },
+    )}`,
   };
 }
-
-const contentReasons: Record<NewContentWarning["state"], string> = {
-  new_content: "{{sections, number}} cards were added that are not planned yet.",
-  expected_cards_missing: "{{sections, number}} cards that you expected to add are not there.",
-  content_removed: "{{sections, number}} planned cards are gone.",
-  behind: "{{sections, number}} cards should have been learned by now.",
-  ahead_of_schedule: "You have learned {{sections, number}} cards more than planned. The rest can be lighter.",
-};
-
-const contentReason = ({ sections, state }: NewContentWarning): string =>
-  translate(contentReasons[state], { sections });

@@ -5,4 +5,6 @@ import { service } from "#libs/shared/service.ts";
 export const examScreens = service<{
   openExam?(exam: ZibObject): void;
   openCreateChildExamDeckPopup?(folder: ZibObject): void;
+  /** On some documents of a folder that has exams. */
+  addExam?(folder: ZibObject): void;
 }>("examScreens", {});

@@ -10,6 +10,7 @@ export function provideExamScreens(): void {
   provide(examScreens, {
     openExam: (exam) => void openExamSetup(exam),
     openCreateChildExamDeckPopup: (folder) => void openExamSetup(folder),
+    addExam: (folder) => void openExamSetup(folder, { addsExam: true }),
   });
   provide(examProgress, {
     checkIfBehindOnExams: () => inBackground(checkExams()),

@@ -24,6 +24,8 @@ export interface DeckExams {
   /** Nothing for a text that can't be read: answers must be saved all the same. */
   getExamConfig(): ExamConfig | undefined;
   getExamConfigOrThrow(): ExamConfig;
+  /** The exam of a whole folder may have a name of its own. Empty for a deck without one. */
+  getExamName(): string;
   /** Remembers when the exam was configured first. */
   setExamConfig(config: Partial<ExamConfig> | undefined): Promise<void>;
   /** The exam covers the sources of the deck, not what is in it. */
@@ -72,6 +74,9 @@ defineZibMethods<DeckExams>(
       const config = this.getExamConfig();
       if (!config) throw new Error("Tried to get the exam config on a Zib that doesn't represent an exam");
       return config;
+    },
+    getExamName() {
+      return this.getExamConfig()?.examName || this.getKeyAsString().trim();
     },
     setExamConfig(config) {
       const current = config && this.getExamConfig();

@@ -1,13 +1,34 @@
+import { getVisibleExamWarningsOfType } from "#client/cards/exams/exam_warnings.ts";
 import { getExamGoalsByExamIdForToday, markExamGoalSatisfied } from "#client/cards/goals/daily_goal.ts";
-import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { getDateBucket, getDaysFromToday } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { flashcardScreens } from "../needs.ts";
 import type { CardItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 
 export function isForExamTomorrow({ examDeck }: CardItem): boolean {
   const examDate = examDeck?.getExamDate();
   return !!examDate && getDaysFromToday(examDate) <= 1;
+}
+
+/** Those that change what is practised today. */
+export const typesOfExamWarnings = ["behind_on_schedule", "learn_new_content"] as const;
+
+/** Reactive. */
+export const countExamWarnings = (knowledgeBaseId: string): number =>
+  typesOfExamWarnings.reduce((sum, type) => sum + getVisibleExamWarningsOfType(type, knowledgeBaseId).length, 0);
+
+/** Whoever has no time for them is not asked again on the same day. */
+export function isTimeForExamWarnings(knowledgeBaseId: string): boolean {
+  return Tracker.nonreactive(
+    () =>
+      !!flashcardScreens().StudyWarnings &&
+      queueSettings.examWarningsSkippedOn.get() !== getDateBucket() &&
+      countExamWarnings(knowledgeBaseId) > 0,
+  );
 }
 
 /** An exam has had its part of the day when all that is left of it should not be asked today. */

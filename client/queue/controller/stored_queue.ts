@@ -16,7 +16,7 @@ import { type CardItem, isCardItem } from "../queue_items.ts";
 import { allClustersDisabled } from "../queue_settings.ts";
 import { QueueCheckpointTracker } from "./checkpoint_tracker.ts";
 import { DeckPracticeRecorder } from "./deck_practice.ts";
-import { isForExamTomorrow, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
+import { isForExamTomorrow, isTimeForExamWarnings, markExamsDoneWhenOnlyBuriedCardsLeft } from "./exam_goals.ts";
 import { FinishedCards } from "./finished_cards.ts";
 import { leechWatcher } from "./leech_watcher.ts";
 import { QueueController } from "./queue_controller.ts";
@@ -64,6 +64,9 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
   const leftCardId = leftCardIds.get(run);
   // Where cards need not be due, the one that was seen last may have been answered.
   const wasLeft = (item: CardItem) => (leftCardId ? item.cardId === leftCardId : !subQueueAllMode && wasSeenLast(item));
+  if (isGlobalQueue(props) && isTimeForExamWarnings(props.knowledgeBaseId)) {
+    queue.showBeforeNextCard({ QueueType: "ExamWarnings" });
+  }
   // What goes by an order of its own finds its place by itself.
   queue.start(finishedCards ? undefined : wasLeft);
   return {

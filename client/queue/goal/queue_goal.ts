@@ -82,7 +82,7 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
   const record = getTodaysDailyGoalInfo(knowledgeBaseId);
   const examOf = (examId: string) => {
     const exam = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId);
-    return { name: exam?.getKeyAsString(), date: exam?.getExamDate() ?? undefined };
+    return { name: exam?.getExamName(), date: exam?.getExamDate() ?? undefined };
   };
   return record ? buildGoalSegments(record, getPracticedByScopeForTodayIncludingPending(knowledgeBaseId), examOf) : [];
 }
@@ -109,7 +109,7 @@ function getSubQueueGoal(knowledgeBaseId: string, subQueueId: string): SubQueueG
 }
 
 function examGoal(exam: ZibObject | { _id: string }, examGoals: Record<string, number>): SubQueueGoal {
-  const examName = "getKeyAsString" in exam ? exam.getKeyAsString() : "";
+  const examName = "getExamName" in exam ? exam.getExamName() : "";
   return { goalKind: "exam", goalTarget: examGoals[exam._id]!, scopeKey: exam._id, examName };
 }
 

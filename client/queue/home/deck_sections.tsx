@@ -7,7 +7,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { practiceMenu } from "../document_practice.ts";
 import { nameOf } from "../faces/card_context.tsx";
 import { flashcardScreens } from "../needs.ts";
@@ -170,28 +170,23 @@ function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
 
 /** The exams, and a way to prepare for another one. */
 export function ExamsSection({ decks }: { decks: DecksOfHome }): ReactElement | null {
-  const { active, exams, maintaining, others, zibs } = decks;
-  const candidates = [...active, ...maintaining].map(({ zibId }) => zibId).concat(others);
-  const options = (): MenuEntry[] => [
-    { heading: translate("What is the exam about?") },
-    ...candidates.flatMap((id) => {
-      const zib = zibs.get(id);
-      return zib ? [{ label: zib.getKeyAsString() || translate("Untitled"), action: () => openExam(id) }] : [];
-    }),
-  ];
-  const isOffered = flashcardScreens().DeckExamScheduleConfig && candidates.length > 0;
-  if (exams.length === 0 && !isOffered) return null;
+  const { exams, zibs } = decks;
+  const { openExamSetup } = flashcardScreens();
+  if (exams.length === 0 && !openExamSetup) return null;
   const timeOf = ({ zibId }: HomeDeck) => zibs.get(zibId)?.getExamDate()?.getTime() ?? 0;
   return (
     <Section
       title={translate("Exams")}
       action={
-        isOffered && (
-          <Menu options={options} placement="bottom-start">
-            <Button size="small" startEnhancer={PlusIcon} data-test="Exams Create Exam Button">
-              {translate("Create Exam")}
-            </Button>
-          </Menu>
+        openExamSetup && (
+          <Button
+            size="small"
+            startEnhancer={PlusIcon}
+            data-test="Exams Create Exam Button"
+            onClick={() => openExamSetup()}
+          >
+            {translate("Create Exam")}
+          </Button>
         )
       }
     >

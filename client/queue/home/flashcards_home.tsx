@@ -10,7 +10,7 @@ import { FireStreakIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { DailyGoalScope, DailyTargetModes } from "../goal/daily_goal_choices.tsx";
 import { CardTable } from "../lazy_queue.tsx";
-import type { FlashcardHomeTab, FlashcardsHomeProps } from "../needs.ts";
+import { type FlashcardHomeTab, type FlashcardsHomeProps, flashcardScreens } from "../needs.ts";
 import { StreakHistory } from "../streaks/streak_history_page.tsx";
 import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
 import { NewExamContent } from "./new_exam_content.tsx";
@@ -75,6 +75,7 @@ function Streak(): ReactElement | null {
 
 function Home(): ReactElement {
   const decks = useHomeDecks();
+  const { StudyWarnings } = flashcardScreens();
   if (decks && isEmpty(decks)) {
     return (
       <EmptyState
@@ -89,6 +90,11 @@ function Home(): ReactElement {
   return (
     <>
       <TodaysGoal />
+      {StudyWarnings && (
+        <div className="flex flex-col gap-3 not-empty:pb-6">
+          <StudyWarnings />
+        </div>
+      )}
       {decks && (
         <>
           <NewExamContent />

@@ -12,6 +12,7 @@ import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../queue_ite
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
 import { GoalReachedScreen } from "./end_screens.tsx";
+import { ExamWarningsSlide } from "./exam_warnings_slide.tsx";
 import { LeechSlide } from "./leech_slide.tsx";
 import { LoadingFailedSlide, QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
@@ -30,6 +31,8 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
       return <QueueLoadingCardsMessage message={item.message} isInitialLoading={queue.queueLoader.loadedCount === 0} />;
     case "GoalReached":
       return <GoalReachedScreen practice={practice} />;
+    case "ExamWarnings":
+      return <ExamWarningsSlide practice={practice} />;
     case "PracticeBuried":
       return <PracticeBuriedCheckpoint item={item} practice={practice} />;
     case "PrivateCards":

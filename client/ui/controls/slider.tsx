@@ -14,7 +14,7 @@ export interface SliderProps {
 }
 
 export function Slider({ onChange, className = "", ...rest }: SliderProps): ReactElement {
-  const filled = `${((rest.value - rest.min) / (rest.max - rest.min)) * 100}%`;
+  const filled = `${((rest.value - rest.min) / Math.max(1e-9, rest.max - rest.min)) * 100}%`;
   return (
     <input
       type="range"

@@ -8,8 +8,15 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import {
+  CheckCircleActiveIcon,
+  ExamPadFilledIcon,
+  LayersIcon,
+  SidebarMoreIcon,
+  TextDocumentIcon,
+} from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { useZib } from "../documents.ts";
 import { examScreens } from "../needs.ts";
@@ -30,14 +37,65 @@ export function FolderStatusBars({ folder }: { folder: ZibObject }): ReactNode {
     [folder],
     "FolderStatusBars",
   );
-  if (exams.length > 0)
-    return exams.map((entry) => <FolderScheduledExamStatusBar key={entry.exam._id} entry={entry} />);
+  if (exams.length > 0) {
+    return (
+      <>
+        <ScheduledExamsHeading folder={folder} examCount={exams.length} />
+        {exams.map((entry) => (
+          <FolderScheduledExamStatusBar key={entry.exam._id} entry={entry} />
+        ))}
+      </>
+    );
+  }
   return (
     isStudied && (
       <StatusBar deck={folder}>
         <CurrentlyStudyingStatus folder={folder} />
       </StatusBar>
     )
+  );
+}
+
+function ScheduledExamsHeading({ examCount, folder }: { examCount: number; folder: ZibObject }): ReactElement {
+  const { addExam } = examScreens();
+  return (
+    <div className="flex max-w-[802px] items-center justify-between text-ui">
+      <span className="font-semibold">
+        {examCount === 1
+          ? translate("{{examCount, number}} Exam Scheduled", { examCount })
+          : translate("{{examCount, number}} Exams Scheduled", { examCount })}
+      </span>
+      {addExam && (
+        <Button size="small" data-test="Document Exams Add Exam Button" onClick={() => addExam(folder)}>
+          {translate("Add Exam")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** What an exam on some documents is on. */
+function SourcePill({ exam }: { exam: ZibObject }): ReactElement | null {
+  const names = useReactive(
+    () => (exam.isExamCollectionOfDocuments() ? exam.getSources().map((source) => source.getKeyAsString()) : []),
+    [exam],
+    "SourcePill",
+  );
+  if (names.length === 0) return null;
+  return (
+    <Tooltip label={names.join("\n")}>
+      <span
+        data-test="Document Exam Source Document Pill"
+        className="flex min-w-0 items-center gap-1 rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary zq-clr-content-secondary"
+      >
+        <TextDocumentIcon size={16} className="shrink-0" />
+        <span className="truncate">
+          {names.length === 1
+            ? names[0]
+            : translate("{{documentCount, number}} documents", { documentCount: names.length })}
+        </span>
+      </span>
+    </Tooltip>
   );
 }
 
@@ -54,14 +112,17 @@ function examsOf(folder: ZibObject): ExamEntry[] {
 function FolderScheduledExamStatusBar({ entry }: { entry: ExamEntry }): ReactElement {
   return (
     <StatusBar deck={entry.exam}>
-      <ExamOverviewButton entry={entry} />
+      <div className="flex min-w-0 items-center gap-2.5">
+        <ExamOverviewButton entry={entry} />
+        <SourcePill exam={entry.exam} />
+      </div>
     </StatusBar>
   );
 }
 
 function ExamOverviewButton({ entry: { exam, date, isFolderLevelExam } }: { entry: ExamEntry }): ReactElement {
-  const title = useZib(exam._id)?.getKeyAsString().trim();
-  const examName = (!isFolderLevelExam && title) || translate("Exam");
+  const ownName = useZib(exam._id)?.getExamConfig()?.examName;
+  const examName = ownName || (!isFolderLevelExam && exam.getKeyAsString().trim()) || translate("Exam");
   const dayCount = getDaysFromToday(date);
   const { openExam } = examScreens();
   return (

@@ -1,0 +1,11 @@
+import type { ComponentType } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** Files and their sections, from which cards are still to be learnt. The set-up of an exam asks for them where they are. */
+export const learningContent = service<{
+  /** Lets the user choose files, and adds them to what the exam is on. */
+  upload?(deck: ZibObject): Promise<void>;
+  /** What there is, with a way to put it on the exam's plan. */
+  ContentList?: ComponentType<{ deck: ZibObject; availableContentOnly: boolean }>;
+}>("learningContent", {});
