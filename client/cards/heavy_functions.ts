@@ -19,6 +19,8 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   saveExam: async () => (await import("./exams/exam_writes.ts")).saveExam,
   restoreDatesOfExam: async () => (await import("./exams/exam_writes.ts")).restoreDatesOfExam,
   refreshExams: async () => (await import("./exams/exam_check.ts")).refreshExams,
+  forecastPractice: async () => (await import("./schedulers/practice_forecast.ts")).forecastPractice,
+  readTrainingHistories: async () => (await import("./schedulers/scheduler_training.ts")).readTrainingHistories,
   recomputeScheduleForAllCards: async () => (await scheduleRepairs()).recomputeScheduleForAllCards,
   fixActiveNextTimeOnAllDecks: async () => (await scheduleRepairs()).fixActiveNextTimeOnAllDecks,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),

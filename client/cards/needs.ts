@@ -4,8 +4,17 @@ import { service } from "#libs/shared/service.ts";
 import type { CardBurden } from "./scheduling/card_burden.ts";
 import type { NextDate, ScheduleRequest } from "./scheduling/schedule_request.ts";
 
+/** A scheduler that a running plugin brings, with what the user can set about it. */
+export interface PluginScheduler {
+  pluginId: string;
+  name: string;
+  parameters: Readonly<Record<string, { defaultValue?: unknown; description?: string }>>;
+}
+
 /** Schedulers that plugins bring. Nothing when the plugin is not there: then the built-in one stands in. */
 export const pluginSchedulers = service<{
+  /** Reactive. They are offered beside the built-in ones. */
+  registered?(): readonly PluginScheduler[];
   getNextSpacingInfo(
     request: ScheduleRequest & { scheduler: SchedulerConfig; cardId: string; zibId: string },
   ): Promise<NextDate | undefined>;

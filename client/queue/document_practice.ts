@@ -25,6 +25,10 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       action: () => void practiseDocument(zib, "all"),
     },
     { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
+    {
+      label: translate("When its cards come back…"),
+      action: async () => (await import("./mending/document_scheduler.tsx")).openDocumentScheduler(zib),
+    },
   ];
 }
 

@@ -41,7 +41,38 @@ export interface SchedulerConfig {
   fsrsRelearningSteps?: string | null;
   pluginId?: string | null;
   pluginName?: string | null;
-  pluginSchedulerParams?: Record<string, { value?: unknown; defaultValue?: unknown }> | null;
+  pluginSchedulerParams?: Record<string, PluginSchedulerParameter> | null;
+}
+
+/** What can be set, without what belongs to the stored document. */
+export const schedulerConfigKeys = [
+  "schedulerType",
+  "initialFixedSteps",
+  "relearningFixedSteps",
+  "startingEase",
+  "easyBonus",
+  "easyInterval",
+  "intervalMultiplier",
+  "relearningNewIntervalMultiplier",
+  "maxDays",
+  "forgotIntervalMinutes",
+  "overduenessBonusHard",
+  "overduenessBonusGood",
+  "overduenessBonusEasy",
+  "targetRetention",
+  "w",
+  "fsrsLearningSteps",
+  "fsrsRelearningSteps",
+  "pluginId",
+  "pluginName",
+  "pluginSchedulerParams",
+] as const satisfies readonly (keyof SchedulerConfig)[];
+
+/** As the plugin has declared it, with what the user has set. */
+export interface PluginSchedulerParameter {
+  value?: unknown;
+  defaultValue?: unknown;
+  description?: string;
 }
 
 export type SchedulerDocument = StoredDocument & SchedulerConfig & { createdAt?: number };

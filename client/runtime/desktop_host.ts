@@ -83,6 +83,8 @@ export const ipcClearHttpCache = () => askHost("CLEAR_HTTP_CACHE");
 export const ipcGetSpellCheckerLanguages = () => askHost("GET_SPELL_CHECKER_LANGUAGES");
 export const ipcSetSpellCheckerLanguages = (codes: string[]) => askHost("SET_SPELL_CHECKER_LANGUAGES", codes);
 
+export const ipcTrainFsrs = (histories: Uint8Array) => askHost("TRAIN_FSRS", histories);
+
 export const ipcGetKessaroMcpSettings = () => askHost("GET_KESSARO_MCP_SETTINGS");
 export const ipcSetKessaroMcpEnabled = (isEnabled: boolean) => askHost("SET_KESSARO_MCP_ENABLED", isEnabled);
 export const ipcSetKessaroMcpAccessMode = (mode: KessaroMcpAccessMode) => askHost("SET_KESSARO_MCP_ACCESS_MODE", mode);

@@ -12,6 +12,7 @@ import {
 import { FileAccessPolicy } from "./files/file_access_policy.ts";
 import { registerFileOperations } from "./files/file_operations.ts";
 import { findFolderTrouble } from "./folder_trouble.ts";
+import { registerFsrsTraining } from "./fsrs_training.ts";
 import { Links } from "./links.ts";
 import { DebugLog } from "./logs/debug_log.ts";
 import { reportError, setErrorReportTag } from "./logs/error_reports.ts";
@@ -232,6 +233,7 @@ class Application {
     });
     registerUpdaterOperations({ ipc, shell, settings, windows, updater: this.updater, native: this.native });
     registerFileOriginMigrationOperations(ipc, settings);
+    registerFsrsTraining(ipc);
     ipc.on("requestSqliteServerState", ({ window }) => this.sendSqliteServerState(window));
     ipc.on("reportSignedInUser", (_sender, userId, userCreatedAt) => {
       console.log("The signed-in user goes to the SQLite server");

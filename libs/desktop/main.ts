@@ -6,49 +6,55 @@ import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { createShell } from "#libs/shell/create_shell.ts";
 import type { ShellOptions } from "#libs/shell/shell.ts";
 import { startApplication } from "./application.ts";
+import { isTrainingProcess, trainForParent } from "./fsrs_training.ts";
 import { fileLogger } from "./logs/start_failures.ts";
 import { tellStartFailure } from "./start_failure_dialog.ts";
 
-// Every window listens to what all share.
-setMaxListeners(1000);
+if (isTrainingProcess()) trainForParent();
+else await openApplication();
 
-const {
-  KESSARO_PROGRAM_FILE,
-  KESSARO_DEV_SERVER,
-  KESSARO_HOME,
-  KESSARO_RELEASE_FEED,
-  KESSARO_USER_DATA,
-  XDG_CONFIG_HOME,
-} = process.env;
-const programFolder = path.dirname(import.meta.dirname);
-const name = launchFacts.isStaging ? "kessaro-staging" : "kessaro";
-const userDataFolder = KESSARO_USER_DATA || path.join(XDG_CONFIG_HOME || path.join(os.homedir(), ".config"), name);
+async function openApplication(): Promise<void> {
+  // Every window listens to what all share.
+  setMaxListeners(1000);
 
-const shellOptions: ShellOptions = {
-  name,
-  title: launchFacts.isStaging ? "KessaroStaging" : "Kessaro",
-  version: AppVersion,
-  packaged: KESSARO_PROGRAM_FILE !== undefined,
-  // Development keeps away from the settings that somebody works with.
-  userDataFolder: path.resolve(KESSARO_DEV_SERVER ? `${userDataFolder}-dev` : userDataFolder),
-  resourcesFolder: programFolder,
-  iconFile: path.join(programFolder, "page", "icon.svg"),
-  developmentServer: KESSARO_DEV_SERVER,
-  command: KESSARO_PROGRAM_FILE ? [KESSARO_PROGRAM_FILE] : undefined,
-};
-const shell = createShell(shellOptions);
+  const {
+    KESSARO_PROGRAM_FILE,
+    KESSARO_DEV_SERVER,
+    KESSARO_HOME,
+    KESSARO_RELEASE_FEED,
+    KESSARO_USER_DATA,
+    XDG_CONFIG_HOME,
+  } = process.env;
+  const programFolder = path.dirname(import.meta.dirname);
+  const name = launchFacts.isStaging ? "kessaro-staging" : "kessaro";
+  const userDataFolder = KESSARO_USER_DATA || path.join(XDG_CONFIG_HOME || path.join(os.homedir(), ".config"), name);
 
-try {
-  await startApplication({
-    shell,
-    programFolder,
-    homeFolder: path.resolve(KESSARO_HOME || os.homedir()),
+  const shellOptions: ShellOptions = {
+    name,
+    title: launchFacts.isStaging ? "KessaroStaging" : "Kessaro",
+    version: AppVersion,
+    packaged: KESSARO_PROGRAM_FILE !== undefined,
+    // Development keeps away from the settings that somebody works with.
+    userDataFolder: path.resolve(KESSARO_DEV_SERVER ? `${userDataFolder}-dev` : userDataFolder),
+    resourcesFolder: programFolder,
+    iconFile: path.join(programFolder, "page", "icon.svg"),
     developmentServer: KESSARO_DEV_SERVER,
-    releaseFeed: KESSARO_RELEASE_FEED,
-    programFile: KESSARO_PROGRAM_FILE,
-  });
-} catch (error) {
-  fileLogger(shell.app.path("userData"), error);
-  const shallTryAgain = await tellStartFailure(shellOptions, error).catch(() => false);
-  await (shallTryAgain ? shell.app.relaunch() : shell.app.exit(1));
+    command: KESSARO_PROGRAM_FILE ? [KESSARO_PROGRAM_FILE] : undefined,
+  };
+  const shell = createShell(shellOptions);
+
+  try {
+    await startApplication({
+      shell,
+      programFolder,
+      homeFolder: path.resolve(KESSARO_HOME || os.homedir()),
+      developmentServer: KESSARO_DEV_SERVER,
+      releaseFeed: KESSARO_RELEASE_FEED,
+      programFile: KESSARO_PROGRAM_FILE,
+    });
+  } catch (error) {
+    fileLogger(shell.app.path("userData"), error);
+    const shallTryAgain = await tellStartFailure(shellOptions, error).catch(() => false);
+    await (shallTryAgain ? shell.app.relaunch() : shell.app.exit(1));
+  }
 }

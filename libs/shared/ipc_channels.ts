@@ -50,6 +50,8 @@ export interface HostRequests {
   CLEAR_HTTP_CACHE(): void;
   GET_SPELL_CHECKER_LANGUAGES(): SpellCheckerLanguages;
   SET_SPELL_CHECKER_LANGUAGES(codes: string[]): void;
+  /** Takes what `packHistories` makes. No answers at all: whether it could train is all that is asked. */
+  TRAIN_FSRS(histories: Uint8Array): number[];
   GET_KESSARO_MCP_SETTINGS(): KessaroMcpSettings;
   SET_KESSARO_MCP_ENABLED(isEnabled: boolean): KessaroMcpSettings;
   SET_KESSARO_MCP_ACCESS_MODE(mode: KessaroMcpAccessMode): KessaroMcpSettings;
@@ -97,6 +99,7 @@ export const IPC_CHANNEL = {
   CLEAR_HTTP_CACHE: "ipc_clear_http_cache",
   GET_SPELL_CHECKER_LANGUAGES: "ipc_get_spell_checker_languages",
   SET_SPELL_CHECKER_LANGUAGES: "ipc_set_spell_checker_languages",
+  TRAIN_FSRS: "ipc_train_fsrs",
   GET_KESSARO_MCP_SETTINGS: "ipc_get_kessaro_mcp_settings",
   SET_KESSARO_MCP_ENABLED: "ipc_set_kessaro_mcp_enabled",
   SET_KESSARO_MCP_ACCESS_MODE: "ipc_set_kessaro_mcp_access_mode",

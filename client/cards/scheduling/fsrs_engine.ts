@@ -1,4 +1,14 @@
-import { type Card, createEmptyCard, type FSRS, fsrs, type Grade, Rating, State, type StepUnit } from "ts-fsrs";
+import {
+  type Card,
+  createEmptyCard,
+  default_w,
+  type FSRS,
+  fsrs,
+  type Grade,
+  Rating,
+  State,
+  type StepUnit,
+} from "ts-fsrs";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 
 // The library adds methods to every date, which it does not use itself.
@@ -8,6 +18,7 @@ for (const name of ["scheduler", "diff", "format", "dueFormat"])
 export {
   type Card as FsrsCard,
   createEmptyCard,
+  default_w as builtInFsrsWeights,
   type FSRS as FsrsEngine,
   type Grade as FsrsRating,
   State as FsrsCardState,

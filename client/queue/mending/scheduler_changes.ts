@@ -1,3 +1,4 @@
+import type { PluginScheduler } from "#client/cards/needs.ts";
 import { nextSpacingDateForSchedulerSync } from "#client/cards/scheduling/next_date.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -83,6 +84,19 @@ export function parseSteps(text: string): number[] | undefined {
 
 export function changeOfType(schedulerType: SchedulerType): SchedulerConfig {
   return { schedulerType, pluginId: null, pluginName: null, pluginSchedulerParams: null };
+}
+
+/** With every parameter at its default. */
+export function changeToPlugin({ name, parameters, pluginId }: PluginScheduler): SchedulerConfig {
+  const withValues = Object.entries(parameters).map(([key, parameter]) => {
+    return [key, { ...parameter, value: parameter.defaultValue }] as const;
+  });
+  return {
+    schedulerType: SchedulerType.PLUGIN,
+    pluginSchedulerParams: Object.fromEntries(withValues),
+    pluginId,
+    pluginName: name,
+  };
 }
 
 /** The kind of scheduler stays. */

@@ -53,6 +53,10 @@ function copyPackages() {
     for (const needed of Object.keys(description.dependencies ?? {})) {
       if (!BUILD_TOOLS.includes(needed)) waiting.push({ name: needed, from: source });
     }
+    // Of the binaries for all kinds of computers only that for this one is installed.
+    for (const needed of Object.keys(description.optionalDependencies ?? {})) {
+      if (findPackage(needed, source)) waiting.push({ name: needed, from: source });
+    }
   }
 }
 
