@@ -22,9 +22,10 @@ export interface OpenedPdf {
 /** Where the file comes from. */
 export interface PdfLoader {
   /** Reactive. */
-  readonly state: { error: unknown; isLoading: boolean; redownloading: boolean };
+  readonly state: { error: unknown; isLoading: boolean; progress: number | undefined };
+  /** Reactive. When it changes, the reader starts anew with the other file. */
   getRawPDFURL(): string;
-  /** Another file takes its place; notes and highlights stay. The reader starts anew with it. */
+  /** Another file takes its place; notes and highlights stay. */
   replacePDFURL(url: string): Promise<void>;
 }
 

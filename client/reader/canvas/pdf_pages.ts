@@ -1,0 +1,69 @@
+import type { PdfPages } from "#client/drawing/needs.ts";
+import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { openReadingTools } from "../highlights/reading_tools.ts";
+import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";
+import { PdfLinks } from "./pdf_links.ts";
+import { PdfLoaderSubModule } from "./pdf_loader.ts";
+import { PdfRendererModule } from "./pdf_renderer.ts";
+import { pdfThemeStateOf } from "./pdf_theme_choice.ts";
+
+const pdfsByCanvas = new WeakMap<PageCanvas, OpenedPdf>();
+
+export function openedPdfOf(canvas: PageCanvas): OpenedPdf | undefined {
+  return pdfsByCanvas.get(canvas);
+}
+
+/** Lays the pages of a PDF below a canvas. Nothing for a document that is none. Fills the slot `pdfPages` of the canvas. */
+export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | undefined {
+  const pdfZib = getZibCollection(canvas.options.knowledgeBaseId).findOne(pdfZibId, { reactive: false });
+  if (!pdfZib?.hasPowerup(BuiltInPowerupCode.UploadedFile)) return undefined;
+  const loader = new PdfLoaderSubModule(pdfZib);
+  let tools: ReadingTools | undefined;
+  const renderer = new PdfRendererModule({
+    canvas,
+    pdfZib,
+    loader,
+    pdfThemeState: Tracker.nonreactive(() => pdfThemeStateOf(pdfZib)),
+    onOtherPagesInView() {
+      links.loadInView();
+      tools?.drawHighlightsInView();
+    },
+  });
+  const links = new PdfLinks(canvas, renderer);
+  const pdf: OpenedPdf = { canvas, pdfZib, loader, renderer };
+  pdfsByCanvas.set(canvas, pdf);
+  tools = openReadingTools(pdf);
+
+  const theme = Tracker.autorun(() => renderer.setPdfThemeState(pdfThemeStateOf(pdfZib)), "pdfTheme");
+  // A repair, text recognition or another device has put another file in its place.
+  let shownURL: string | undefined;
+  const file = Tracker.autorun(() => {
+    const url = loader.getRawPDFURL();
+    if (shownURL !== undefined && url !== shownURL) {
+      links.clear();
+      Tracker.nonreactive(() => void renderer.restart());
+    }
+    shownURL = url;
+  }, "fileOfPdf");
+
+  return {
+    getPagesInfo: () => renderer.getRenderedPDFPagesInfo(),
+    isLoading: () => loader.state.isLoading,
+    renderPage: (pageNumber, scale) => renderer.renderPage(pageNumber, scale),
+    drawSharply: () => renderer.slowRepaintCanvasesAtCurrentScale(),
+    drawAllInView: () => renderer.forceRerenderAllPagesInView(),
+    removeAreaHighlights: (zibIds) => tools.removeAreaHighlights(zibIds),
+    openLinkAt: (clientX, clientY) => links.openAt(clientX, clientY),
+    cursorAt: (clientX, clientY) => (links.linkAt(clientX, clientY) ? "pointer" : undefined),
+    dispose() {
+      theme.stop();
+      file.stop();
+      tools.dispose();
+      renderer.dispose();
+      pdfsByCanvas.delete(canvas);
+    },
+  };
+}

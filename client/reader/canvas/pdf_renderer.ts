@@ -1,0 +1,367 @@
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import type { DrawingPageInfo, ExtraDrawingInfo } from "#client/drawing/items/pages.ts";
+import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { getPdfThemeBackgroundColor, isSamePdfTheme } from "../engine/pdf_theme.ts";
+import type {
+  DocumentInfo,
+  LinkAnnotation,
+  PageClip,
+  PageViewport,
+  PdfMetadata,
+  PdfThemeState,
+} from "../engine/pdf_types.ts";
+import {
+  type DrawingCanvasPDFRasterWorkerClient,
+  DrawingCanvasPDFRasterWorkerDestroyedError,
+} from "../raster/raster_worker_client.ts";
+import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
+import type { PdfRenderer } from "./opened_pdf.ts";
+import { PageData } from "./page_data.ts";
+import {
+  clampPageClip,
+  getCachedPageViewports,
+  mergeRenderedPagesIntoPagesInfo,
+  pagesBetween,
+  scaleOfScreenshot,
+} from "./page_layout.ts";
+import { PageRasters } from "./page_rasters.ts";
+import type { PdfLoaderSubModule } from "./pdf_loader.ts";
+
+const DOCUMENT_CACHE_CLEANUP_INTERVAL_MS = 5000;
+const { EXTRA_DRAWING_INFO } = ZibFieldKeys;
+
+interface RendererOptions {
+  canvas: PageCanvas;
+  pdfZib: ZibObject;
+  loader: PdfLoaderSubModule;
+  pdfThemeState: PdfThemeState;
+  onOtherPagesInView(): void;
+}
+
+/** The pages of a PDF below a canvas. It owns the worker that draws them, and starts another one with another file. */
+export class PdfRendererModule implements PdfRenderer {
+  readonly initializedFlag = new WaitableFlag("pdfInitialized");
+  readonly initialPageRenderedFlag = new WaitableFlag("pdfInitialPageRendered");
+  private readonly data = new PageData(async () => {
+    await this.initializedFlag.waitUntilTrue();
+    return this.ensureRasterWorkerClient();
+  });
+  private readonly rasters: PageRasters;
+  private readonly stopListening: (() => void)[];
+  private readonly cleanupTimer = new NamedTimer(
+    "pdf-cleanup",
+    () => void this.rasterWorkerClient?.cleanupPDFDocumentCaches().catch(() => {}),
+    DOCUMENT_CACHE_CLEANUP_INTERVAL_MS,
+  );
+  private rasterWorkerClient?: DrawingCanvasPDFRasterWorkerClient;
+  private rasterWorkerClientPromise?: Promise<DrawingCanvasPDFRasterWorkerClient>;
+  private startingClient?: DrawingCanvasPDFRasterWorkerClient;
+  private documentInfo?: DocumentInfo;
+  private metadata?: Promise<PdfMetadata>;
+  private theme: PdfThemeState;
+  private pdfThemeSyncVersion = 0;
+  private cachedPageRects?: ReadonlyMap<number, PageClip>;
+  private orderedPages: [number, PageClip][] = [];
+  private lastTop = 0;
+  private direction = 0;
+  private isMoveNoted = false;
+  private isDisposed = false;
+
+  constructor(private readonly options: RendererOptions) {
+    const { canvas } = options;
+    this.theme = options.pdfThemeState;
+    this.rasters = new PageRasters({
+      canvas,
+      getClient: () => this.ensureRasterWorkerClient(),
+      detachCanvas: (canvasKey) => this.rasterWorkerClient?.detachCanvas(canvasKey),
+      getPageRects: () => this.getPDFPageNumberToWorkspaceRect(),
+      getVisiblePages: () => this.pagesWithin(0, 0),
+      getPagesInView: () => this.getPDFPageNumbersInView(),
+      getVisiblePageClip: (pageNumber) => this.getVisiblePageClip(pageNumber),
+      getBackground: () => getPdfThemeBackgroundColor(this.theme),
+      isInFile: (pageNumber) => !this.documentInfo || pageNumber <= this.documentInfo.numPages,
+      onOtherPagesInView: options.onOtherPagesInView,
+      onFirstPage: () => this.initialPageRenderedFlag.set(true),
+      onFailure: (error, pageNumber) => this.onRenderFailure(error, pageNumber),
+    });
+    this.stopListening = [
+      canvas.zoomModule.moves.addListener(() => this.noteMove()),
+      canvas.store.pageChanges.addListener(() => {
+        this.cachedPageRects = undefined;
+        this.rasters.placePages();
+        this.noteMove();
+      }),
+    ];
+    this.noteMove();
+    void this.start();
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    for (const stop of this.stopListening) stop();
+    this.cleanupTimer.cancel();
+    this.rasters.dispose();
+    this.destroyRasterWorkerClient();
+  }
+
+  /** With the file that the note names now. What was drawn of the one before goes. */
+  async restart(): Promise<void> {
+    this.destroyRasterWorkerClient();
+    this.documentInfo = undefined;
+    this.initializedFlag.set(false);
+    await this.start();
+  }
+
+  ensureRasterWorkerClient(): Promise<DrawingCanvasPDFRasterWorkerClient> {
+    this.rasterWorkerClientPromise ??= this.startClient().catch((error) => {
+      this.rasterWorkerClientPromise = undefined;
+      throw error;
+    });
+    return this.rasterWorkerClientPromise;
+  }
+
+  getPageCount(): number {
+    return this.documentInfo?.numPages ?? 0;
+  }
+
+  getViewportForPageNumber(pageNumber: number): PageViewport | undefined {
+    return this.documentInfo?.pageViewports[pageNumber - 1];
+  }
+
+  getRenderedPDFPagesInfo(): DrawingPageInfo[] {
+    return (this.documentInfo?.pageViewports ?? []).map(({ pageNumber, width, height }) => ({
+      pdfPageNumber: pageNumber,
+      width,
+      height,
+    }));
+  }
+
+  getTextBoxesOnPages: PdfRenderer["getTextBoxesOnPages"] = (pages, options) => this.data.textBoxes.get(pages, options);
+
+  getSelectableTextBoxesOnPages: PdfRenderer["getSelectableTextBoxesOnPages"] = (pages, options) =>
+    this.data.selectableTextBoxes.get(pages, options);
+
+  getPageTextsOnPages(pageNumbers: readonly number[]): Promise<string[]> {
+    return this.data.getPageTextsOnPages(pageNumbers);
+  }
+
+  async getTextOnPage(pageNumber: number): Promise<string> {
+    const [text = ""] = await this.data.getPageTextsOnPages([pageNumber]).catch(() => []);
+    return text;
+  }
+
+  getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
+    return this.data.getLinkAnnotationsOnPage(pageNumber);
+  }
+
+  getMetadata(): Promise<PdfMetadata> {
+    this.metadata ??= this.ensureRasterWorkerClient()
+      .then((client) => client.getMetadata())
+      .catch((error) => {
+        this.metadata = undefined;
+        throw error;
+      });
+    return this.metadata;
+  }
+
+  setPdfThemeState(state: PdfThemeState): void {
+    if (isSamePdfTheme(state, this.theme)) return;
+    this.theme = state;
+    this.rasters.refreshPageBackgroundColors();
+    if (!this.rasterWorkerClientPromise) return;
+    const version = ++this.pdfThemeSyncVersion;
+    this.ensureRasterWorkerClient()
+      .then(async (client) => {
+        await client.setPdfThemeState(state);
+        // Of several quick changes only the last one is drawn.
+        if (version === this.pdfThemeSyncVersion) this.forceRerenderAllPagesInView();
+      })
+      .catch((error) => reportFailure(error, { ...state }));
+  }
+
+  forceRerenderAllPagesInView(): void {
+    this.rasters.renderPagesInView(false, { forceReRender: true });
+  }
+
+  /** The view has come to rest. */
+  slowRepaintCanvasesAtCurrentScale(): void {
+    this.rasters.renderPagesInView(false);
+  }
+
+  /** What is visible and one view more on each side, two where the user is going. */
+  getPDFPageNumbersInView(): number[] {
+    return this.pagesWithin(this.direction < 0 ? 2 : 1, this.direction > 0 ? 2 : 1);
+  }
+
+  getPDFPageNumberToWorkspaceRect(): ReadonlyMap<number, PageClip> {
+    if (!this.cachedPageRects) {
+      const { canvas } = this.options;
+      const rects = canvas.getBoundedPagesWorkspaceFrameRects();
+      this.orderedPages = canvas.store
+        .getPagesInfo()
+        .flatMap(({ pdfPageNumber }, i) => (pdfPageNumber && rects[i] ? [[pdfPageNumber, rects[i]]] : []));
+      this.cachedPageRects = new Map(this.orderedPages);
+    }
+    return this.cachedPageRects;
+  }
+
+  getVisiblePageClip(pageNumber: number): PageClip | null {
+    const page = this.getPDFPageNumberToWorkspaceRect().get(pageNumber);
+    if (!page) return null;
+    const { x, y, width, height } = this.options.canvas.zoomModule.getVisibleWorkspaceRect();
+    return clampPageClip({ x: x - page.x, y: y - page.y, width, height }, page);
+  }
+
+  getCurrentVisiblePDFPageNumberOneIndexed(): number | undefined {
+    const areas = this.pagesWithin(0, 0).map((pageNumber) => {
+      const { width, height } = this.getVisiblePageClip(pageNumber) ?? { width: 0, height: 0 };
+      return { pageNumber, area: width * height };
+    });
+    const largest = areas.reduce((best, page) => (page.area > best.area ? page : best), { pageNumber: 1, area: 0 });
+    return this.options.canvas.store.getPagesInfo().length > 0 ? largest.pageNumber : undefined;
+  }
+
+  async renderPageClipForScreenshot(pageNumber: number, clip: PageClip) {
+    await this.initializedFlag.waitUntilTrue();
+    const page = this.getViewportForPageNumber(pageNumber);
+    const within = page && clampPageClip(clip, page);
+    if (!within) return null;
+    const scale = scaleOfScreenshot(within);
+    const imageBlob = await this.rasters.renderOnce(pageNumber, within, scale);
+    if (!imageBlob) return null;
+    const pixels = (length: number) => Math.max(1, Math.ceil(length * scale));
+    return { imageBlob, width: pixels(within.width), height: pixels(within.height) };
+  }
+
+  async renderPage(pageNumber: number, scale: number): Promise<ImageBitmap | undefined> {
+    await this.initializedFlag.waitUntilTrue();
+    if (!this.getViewportForPageNumber(pageNumber)) return undefined;
+    const picture = await this.rasters.renderOnce(pageNumber, null, scale);
+    return picture && createImageBitmap(picture);
+  }
+
+  getLoadStatusSnapshot() {
+    const { error, isLoading } = Tracker.nonreactive(() => this.options.loader.state);
+    const renderedPageNumbers = this.rasters.getRenderedPageNumbers();
+    return {
+      hasError: error !== undefined,
+      isInitialized: this.initializedFlag.triggered,
+      isLoading,
+      pageCount: this.getPageCount(),
+      renderedDetailPageCount: this.rasters.getRenderedDetailPageCount(),
+      renderedPageCount: renderedPageNumbers.length,
+      renderedPageNumbers,
+    };
+  }
+
+  private async start(): Promise<void> {
+    const { loader } = this.options;
+    loader.begin();
+    try {
+      const client = await this.ensureRasterWorkerClient();
+      this.documentInfo = await client.getDocumentInfo();
+      await this.syncComputedPagesToDrawingInfo();
+      this.initializedFlag.set(true);
+      loader.end();
+      this.rasters.renderPagesInView(false);
+    } catch (error) {
+      if (error instanceof DrawingCanvasPDFRasterWorkerDestroyedError) return;
+      console.warn("A PDF could not be opened", error);
+      loader.end(error);
+    }
+  }
+
+  private async startClient(): Promise<DrawingCanvasPDFRasterWorkerClient> {
+    if (this.isDisposed) throw new DrawingCanvasPDFRasterWorkerDestroyedError("The PDF is closed");
+    const { loader, pdfZib, canvas } = this.options;
+    const { theme } = this;
+    const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
+      knowledgeBaseId: pdfZib.owner,
+      rawPDFURL: Tracker.nonreactive(() => loader.getRawPDFURL()),
+      urlToUse: Tracker.nonreactive(() => loader.getURLToUse()),
+      knownPageViewports: getCachedPageViewports(canvas.store.getPagesInfo()),
+      pdfThemeState: theme,
+      diagnosticSourceId: pdfZib._id,
+      onCreated: (created) => {
+        this.startingClient = created;
+      },
+      onProgress: (starting) => {
+        const { loadedBytes, totalBytes } = starting.getInitializationDiagnostics() as {
+          loadedBytes?: number;
+          totalBytes?: number;
+        };
+        if (loadedBytes && totalBytes) loader.reportProgress(loadedBytes / totalBytes);
+      },
+    });
+    this.rasterWorkerClient = client;
+    this.startingClient = undefined;
+    client.addSelectableTextBoxInvalidationListener((pageNumber) => this.data.selectableTextBoxes.delete(pageNumber));
+    if (!isSamePdfTheme(theme, this.theme)) void client.setPdfThemeState(this.theme).catch(() => {});
+    return client;
+  }
+
+  private destroyRasterWorkerClient(): void {
+    this.initialPageRenderedFlag.set(true);
+    this.rasters.forgetCanvases();
+    this.startingClient?.destroy();
+    this.rasterWorkerClient?.destroy();
+    this.startingClient = undefined;
+    this.rasterWorkerClient = undefined;
+    this.rasterWorkerClientPromise = undefined;
+    this.metadata = undefined;
+    this.data.clear();
+  }
+
+  /** The next opening lays out all pages from it, before the file is read. */
+  private async syncComputedPagesToDrawingInfo(): Promise<void> {
+    const { pdfZib } = this.options;
+    const read = () => pdfZib.getExtraDrawingInfo() as ExtraDrawingInfo;
+    const merge = () => mergeRenderedPagesIntoPagesInfo(read().pagesInfo, this.getRenderedPDFPagesInfo());
+    if (JSON.stringify(merge()) === JSON.stringify(read().pagesInfo ?? [])) return;
+    await writeGuarantee("syncComputedPagesToDrawingInfo", () => {
+      const info = { ...read(), pagesInfo: merge(), backupPagesInfo: read().pagesInfo };
+      return pdfZib.update({ [EXTRA_DRAWING_INFO]: info }, { dontAddToUndoRedo: true });
+    });
+  }
+
+  /** Many in one frame are one. */
+  private noteMove(): void {
+    if (this.isMoveNoted) return;
+    this.isMoveNoted = true;
+    this.options.canvas.frameScheduler.write(() => {
+      this.isMoveNoted = false;
+      const { zoomModule } = this.options.canvas;
+      const { y } = zoomModule.getVisibleWorkspaceRect();
+      this.direction = Math.sign(y - this.lastTop);
+      this.lastTop = y;
+      const isInteracting = zoomModule.getScrollOrZoomInteractionActive();
+      this.rasters.renderPagesInView(isInteracting);
+      if (isInteracting) this.cleanupTimer.startIfNotRunning();
+    });
+  }
+
+  /** With so many heights of the view above and below. */
+  private pagesWithin(above: number, below: number): number[] {
+    this.getPDFPageNumberToWorkspaceRect();
+    const { y, height } = this.options.canvas.zoomModule.getVisibleWorkspaceRect();
+    return pagesBetween(this.orderedPages, y - above * height, y + (1 + below) * height);
+  }
+
+  /** The page stays as it is; the others can be read. */
+  private onRenderFailure(error: unknown, pageNumber: number): void {
+    // A start that fails has its own way to the user.
+    if (this.rasterWorkerClient) reportFailure(error, { pageNumber });
+  }
+}
+
+function reportFailure(error: unknown, extra: object): void {
+  if (error instanceof DrawingCanvasPDFRasterWorkerDestroyedError) return;
+  console.warn("A page of a PDF could not be drawn", error);
+  reportErrorToSentry("PDF raster worker failed", { extra: { ...extra, error: String(error) } });
+}
