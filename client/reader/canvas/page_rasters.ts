@@ -28,6 +28,8 @@ interface RasterCanvasInfo {
   renderingClip: PageClip | null;
   renderingScale: number | null;
   renderingDevicePixelRatio: number | null;
+  /** It was asked for before anybody could see it, and waits behind others. */
+  isWaitingUnseen?: boolean;
   /** A render with an older one is of no use any more. */
   renderRequestId: number;
 }
@@ -132,6 +134,7 @@ export class PageRasters {
       // Those in view stay what they are until the view rests.
       const isNeeded =
         forceReRender ||
+        (visible.has(pageNumber) && this.baseRenderedPageToInfo.get(pageNumber)?.isWaitingUnseen) ||
         (isInteracting && before.has(pageNumber)
           ? !this.baseRenderedPageToInfo.has(pageNumber)
           : this.needToReRenderBasePage(pageNumber));
@@ -285,6 +288,7 @@ export class PageRasters {
     const requestId = ++info.renderRequestId;
     const ratio = devicePixelRatio;
     Object.assign(info, { renderingClip: clip, renderingScale: scale, renderingDevicePixelRatio: ratio });
+    info.isWaitingUnseen = !isVisible;
     const isCurrent = () => isInPlace() && info.renderRequestId === requestId;
     const { canvas, canvasKey } = info;
     try {
@@ -303,6 +307,7 @@ export class PageRasters {
         requestId,
       });
       if (!isCurrent()) return false;
+      info.isWaitingUnseen = false;
       Object.assign(info, { renderedClip: clip, renderedScale: scale, renderedDevicePixelRatio: ratio });
       Object.assign(info, { renderingClip: null, renderingScale: null, renderingDevicePixelRatio: null });
       return true;

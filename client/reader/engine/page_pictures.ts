@@ -20,10 +20,7 @@ interface Picture {
   tone: PdfTone | undefined;
 }
 
-/**
- * Draws pages into the canvases that the page has handed over. A picture is made on a scratch canvas first: a canvas that is
- * given another size is empty, and would be seen so.
- */
+/** Draws pages for the canvases that the page has handed over. A picture is made elsewhere, and seen when it is done. */
 export class PagePictures {
   /** The colours of the picture in progress. */
   recolouring?: Recolouring;
@@ -64,10 +61,9 @@ export class PagePictures {
       if (!isWanted()) return;
       const picture = { clip, scale: request.scale * devicePixelRatio, tone: getPdfTone(this.theme) };
       if (!(await this.draw(pageNumber, picture, canvasKey)) || !isWanted()) return;
-      const { canvas } = attached;
-      Object.assign(canvas, { width: this.scratch.width, height: this.scratch.height });
-      canvas.getContext("2d", { alpha: false })!.drawImage(this.scratch, 0, 0);
       if (returnsImage) answer.imageBlob = await this.scratch.convertToBlob({ type: "image/png" });
+      // In one step with its size: a canvas that is given another one is empty.
+      attached.canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(this.scratch.transferToImageBitmap());
     });
     return answer;
   }
@@ -76,7 +72,7 @@ export class PagePictures {
   getPageThumbnailDataUrl(request: ThumbnailRequest, onStage: (stage: string) => void): Promise<string | undefined> {
     const { pageNumber, width, height, jpegQuality, skipUniformThumbnail, pdfThemeState = this.theme } = request;
     onStage("queued");
-    return this.document.queue.run(Urgency.THUMBNAIL, async () => {
+    return this.document.queue.run(Urgency.LATER, async () => {
       onStage("rendering");
       const page = await this.getPage(pageNumber);
       const { width: pageWidth, height: pageHeight } = page.getViewport({ scale: 1 });

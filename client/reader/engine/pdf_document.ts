@@ -73,7 +73,7 @@ export class PdfDocument {
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
     return remembered(this.linksByPage, pageNumber, () =>
-      this.withPage(pageNumber, Urgency.TEXT, (page) => this.readLinks(page)),
+      this.withPage(pageNumber, Urgency.LATER, (page) => this.readLinks(page)),
     );
   }
 
@@ -100,7 +100,7 @@ export class PdfDocument {
 
   /** Parsed pages and their pictures: what is needed again is read again. */
   cleanup(): Promise<void> {
-    return this.queue.run(Urgency.THUMBNAIL, async () => {
+    return this.queue.run(Urgency.LATER, async () => {
       // Fonts stay: a page that is drawn again would wait for them.
       await (await this.open()).cleanup(true).catch(() => {});
     });

@@ -1,5 +1,5 @@
 /** What is done first. */
-export const Urgency = { VISIBLE: 0, SHARPER: 1, TEXT: 2, NEAR: 3, THUMBNAIL: 4 } as const;
+export const Urgency = { VISIBLE: 0, SHARPER: 1, TEXT: 2, NEAR: 3, LATER: 4 } as const;
 
 interface Task {
   priority: number;
