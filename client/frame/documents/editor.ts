@@ -2,6 +2,7 @@ import { translatePrompts } from "#client/editor/menus/prompts.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { provideFeatures } from "../startup/features.ts";
+import { provideReaderPanes } from "../startup/reader_panes.ts";
 
 export { MultipleWindows } from "../panes/multiple_windows.tsx";
 export { DocumentActions } from "./document_actions.tsx";
@@ -10,6 +11,7 @@ export { DocumentView } from "./document_view.tsx";
 /** All that draws and edits lines, and what features bring, behind one import: the first script stays small. */
 export function provideEditor(): void {
   provideFeatures();
+  provideReaderPanes();
   provideOutline();
   provideCommands();
   translatePrompts();

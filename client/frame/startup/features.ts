@@ -13,6 +13,7 @@ import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
+import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideExamScreens } from "./exam_screens.ts";
 
 /**
@@ -37,4 +38,5 @@ export function provideFeatures(): void {
   provideExams();
   provideExamScreens();
   provideMending();
+  provideReader();
 }

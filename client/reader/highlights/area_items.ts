@@ -34,6 +34,8 @@ const PICTURE_AFTER_MS = 500;
  * that nobody has moved is made anew at each opening, under the same id, and is not stored.
  */
 export class AreaItems {
+  /** Their grounds lie below the ink, where they can be seen through. */
+  private readonly grounds = document.createElement("div");
   private readonly stopListening: () => void;
   private readonly moved = new Set<string>();
   private readonly pictureTimer = new NamedTimer(
@@ -46,7 +48,10 @@ export class AreaItems {
   private isDisposed = false;
 
   constructor(private readonly options: AreaItemsOptions) {
-    this.stopListening = options.pdf.canvas.store.subscribe((change) => this.follow(change));
+    const { canvas } = options.pdf;
+    this.grounds.className = "pdf-highlights";
+    canvas.underlay.append(this.grounds);
+    this.stopListening = canvas.store.subscribe((change) => this.follow(change));
     this.sync();
   }
 
@@ -55,16 +60,15 @@ export class AreaItems {
     this.stopListening();
     if (this.pictureTimer.isRunning) inBackground(this.takePictures());
     this.pictureTimer.cancel();
+    this.grounds.remove();
   }
 
   itemOf(zibId: string): PdfAreaHighlightItem | undefined {
     return this.items().find((item) => item.zibId === zibId);
   }
 
-  elementOf(zibId: string): HTMLElement | undefined {
-    const id = this.itemOf(zibId)?._id;
-    const selector = `[data-drawing-item-id="${CSS.escape(id ?? "")}"]`;
-    return this.options.pdf.canvas.element.querySelector<HTMLElement>(selector) ?? undefined;
+  elementOf(zibId: string): Element | undefined {
+    return this.grounds.querySelector(`[data-zib-id="${CSS.escape(zibId)}"]`) ?? undefined;
   }
 
   /** One at a time. What is asked for meanwhile is one further run. */
@@ -86,7 +90,7 @@ export class AreaItems {
         if (this.isDisposed) return;
         this.addMissing(areas);
         if (gone.length > 0) pdf.canvas.store.withoutDiffTracking(() => pdf.canvas.store.removeItems(gone));
-        pdf.canvas.frameScheduler.postWrite(() => this.colour(areas));
+        this.draw();
       }
     } finally {
       this.isSyncing = false;
@@ -121,13 +125,17 @@ export class AreaItems {
     return left.filter((_, i) => !notes[i]).map(({ _id }) => _id);
   }
 
-  private colour(areas: readonly PdfHighlight[]): void {
-    for (const { id, zib, color } of areas) {
-      const element = this.elementOf(zib._id);
-      if (!element) continue;
-      element.classList.add("pdf-viewer__highlight-container", "pdf-area-highlight");
-      Object.assign(element.dataset, { highlight: color, highlightId: id, zibId: zib._id });
-    }
+  private draw(): void {
+    const elements = this.items().flatMap(({ zibId, x, y, width, height }) => {
+      const highlight = this.options.index.ofZib(zibId);
+      if (!highlight) return [];
+      const element = document.createElement("div");
+      element.className = "pdf-viewer__highlight-container pdf-area-highlight";
+      element.style.cssText = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
+      Object.assign(element.dataset, { highlight: highlight.color, highlightId: highlight.id, zibId });
+      return [element];
+    });
+    this.grounds.replaceChildren(...elements);
   }
 
   private follow({ addedItemIds, updatedItemIds, isFromStorage }: DrawingStoreChange): void {
@@ -135,7 +143,9 @@ export class AreaItems {
     const isArea = (id: string) => this.options.pdf.canvas.store.getItem(id)?.type === "pdf_area_highlight";
     if ([...addedItemIds].some(isArea)) this.sync();
     for (const id of updatedItemIds) if (isArea(id)) this.moved.add(id);
-    if (this.moved.size > 0) this.pictureTimer.startOrRestart();
+    if (this.moved.size === 0) return;
+    this.draw();
+    this.pictureTimer.startOrRestart();
   }
 
   /** What was moved shows something else now. */

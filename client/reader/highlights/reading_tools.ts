@@ -30,6 +30,7 @@ export class PdfReadingTools implements ReadingTools {
   readonly openHighlight = new ReactiveVar<PdfHighlight | undefined>(undefined, Object.is, "openPDFHighlight");
   private readonly area: PdfAreaMode;
   private readonly listeners = new AbortController();
+  private readonly stopListening: () => void;
 
   constructor(readonly pdf: OpenedPdf) {
     const { canvas } = pdf;
@@ -42,6 +43,7 @@ export class PdfReadingTools implements ReadingTools {
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
     canvas.setMode("pdf_text");
+    this.stopListening = this.highlights.index.changes.addListener(() => this.followOpenHighlight());
     const { signal } = this.listeners;
     canvas.element.addEventListener("pointerdown", () => this.openHighlight.set(undefined), { signal, capture: true });
     canvas.element.addEventListener("keydown", (event) => this.onKeyDown(event), { signal });
@@ -49,6 +51,7 @@ export class PdfReadingTools implements ReadingTools {
 
   dispose(): void {
     this.listeners.abort();
+    this.stopListening();
     this.highlights.dispose();
     this.text.dispose();
     this.area.dispose();
@@ -66,6 +69,12 @@ export class PdfReadingTools implements ReadingTools {
     const text = this.text.selection.getNonReactive()?.text;
     if (!text) return;
     await navigator.clipboard.writeText(text).catch((error) => console.error("Copying failed", error));
+  }
+
+  /** It may have got another colour, or be gone. */
+  private followOpenHighlight(): void {
+    const open = this.openHighlight.getNonReactive();
+    if (open) this.openHighlight.set(this.highlights.index.ofZib(open.zib._id));
   }
 
   private async takesClick(point: DCClientPoint): Promise<boolean> {

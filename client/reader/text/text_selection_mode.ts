@@ -50,6 +50,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   private loading?: Promise<void>;
   private start?: PdfTextCursorIdentity;
   private press?: DrawingCanvasPointerEvent;
+  private latestPress?: DrawingCanvasPointerEvent;
   private last?: DrawingCanvasPointerEvent;
   private hadSelection = false;
   private isPanning = false;
@@ -80,12 +81,12 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   onPointerDown(event: DrawingCanvasPointerEvent): void {
     this.hadSelection = this.selection.getNonReactive() !== undefined;
     this.clearSelection();
-    this.press = this.last = event;
+    this.press = this.latestPress = this.last = event;
     this.isPanning = false;
+    // It may be released before the text of the page is there.
     void withLock(this.lock, async () => {
-      if (this.press !== event) return;
       await this.loadPages(this.pdf.renderer.getPDFPageNumbersInView());
-      if (this.press !== event) return;
+      if (this.latestPress !== event) return;
       const cursor = this.cursorAt(event, FARTHEST_FROM_TEXT, event.pointerType === "touch");
       if (cursor) this.start = this.layout.identityOf(cursor);
       // A finger beside the text moves the page.
@@ -110,7 +111,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     if (this.isDrag(press, event)) {
       void withLock(this.lock, async () => {
         await this.loading;
-        this.finish(event);
+        if (this.latestPress === press) this.finish(event);
       });
       return;
     }
@@ -123,7 +124,7 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
   }
 
   onPointerCancel(): void {
-    this.press = undefined;
+    this.press = this.latestPress = undefined;
     this.stopScrolling();
     this.clearSelection();
   }

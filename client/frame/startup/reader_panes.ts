@@ -1,0 +1,41 @@
+import { notesBeside, readerPanes } from "#client/reader/needs.ts";
+import { FocusContext } from "#client/records/focus_id.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { provide } from "#libs/shared/service.ts";
+import { findZib, openDocument } from "../documents/documents.ts";
+import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
+import { focusLine, SIDE_PANE } from "../panes/pane_focus.ts";
+import { splitsAround } from "../panes/window_tree.ts";
+import { setSidebarDocument } from "../sidebar/side_document.ts";
+import { panes } from "../tabs/window_tabs.ts";
+
+const END_OF_TEXT = 99_999;
+
+/** Where the reader finds room for sources and for the notes beside them. */
+export function provideReaderPanes(): void {
+  provide(notesBeside, {
+    async show(source, line) {
+      const paneId = panes.findShowing(source._id, "editor") ?? SIDE_PANE;
+      if (paneId === SIDE_PANE) setSidebarDocument(source._id);
+      else panes.focus(paneId);
+      focusLine(paneId, source._id, line._id, END_OF_TEXT);
+    },
+  });
+  provide(readerPanes, {
+    paneOf(focusId) {
+      const paneId = focusId?.find(({ type }) => type === FocusContext.WindowPane)?.key;
+      const pane = paneId ? panes.panes.get(paneId) : undefined;
+      return pane && { paneId: pane.paneId, isEditor: !sourceViews.viewOf(findZib(pane.zibId), pane.prefix) };
+    },
+    isOpen: (zibId) => panes.findShowing(zibId) !== undefined,
+    openBeside(source, paneId, { isFirst, share }) {
+      const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst });
+      const split = opened && splitsAround(panes.tree, opened)[0]?.split;
+      if (split) panes.resize(split, isFirst ? share : 100 - share);
+    },
+    openIn: (source, paneId) => void openDocument(source, { paneId }),
+    open: (source, { inOtherPane, pairedWith }) =>
+      void openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined }),
+    sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
+  });
+}

@@ -1,0 +1,69 @@
+import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { notesBeside } from "../needs.ts";
+
+/* What can be done with a highlight of a PDF, an article or a recording. */
+
+const inItself = (zib: ZibObject) => zib.portalContext(zib._id);
+
+/** Leads to the last note below the highlight, which is made when there is none, or to the highlight's own line. */
+export async function openHighlightNotes(source: ZibObject, highlight: ZibObject, addNote: boolean): Promise<void> {
+  const notes = addNote ? await inItself(highlight).visibleChildrenZibAsync() : [];
+  const line = addNote ? (notes.at(-1) ?? (await createChildZib(highlight))) : highlight;
+  await notesBeside().show(source, line);
+}
+
+/** The words become a note of their own, which the source's notes show. */
+export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): Promise<void> {
+  const text = highlight.getKeyAsString().trim();
+  if (!text) return;
+  const concept = await writeGuarantee("turnIntoConcept", async () => {
+    const zib = await asyncGetOrCreateZibWithKey([text], undefined, highlight.owner);
+    const places = await zib.documentsInAsync();
+    if (zib._id !== source._id && !places.some(({ _id }) => _id === source._id)) {
+      const portal = await createChildZib(source);
+      await portal.changePortalType(PortalType.PORTAL);
+      await zib.addToPortal(portal._id);
+    }
+    await zib.setType(ZibType.CONCEPT);
+    return zib;
+  });
+  await notesBeside().show(source, concept);
+}
+
+export const countNotes = (highlight: ZibObject): number =>
+  inItself(highlight)
+    .visibleChildrenZib()
+    .filter((note) => note.getKeyAsString().trim() !== "" || note.hasChildren()).length;
+
+/** False when the person wants to keep what is written below it. */
+export async function confirmDeletion(highlight: ZibObject): Promise<boolean> {
+  await inItself(highlight).visibleChildrenZibAsync();
+  const notesCount = countNotes(highlight);
+  if (notesCount === 0) return true;
+  const text = "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?";
+  return confirmUser(translate(text, { notesCount }));
+}
+
+/** Puts the words of a marked area on the clipboard. They are read on this computer. */
+export async function ocrImageHighlight(imageUrl: string, owner: string): Promise<void> {
+  try {
+    const { convertSingleImageToText } = await import("#client/search/images/image_text.ts");
+    const text = await convertSingleImageToText(await readStoredFile(imageUrl, owner));
+    if (!text.trim()) {
+      toast.info(translate("No text found in image"));
+      return;
+    }
+    await navigator.clipboard.writeText(text);
+    toast.success(translate("Copied the text of the image."));
+  } catch (error) {
+    console.error("The text of an image highlight could not be read", error);
+  }
+}

@@ -1,0 +1,41 @@
+import { afterAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { NewHighlight } from "./highlight_zibs.ts";
+
+const server = await TestServer.start();
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+const at = (pageNumber: number, y1: number, text: string): NewHighlight => {
+  const boundingRect = { x1: 0, y1, x2: 10, y2: y1 + 10, width: 600, height: 800, pageNumber };
+  return { content: { text }, position: { boundingRect, rects: [boundingRect], pageNumber } };
+};
+
+test("highlights stand below the notes of their pages, in the order of the file", async () => {
+  await openModel(server);
+  const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
+  const { createHighlightOnPDFZib, highlightZibsOf, removeHighlightZib } = await import("./highlight_zibs.ts");
+  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const open = () => UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", CURRENT_KNOWLEDGE_BASE, "A.pdf");
+  const [pdf, same] = await Promise.all([open(), open()]);
+  expect(same._id).toBe(pdf._id);
+
+  // Two at once on a new page get one note for it.
+  await Promise.all(
+    [at(12, 300, "third"), at(12, 20, "second"), at(2, 5, "first")].map((each) => createHighlightOnPDFZib(pdf, each)),
+  );
+  const texts = async () => {
+    const pages = await pdf.childrenZibAsync();
+    const lines = await Promise.all(pages.map(async (page) => [page, ...(await page.childrenZibAsync())]));
+    return lines.flat().map((line) => line.getKeyAsString());
+  };
+  expect(await texts()).toEqual(["Page 2", "first", "Page 12", "second", "third"]);
+
+  const first = (await highlightZibsOf(pdf)).find((zib) => zib.getKeyAsString() === "first")!;
+  await removeHighlightZib(first, RemoveReason.HIGHLIGHT_POPUP);
+  expect(await texts()).toEqual(["Page 12", "second", "third"]);
+});

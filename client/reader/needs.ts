@@ -1,0 +1,35 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { FocusId } from "#client/records/focus_id.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** The notes beside a source. The window knows where there is room for them. */
+export const notesBeside = service<{
+  /** With the caret in the line. */
+  show(source: ZibObject, line: ZibObject): Promise<void>;
+}>("notesBeside", { show: (_, line) => line.goToZib() });
+
+interface PaneOfFocus {
+  paneId: string;
+  /** It shows an outline. */
+  isEditor: boolean;
+}
+
+/** Where sources open. Without panes they open as documents do. */
+export const readerPanes = service<{
+  paneOf(focusId: FocusId | undefined): PaneOfFocus | undefined;
+  isOpen(zibId: string): boolean;
+  /** In a pane of its own, with this share of the room of both, in percent. */
+  openBeside(source: ZibObject, paneId: string, place: { isFirst: boolean; share: number }): void;
+  openIn(source: ZibObject, paneId: string): void;
+  /** `pairedWith`: the document whose source it is. */
+  open(source: ZibObject, options: { inOtherPane: boolean; pairedWith?: ZibObject }): void;
+  /** On which side the notes stand, if the user has said so. */
+  sideOfEditor(): "left" | "right" | undefined;
+}>("readerPanes", {
+  paneOf: () => undefined,
+  isOpen: () => false,
+  openBeside: (source) => void source.zoomIntoZib({ openInNewPane: true }),
+  openIn: (source) => void source.zoomIntoZib(),
+  open: (source, { inOtherPane }) => void source.zoomIntoZib({ openInNewPane: inOtherPane }),
+  sideOfEditor: () => undefined,
+});

@@ -1,0 +1,74 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
+import { failures } from "#client/runtime/needs.ts";
+import { sleep } from "#client/runtime/sleep.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { readerPanes } from "../needs.ts";
+import { findViewer } from "./open_viewers.ts";
+
+export interface OpenReaderOptions {
+  forceOtherPane?: boolean;
+  /** The document whose source was clicked. */
+  fromDocumentSourcePill?: ZibObject;
+  newPaneIsFirst?: boolean;
+}
+
+/** In percent of the room that it shares with the notes. */
+const SHARE_OF_READER = 33;
+
+/** Beside the notes from which the user comes, so that both are seen. */
+export async function openPDFOrWebOrAudioReader(
+  source: ZibObject | undefined,
+  focusPath?: FocusId,
+  { forceOtherPane = false, fromDocumentSourcePill, newPaneIsFirst }: OpenReaderOptions = {},
+): Promise<void> {
+  if (!source) return;
+  const isFromSidebar = focusPath?.some(({ type }) => type === FocusContext.DocumentSidebar);
+  FastSession.openLearningPageTab.set("PDF");
+  const panes = readerPanes();
+  const pane = panes.paneOf(isFromSidebar ? undefined : focusPath);
+  if (panes.isOpen(source._id)) return;
+  if (pane?.isEditor) {
+    const isFirst = newPaneIsFirst ?? panes.sideOfEditor() !== "left";
+    panes.openBeside(source, pane.paneId, { isFirst, share: SHARE_OF_READER });
+  } else if (pane) panes.openIn(source, pane.paneId);
+  else {
+    panes.open(source, {
+      inOtherPane: forceOtherPane || fromDocumentSourcePill !== undefined,
+      pairedWith: fromDocumentSourcePill?.isDrawing() ? undefined : fromDocumentSourcePill,
+    });
+  }
+}
+
+const TRIES = 100;
+const BETWEEN_TRIES_MS = 100;
+
+/** Finishes when the page is shown. */
+export async function openSourceAtPage(place: {
+  knowledgeBaseId: string;
+  sourceZibId: string;
+  page: number;
+}): Promise<void> {
+  const { knowledgeBaseId, sourceZibId, page } = place;
+  const source = await getZibCollection(knowledgeBaseId).findOneAsync(sourceZibId);
+  if (!source) throw new Error("Zib not found");
+  if (!readerPanes().isOpen(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
+  for (let i = 0; i < TRIES; i++) {
+    const viewer = findViewer(sourceZibId);
+    if (viewer?.isReady()) {
+      viewer.setPage(page);
+      return;
+    }
+    await sleep(BETWEEN_TRIES_MS);
+  }
+  const error = new Error("Timed out waiting for PDF to open");
+  failures().report(error, `openSourceAtPage: ${stateOfViewer(sourceZibId)}`);
+  throw error;
+}
+
+function stateOfViewer(sourceZibId: string): string {
+  const viewer = findViewer(sourceZibId);
+  if (!viewer) return findViewer() ? "different-source" : "no-viewer";
+  return viewer.hasFailed() ? "pdf-load-error" : viewer.isReady() ? "pdf-ready" : "no-pdf";
+}

@@ -1,0 +1,51 @@
+import type { ReactElement } from "react";
+import { CanvasFrame } from "#client/drawing/hosts/canvas_frame.tsx";
+import { focusIdOfCanvas, openDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
+import { pdfPages } from "#client/drawing/needs.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
+import { provide } from "#libs/shared/service.ts";
+import { PdfLoadView } from "../canvas/pdf_load_view.tsx";
+import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
+import { readingToolsOf } from "../highlights/reading_tools.ts";
+import { HighlightBar } from "./highlight_bar.tsx";
+import { ReadingToolbar } from "./reading_toolbar.tsx";
+import { SelectionBar } from "./selection_bar.tsx";
+
+provide(pdfPages, { open: openPdfPages });
+
+/** A PDF in its pane, to be read, marked and drawn on. */
+export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null {
+  const pdfZib = useReactive(
+    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    [zibId],
+    "PdfView",
+  );
+  if (!pdfZib) return null;
+  return (
+    <CanvasFrame
+      key={zibId}
+      open={(element) => {
+        void recordUsage("openPDF");
+        return openDocumentCanvas(element, pdfZib, { initialMode: "move" });
+      }}
+      focusId={focusIdOfCanvas(paneId, zibId)}
+      className="h-full"
+      Toolbar={ReadingToolbar}
+      renderControls={(controller) => {
+        const tools = readingToolsOf(controller);
+        const pdf = openedPdfOf(controller);
+        return (
+          <>
+            {pdf && <PdfLoadView pdf={pdf} />}
+            {tools && <SelectionBar tools={tools} />}
+            {tools && <HighlightBar tools={tools} />}
+          </>
+        );
+      }}
+    />
+  );
+}
