@@ -38,9 +38,15 @@ test.skipIf(!mayMount)(
     disk.protect(true);
     await application.restart({ env });
     page = await application.window();
-    await page.getByText("cannot write to the folder of your notes").waitFor();
+    const notice = page.locator("[data-test=refused-writes-banner]", {
+      hasText: "cannot write to the folder of your notes",
+    });
+    await notice.waitFor();
+    await page.getByText("while it is full").nth(7).click();
+    await press(page, "End", " and protected");
     disk.protect(false);
-    await page.getByText("while it is full").nth(7).waitFor();
+    await notice.waitFor({ state: "hidden" });
+    await expect.poll(() => [...storedTexts(disk.folder).values()]).toContain("while it is full and protected");
   },
 );
 

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { abridgeBatch } from "#libs/shared/query_runner_jobs.ts";
 import { useSequentialQueries } from "#libs/shared/query_runner_writes.ts";
 import type {
@@ -42,11 +41,10 @@ export class DatabaseCommands {
   handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, ...settings }: BackupRequest): Promise<void> {
     return this.gateOf(dbName).run(() => {
       const connection = this.databases.getDb(dbName);
-      if (onlyIfMissed && !this.databases.takeMissedBackup(dbName)) {
-        return thinOutBackups(path.dirname(connection.name), settings);
-      }
-      if (isBeforeReplacement) return backUpBeforeReplacement(connection, path.dirname(connection.name));
-      return backUpDatabase(connection, path.dirname(connection.name), this.databases.rootFolder, settings);
+      const folder = this.databases.getDatabasePath(dbName);
+      if (onlyIfMissed && !this.databases.takeMissedBackup(dbName)) return thinOutBackups(folder, settings);
+      if (isBeforeReplacement) return backUpBeforeReplacement(connection, folder);
+      return backUpDatabase(connection, folder, this.databases.rootFolder, settings);
     });
   }
 

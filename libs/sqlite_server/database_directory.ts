@@ -11,6 +11,7 @@ import { FolderClaim } from "./folder_claim.ts";
 import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
 import { sendErrorToRenderer } from "./parent_process.ts";
+import { openCopy, removeCopy, stateOnDisk, takesFiles } from "./protected_folder.ts";
 
 const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
@@ -21,6 +22,8 @@ interface OpenDatabase {
   file: HeldFile;
   runner: QueryRunner;
   missedBackup: boolean;
+  /** The folder took nothing: `connection` is to a copy, of the file as it was in this state. */
+  copiedState?: string;
 }
 
 /** The open databases by name. One is opened on its first use and stays open until somebody closes it. */
@@ -86,12 +89,14 @@ export class SQLiteDatabaseDirectory {
     database.runner.close(`The database ${name} was closed`);
     database.connection.close();
     database.file.release();
+    if (database.copiedState !== undefined) removeCopy(database.connection);
   }
 
   /** Only an open one, and only its own file: the backups stay. */
   deleteDatabase(name: string): void {
     const database = this.openDatabases.get(name);
     if (!database) return;
+    if (database.copiedState !== undefined) throw new Error(`EROFS: the folder of ${name} takes no changes`);
     this.closeDb(name);
     // Before anybody can open it again: what they wrote would go with it.
     rmSync(database.connection.name, { force: true });
@@ -100,7 +105,8 @@ export class SQLiteDatabaseDirectory {
   /** For the end of the process: nothing can be opened afterwards. Answers the files that were open. */
   closeAll(): string[] {
     this.isClosed = true;
-    const files = [...this.openDatabases.values()].map(({ connection }) => connection.name);
+    const written = [...this.openDatabases.values()].filter(({ copiedState }) => copiedState === undefined);
+    const files = written.map(({ connection }) => connection.name);
     for (const name of [...this.openDatabases.keys()]) {
       try {
         this.closeDb(name);
@@ -138,7 +144,10 @@ export class SQLiteDatabaseDirectory {
 
   private open(name: string): OpenDatabase {
     const database = this.openDatabases.get(name);
-    if (database) {
+    if (database?.copiedState !== undefined) {
+      if (!this.mayLeaveCopy(name, database)) return database;
+      this.closeDb(name);
+    } else if (database) {
       const isInItsPlace = database.file.isInItsPlace();
       if ((isInItsPlace && database.file.answers()) || database.connection.inTransaction) return database;
       if (isInItsPlace) this.closeDb(name);
@@ -150,12 +159,26 @@ export class SQLiteDatabaseDirectory {
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) requireNotes(folder);
     else this.makeFolder(folder);
     this.claim.take();
-    const missedBackup = missesBackup(path.join(folder, SQLITE_DB_NAME));
-    const connection = openSQLiteForDatabase(path.join(folder, SQLITE_DB_NAME));
-    const file = new HeldFile(connection.name);
-    const opened = { connection, file, runner: new QueryRunner(name, nativeOperations(connection)), missedBackup };
+    const place = path.join(folder, SQLITE_DB_NAME);
+    const missedBackup = missesBackup(place);
+    const copiedState = existsSync(place) && !takesFiles(place) ? stateOnDisk(place) : undefined;
+    const connection = copiedState === undefined ? openSQLiteForDatabase(place) : openCopy(place);
+    const file = new HeldFile(place);
+    const runner = new QueryRunner(name, nativeOperations(connection));
+    const opened = { connection, file, runner, missedBackup, copiedState };
     this.openDatabases.set(name, opened);
     return opened;
+  }
+
+  /** Once the folder can be written. What the windows have read must still be so. */
+  private mayLeaveCopy(name: string, { connection, copiedState }: OpenDatabase): boolean {
+    const place = this.getDbFilePath(name);
+    if (connection.inTransaction || (existsSync(place) && !takesFiles(place))) return false;
+    if (existsSync(place) && stateOnDisk(place) !== copiedState) {
+      this.closeDb(name);
+      throw new Error(`The database ${name} was changed by somebody else while it was open for reading`);
+    }
+    return true;
   }
 
   /** Once the root is gone, or when something else is in its place, all notes are missing: whoever puts them back needs the place. */

@@ -11,11 +11,16 @@ export function removeLoader(): void {
   document.getElementById("kessaroLoaderContainer")?.remove();
 }
 
-/** The first screen comes once the notes can be opened, and for that the disk must take something. */
+/** Most notes can be read while the disk takes nothing, and the first screen comes at once. */
+const PATIENCE_MS = 1000;
+
+/** The very first start has to write before there is a screen, and so has a newer version. */
 export function tellIfDiskIsAwaited(): void {
+  let timer: ReturnType<typeof setTimeout>;
   Tracker.autorun(() => {
     const refusal = whyDiskRefuses();
-    say(refusal ? wordsForRefusal(refusal) : "");
+    clearTimeout(timer);
+    timer = setTimeout(() => say(refusal ? wordsForRefusal(refusal) : ""), refusal ? PATIENCE_MS : 0);
   }, "tellIfDiskIsAwaited");
 }
 

@@ -26,7 +26,9 @@ function wordsFor(refusal: WriteRefusal): string {
       "Another copy of Kessaro has your notes open, so your latest changes are not saved yet. Close the other one and keep this window open.",
     );
   }
-  return translate("Your disk cannot be written, so your latest changes are not saved yet. Keep this window open.");
+  return translate(
+    "Kessaro cannot write to the folder of your notes, so your latest changes are not saved yet. Check that its disk is connected and not write-protected, and keep this window open.",
+  );
 }
 
 /** Through a fault of ours they exist in this window only. */
