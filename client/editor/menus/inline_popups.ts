@@ -8,7 +8,13 @@ import type { HierarchyEditorTreeController } from "../outline/controller.ts";
 export function inlinePopups(outline: HierarchyEditorTreeController): (line: LineEditor) => LineEditorPlugin {
   return (line) => {
     const popup = new CaretPopup(outline);
-    const lookup = new InlineLookup(line, popup, readTriggers);
+    const endTyping = () => {
+      // Undo is to come back to where the caret is now, behind the signs.
+      const offsets = line.core.selectionOffsets();
+      if (offsets) outline.focus.caretMoved(offsets.anchor, offsets.focus);
+      outline.texts.endTyping();
+    };
+    const lookup = new InlineLookup(line, popup, readTriggers, endTyping);
     popup.lookup = lookup;
     return lookup;
   };

@@ -43,7 +43,9 @@ export class PendingReference {
   /** Answers its id. The note and the text that refers to it are one step for undo. */
   async makeNote(title: string): Promise<string> {
     const { _id, zibId } = this;
-    const { notes, texts } = this.options.outline;
+    const { notes, texts, writes } = this.options.outline;
+    // The signs that were typed for it are a step before this one.
+    await writes.whenIdle();
     const written = this.settle({ _id });
     return writeGuarantee("makeReferencedNote", async () => {
       await written;

@@ -97,6 +97,8 @@ export class InlineLookup implements LineEditorPlugin {
     private readonly line: LineEditor,
     private readonly popup: LookupPopup,
     private readonly triggers: () => LookupTriggers,
+    /** What is typed until now becomes a step of its own for undo. */
+    private readonly endTyping: () => void = () => {},
   ) {}
 
   onBeforeInputText(_: InputEvent, { data }: { data: string }): boolean {
@@ -176,6 +178,7 @@ export class InlineLookup implements LineEditorPlugin {
     const isInWord = /[\p{L}\p{N}]$/u.test(core.charBeforeSelection());
     const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
     const item: TextItem = { ...textItem(text, core.activeMarksAtLocation()), [flag]: true };
+    if (typed && !words && !isCommand) item.openedBy = typed;
     this.open = { ...purpose, trigger, typed, isInWord, elementId: item.elementId, words };
     insertNode(core, item);
     this.popup.show({ trigger, isInWord, query: words?.text ?? "", anchor: this.anchor() });
@@ -198,8 +201,14 @@ export class InlineLookup implements LineEditorPlugin {
     const { core } = this.line;
     const start = pointToOffset(core, { path: core.text.indexOf(item), offset: 0 });
     const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
+    // Whoever meant the signs as they stand takes back only what became of them.
+    const typed = this.open!.words ? item.text : this.open!.typed + this.lookup(item).query;
     this.close();
-    replaceStretch(core, start, start + item.text.length, [{ ...reference, elementId: nextElementId() }]);
+    if (typed !== item.text) {
+      replaceStretch(core, start, start + item.text.length, [{ ...withoutWorkInProgress(item), text: typed }]);
+      this.endTyping();
+    }
+    replaceStretch(core, start, start + typed.length, [{ ...reference, elementId: nextElementId() }]);
     this.line.focus();
   }
 

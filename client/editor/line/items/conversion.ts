@@ -25,7 +25,7 @@ export function richTextToLinearEditorText(richText: RichText | undefined): Line
 
 /**
  * The text to store. It leaves out what exists only while somebody is typing: an open command, placeholders, items that
- * are still empty. Words typed into an open search stay, as plain text.
+ * are still empty. What is typed into an open search stays, as plain text.
  */
 export function linearEditorTextToRichText(items: readonly LinearItem[]): RichText {
   const richText: RichTextItem[] = [];
@@ -41,7 +41,7 @@ export function linearEditorTextToRichText(items: readonly LinearItem[]): RichTe
 
 function storedText(item: TextItem): RichTextItem | undefined {
   if (item.workInProgressSlashCommand) return undefined;
-  const text = withoutPlaceholder(item.text);
+  const text = (item.openedBy ?? "") + withoutPlaceholder(item.text);
   if (text === "" && !item[RichTextMark.CODE]) return undefined;
   const element: TextElement = { ...storedFields(withoutWorkInProgress(item)), text };
   return Object.keys(element).length === 2 ? text : element;

@@ -11,7 +11,12 @@ import {
  * Lists and items are never changed in place.
  */
 export type LinearItem = TextItem | VoidItem;
-export type TextItem = TextElement & { elementId: string; decorations?: readonly string[] };
+export type TextItem = TextElement & {
+  elementId: string;
+  decorations?: readonly string[];
+  /** Of an open search: what was typed to begin it. It is text again when nothing is chosen. */
+  openedBy?: string;
+};
 export type VoidItem = Exclude<RichTextElement, TextElement> & { elementId: string };
 
 /** A place in an item list. A void item has two offsets: 0 before it, 1 after it. */
@@ -75,7 +80,7 @@ export function isWorkInProgress(item: LinearItem | undefined): item is TextItem
 
 export function withoutWorkInProgress(item: TextItem): TextItem {
   const plain = { ...item };
-  for (const flag of workInProgressFlags) delete plain[flag];
+  for (const flag of [...workInProgressFlags, "openedBy"] as const) delete plain[flag];
   return plain;
 }
 

@@ -30,6 +30,8 @@ const LONGEST_WAIT_MS = 500;
 const focusOfEdits = new Set<{ now: FocusSnapshot }>();
 /** Where the typing began and ended that is not written yet. */
 const typingByZibId = new Map<string, FocusAround>();
+/** The same, of what is being written while the typing goes on. */
+const endedTypingByZibId = new Map<string, FocusAround>();
 let showing: Promise<void> | undefined;
 
 function currentFocus(): FocusSnapshot {
@@ -126,10 +128,21 @@ export function noteTyping(zibId: string, caret: { anchor: number; focus: number
  * where the typing began, wherever the caret is when it is written.
  */
 export function takeFocusOfTyping(zibId: string): (body: () => Promise<void>) => Promise<void> {
-  const around = typingByZibId.get(zibId);
-  typingByZibId.delete(zibId);
+  const typing = endedTypingByZibId.has(zibId) ? endedTypingByZibId : typingByZibId;
+  const around = typing.get(zibId);
+  typing.delete(zibId);
   if (!around) return (body) => body();
   return (body) => writeWith(around, (run) => writeGuarantee("typing", { isUserEdit: true }, run), body);
+}
+
+/** What is typed from now on is a step of its own, and begins here. The answer wraps the write of what was typed before. */
+export function endTypingFocus(zibId: string): (write: () => Promise<void>) => Promise<void> {
+  const around = typingByZibId.get(zibId);
+  typingByZibId.delete(zibId);
+  return async (write) => {
+    if (around) endedTypingByZibId.set(zibId, around);
+    await write().finally(() => endedTypingByZibId.delete(zibId));
+  };
 }
 
 async function writeWith<T>({ before, after }: FocusAround, write: Write<T>, body: () => Promise<T>): Promise<T> {

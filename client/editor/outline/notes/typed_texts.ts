@@ -4,6 +4,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import type { LineText } from "../../line/needs.ts";
 import { ZibTextCache } from "../../line/zib_text_cache.ts";
+import { endTypingFocus } from "../editing/undo_focus.ts";
 import type { NotesPort } from "./notes_port.ts";
 import type { WriteQueue } from "./write_queue.ts";
 
@@ -56,9 +57,11 @@ export class TypedTexts {
 
   /** Before an edit: undo takes that back first, and what was typed before it next. */
   endTyping(): void {
-    for (const cache of this.cacheByZibId.values()) {
+    for (const [zibId, cache] of this.cacheByZibId) {
       const write = cache.writeTypedUntilNow();
-      if (write) void this.writes.add("typing", write);
+      if (!write) continue;
+      const withFocus = endTypingFocus(zibId);
+      void this.writes.add("typing", () => withFocus(write));
     }
   }
 
