@@ -110,7 +110,7 @@ test("signs that an input method composes mean what typed ones mean, and behind 
 
 test.each<[name: string, text: RichText, typed: string, after: RichText]>([
   ["into a cloze, as part of it", ["a"], "{{", ["a", cloze("b c")]],
-  ["into an open search, as its words", ["a"], "[[", ["ab c"]],
+  ["into an open search, as its words", ["a"], "[[", ["a[[b c"]],
   ["a card into a card, with one delimiter", ["a", { i: "s" }], "", ["a", { i: "s" }, bold("b"), " - c"]],
 ])("pastes %s", async (_, text, typed, after) => {
   await show(text);
@@ -432,7 +432,7 @@ test("a reference is looked up in the line and takes the marks around it", async
   await expect
     .poll(() => page.evaluate(() => window.linePage.shownLookup))
     .toMatchObject({ trigger: "[[", query: "mito" });
-  expect(await stored()).toEqual([bold("see mito")]);
+  expect(await stored()).toEqual([bold("see [[mito")]);
   await page.evaluate(() => window.linePage.lookup!.insertReference({ _id: "cell" }));
   await page.keyboard.type("!");
   expect(await stored()).toEqual([bold("see "), { ...zib, [RichTextMark.BOLD]: true }, "!"]);

@@ -130,7 +130,16 @@ function placeAtEnd(root: EditorTreeNode, { element }: OutlineView): DropPlace {
 }
 
 function placeBeside(line: EditorTreeNode, x: number, y: number, view: OutlineView): DropPlace {
-  const { top, height, textLeft } = view.placeOnScreen(line);
+  const drawn = view.lineOf(line);
+  if (!drawn || !view.isRightToLeft(line)) return placeFromLeft(line, x, y, view, view.placeOnScreen(line).textLeft);
+  const row = drawn.element.getBoundingClientRect();
+  const mirror = (at: number) => row.left + row.right - at;
+  const place = placeFromLeft(line, mirror(x), y, view, mirror(drawn.text.getBoundingClientRect().right));
+  return { ...place, left: mirror(place.right), right: mirror(place.left) };
+}
+
+function placeFromLeft(line: EditorTreeNode, x: number, y: number, view: OutlineView, textLeft: number): DropPlace {
+  const { top, height } = view.placeOnScreen(line);
   const drawn = view.lineOf(line);
   const { right } = (drawn?.element ?? view.element).getBoundingClientRect();
   const isFrame = line.nodeType === EditorNodeType.COLUMN;

@@ -126,7 +126,8 @@ export class LinePresses {
     const { controller, view } = this.outline;
     if (node?.nodeType === EditorNodeType.PORTAL) controller.selection.select([node]);
     if (node?.nodeType !== EditorNodeType.ZIB) return;
-    controller.focus.focusOn(node, x < view.placeOnScreen(node).textLeft ? 0 : END_OF_LINE);
+    const isLeft = x < view.placeOnScreen(node).textLeft;
+    controller.focus.focusOn(node, isLeft === view.isRightToLeft(node) ? END_OF_LINE : 0);
   }
 
   private leaveSelection(): void {

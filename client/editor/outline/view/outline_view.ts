@@ -215,6 +215,11 @@ export class OutlineView {
     return { top: outline.top + top, height, textLeft: text?.left ?? outline.left };
   }
 
+  /** Of a line that is written from right to left, the bullet and the levels are on the right too. */
+  isRightToLeft(node: EditorTreeNode): boolean {
+    return this.lineByNode.get(node)?.text.matches(".outline-text:dir(rtl)") ?? false;
+  }
+
   /** Mounts the row, wherever it is, and keeps it until another one is named. */
   keep(node: EditorTreeNode | undefined): DrawnLine | undefined {
     this.keptNode = node;

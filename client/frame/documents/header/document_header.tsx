@@ -47,8 +47,8 @@ export function DocumentHeader({ zibId, titleRef, readOnly }: DocumentHeaderProp
     <header className="group/header mb-[22px]">
       {/* biome-ignore lint/a11y/useSemanticElements: the editor takes the element over, also what it is called */}
       <div ref={titleRef} role="heading" aria-level={1} className="outline-title" />
-      {/* The rest runs the way that the title does. */}
-      <div className="flex flex-col gap-3 [.outline-title:dir(rtl)+&]:[direction:rtl]">
+      {/* The rest runs the way that the title does, but its words speak the language of the interface. */}
+      <div className="flex flex-col gap-3 [.outline-title:dir(rtl)+&]:[direction:rtl] [&_*]:[unicode-bidi:plaintext]">
         <DocumentFacts zibId={zibId} readOnly={readOnly} />
         <Suspense>
           {zib && isTodo && <TodoDocumentFields zib={zib} readOnly={readOnly} />}
