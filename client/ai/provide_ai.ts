@@ -23,6 +23,6 @@ export function provideAi(): void {
     pane: "AI",
     paneLook: { name: translate("AI"), icon: SparklesOneIcon, order: 50 },
     isShown: () => backendBaseUrl !== "",
-    load: async () => (await import("./switches/ai_settings.ts")).aiSettings(),
+    load: async () => (await import("./switches/ai_settings.tsx")).aiSettings(),
   });
 }

@@ -19,6 +19,8 @@ export const surroundingWindow = service<{
 
 /** Views that features lend to the kit. It does without each of them. */
 export const lentViews = service<{
+  /** The form that comes before a conversation with support. */
+  MessageSupport?: ComponentType<{ onClose(): void }>;
   ReportIssueButton?: ComponentType<{ errorMessage: string; pdfZib?: ZibObject }>;
 }>("lentViews", {});
 

@@ -5,6 +5,7 @@ import type { Answer, Answers, Call } from "./answers.ts";
 interface Account {
   user: SignedInUser;
   password?: string;
+  getsNews?: boolean;
 }
 
 interface Accounts {
@@ -14,7 +15,8 @@ interface Accounts {
 }
 
 /** Asked by whoever has no account yet, or no way into it. */
-export const accountPathsWithoutSignIn = /^\/auth\/(register|login|forgot_password|generated_account)$/;
+export const accountPathsWithoutSignIn =
+  /^\/auth\/(register|login|forgot_password|generated_account)$|^\/invite_friend\/resolve_partner_path$/;
 
 /** Making accounts, and what belongs to one. */
 export function accountAnswers(backend: Accounts): Answers {
@@ -63,12 +65,18 @@ export function accountAnswers(backend: Accounts): Answers {
       user.new_email_pending_verification = call.body.email;
       return { body: { user } };
     },
-    "/auth/send_verification_email": () => ({ body: {} }),
+    "/auth/verify_email": () => ({ body: {} }),
     "/invite_friend/send_invite": ({ body: { toEmail } }) =>
-      accountWith(toEmail) ? { refuse: "INVITED_USER_HAS_ACCOUNT" } : { body: {} },
-    "/invitations/accept": () => ({ body: {} }),
-    "/marketing_emails/subscribe": () => ({ body: {} }),
-    "/marketing_emails/unsubscribe": () => ({ body: {} }),
+      accountWith(toEmail) ? { refuse: "INVITE_CANT_CREATE" } : { body: {} },
+    "/invite_friend/accept": () => ({ body: { userId: "userZ", name: "Grace" } }),
+    "/invite_friend/resolve_partner_path": ({ body: { partnerPath } }) => ({
+      body: partnerPath === "grace" ? { userId: "userZ", info: { name: "Grace" } } : {},
+    }),
+    "/auth/marketing_emails": (call) => {
+      const account = ofCaller(call);
+      account.getsNews = call.body.subscribed ?? account.getsNews ?? false;
+      return { body: { subscribed: account.getsNews } };
+    },
     "/auth/google/disconnect_google_account": disconnect("google"),
     "/auth/apple/disconnect_apple_account": disconnect("apple"),
     "/auth/invalidate_other_sessions"(call) {

@@ -18,6 +18,7 @@ import { aiAnswers } from "./ai_answers.ts";
 import type { Answer, Answers, Call, Disturbance } from "./answers.ts";
 import { fileAnswers } from "./file_answers.ts";
 import { jobAnswers } from "./job_answers.ts";
+import { KnowledgeBases } from "./knowledge_base_answers.ts";
 import { pipelineAnswers } from "./pipeline_answers.ts";
 import { sendAnswer } from "./send_answer.ts";
 import { SyncedDocuments } from "./synced_documents.ts";
@@ -54,12 +55,14 @@ export class TestBackend {
   private readonly asked: Call[] = [];
   private readonly replies = new Map<string, unknown>();
   private readonly disturbances = new Map<string, Disturbance>();
+  readonly knowledgeBases = new KnowledgeBases(this);
   /** What it knows to answer. What it keeps stays as long as it lives, also while an application starts again. */
   private readonly answers: Answers = {
     ...accountAnswers(this),
     ...aiAnswers(this),
     ...fileAnswers(this),
     ...jobAnswers(this),
+    ...this.knowledgeBases.answers,
     ...pipelineAnswers(this),
     // For whoever has started it by hand. Without a kind, all is well again.
     "/stand_in/disturb": ({ body: { name = "*", ...disturbance } }) => {
@@ -245,7 +248,7 @@ export class TestBackend {
     const userId = this.userIdsByToken.get(token)!;
     const [, owner, , , , , sent] = request.a;
     const trouble = this.trouble({ userId, collectionName, sent: sent.length, bytes: JSON.stringify(sent).length });
-    const refusal = owner === userId ? refusals[trouble ?? ""] : 403;
+    const refusal = this.knowledgeBases.isMember(owner, userId) ? refusals[trouble ?? ""] : 403;
     if (refusal) send(response, refusal, { message: trouble });
     if (refusal || trouble === "silence") return;
     const data = this.documentsOf(owner, collectionName).exchange(request, this.largestBatch);
@@ -259,7 +262,8 @@ export class TestBackend {
   private triggerOthers(owner: string, sender: string): void {
     const message: TriggerSyncMessage = { kind: "t", room: owner };
     for (const [socket, { token, rooms }] of this.listeners) {
-      const mayHear = this.userIdsByToken.get(token) === owner && rooms.includes(owner);
+      const userId = this.userIdsByToken.get(token);
+      const mayHear = userId !== undefined && this.knowledgeBases.isMember(owner, userId) && rooms.includes(owner);
       if (mayHear && token !== sender) socket.send(JSON.stringify(message));
     }
   }

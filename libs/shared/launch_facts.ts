@@ -8,6 +8,8 @@ export interface LaunchFacts {
   webAppBaseUrl: string;
   /** The ids of the browser extensions that may send web pages to a window; none: any may. */
   clipperExtensions: readonly string[];
+  /** The id and the name of the account that counts as inviter of whoever comes by the page of study methods. */
+  featuredInviter?: { userId: string; name: string };
   /** Where errors are reported, `https://KEY@HOST/PROJECT`; empty: nowhere. */
   errorReportDsn: string;
   /** A test drives the windows. */
@@ -77,10 +79,12 @@ function readLaunchFacts(): LaunchFacts {
   if (node) {
     const backend = withoutEndSlash(node.env.KESSARO_BACKEND);
     const isStaging = node.env.KESSARO_STAGING === "true";
+    const [inviterId, ...inviterName] = node.env.KESSARO_FEATURED_INVITER?.split(" ") ?? [];
     return {
       backendBaseUrl: backend,
       webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,
       clipperExtensions: node.env.KESSARO_CLIPPERS?.split(",").filter(Boolean) ?? [],
+      featuredInviter: inviterId ? { userId: inviterId, name: inviterName.join(" ") } : undefined,
       errorReportDsn: node.env.KESSARO_ERROR_REPORTS ?? "",
       isAutomatedRun: Boolean(node.env.KESSARO_DEBUG_PORT),
       isStaging,

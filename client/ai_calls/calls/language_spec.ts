@@ -3,10 +3,10 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 /** In place of a language: AI writes in that of the text it is given. */
 export const FOLLOW_INPUT_LANGUAGE = "follow";
 
-/** The language that the user has chosen for what AI writes. Nothing while it is to follow the text. */
+/** Reactive. The language that the user has chosen for what AI writes. Nothing while it is to follow the text. */
 export function getAiGenerationLanguage(): string | undefined {
   // The declared default would give everybody English who has never been asked.
-  const chosen = UserDataStore.overrideAiGenerationLanguage.getNonReactive({ default: undefined });
+  const chosen = UserDataStore.overrideAiGenerationLanguage.get({ default: undefined });
   return !chosen || chosen === FOLLOW_INPUT_LANGUAGE ? undefined : chosen;
 }
 

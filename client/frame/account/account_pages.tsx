@@ -5,6 +5,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
+import { setPathToRedirectToAfterLogin } from "../routes/path_after_login.ts";
 import type { RouteParams } from "../routes/route_table.ts";
 import { ForgotPasswordPage } from "./forgot_password_page.tsx";
 import { signOut } from "./session.ts";
@@ -16,12 +17,14 @@ const mustSignInAgain = () =>
   TabSyncedSession.needToReAuthenticate.getNonReactive() || TabSyncedSession.loggingOut.getNonReactive();
 
 /** It is a required page itself, so it must not ask whether one is required. */
-export function showSignIn(_: RouteParams, { error, forceShow }: RouteParams): void {
+export function showSignIn(_: RouteParams, { error, forceShow, redirectTo }: RouteParams): void {
+  if (redirectTo) setPathToRedirectToAfterLogin(redirectTo);
   if (!isSignedOut() && !forceShow && !mustSignInAgain()) router.redirect("/");
   else mount(SignInPage, { error });
 }
 
 export function showSignUp({ email }: RouteParams, query: RouteParams): void {
+  if (query.redirectTo) setPathToRedirectToAfterLogin(query.redirectTo);
   if (!isSignedOut()) router.redirect("/");
   else {
     mount(SignUpPage, {

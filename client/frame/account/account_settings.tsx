@@ -8,6 +8,7 @@ import { Avatar } from "#client/ui/controls/avatar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { askForPassword, askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
 import { failureText } from "./failure_text.ts";
@@ -190,31 +191,32 @@ async function changeEmail(): Promise<void> {
     await askForWord(translate("What is your new address?"), { acceptButtonLabel: translate("Change") })
   )?.trim();
   if (!email) return;
-  if (hasProvider("email")) await checkPassword();
+  const password = hasProvider("email") ? await checkPassword() : undefined;
   const { user } = await callServerApi("/auth/change_email", {
     method: "POST",
-    data: { email },
+    data: { email, password },
     schema: signInAnswer.pick({ user: true }),
+    omitRequestBodyFromDebugLog: true,
   });
   SignInStore.set({ ...SignInStore.get()!, user: user as SignedInUser });
   toast.info(translate("Verify to change your email to {{email}}", { email }));
 }
 
 async function sendVerification(): Promise<void> {
-  await callServerApi("/auth/send_verification_email", { method: "POST", data: {} });
+  await callServerApi("/auth/verify_email", { method: "POST", data: {} });
   toast.success(translate("It is on its way."));
 }
 
 async function changePassword(): Promise<void> {
   try {
-    if (hasProvider("email")) await checkPassword();
+    const currentPassword = hasProvider("email") ? await checkPassword() : undefined;
     const password = await askForPassword(translate("Please choose a new password"), {
       acceptButtonLabel: translate("Save"),
     });
     if (!password) return;
     const { user } = await callServerApi("/auth/set_password", {
       method: "POST",
-      data: { password: preparePasswordForServer(password) },
+      data: { password: preparePasswordForServer(password), currentPassword },
       schema: signInAnswer.pick({ user: true }),
       omitRequestBodyFromDebugLog: true,
     });
@@ -246,7 +248,7 @@ async function deleteAccount(): Promise<void> {
     if (isUnauthorizedError(error)) return tellOfFailure(error);
     console.error("Error deleting account:\n", error);
     captureException(error);
-    toast.error(translate("Something went wrong. Please try again later or contact support."));
+    showContactSupportToast(translate("Something went wrong. Please try again later or contact support."));
   }
 }
 

@@ -13,7 +13,7 @@ import { openSignUpPopup } from "./ways_in.ts";
 
 /** What people can be invited to. */
 const resourceTypes: readonly string[] = ["group", "knowledgebase"];
-const HAS_ACCOUNT = "INVITED_USER_HAS_ACCOUNT";
+const HAS_ACCOUNT = "INVITE_CANT_CREATE";
 
 export async function sendFriendInvite(email: string, setBusy?: (isBusy: boolean) => void): Promise<void> {
   setBusy?.(true);
@@ -64,7 +64,7 @@ export async function acceptStoredInvitation(): Promise<void> {
 
 async function acceptInvitation(token: string): Promise<void> {
   try {
-    await callServerApi("/invitations/accept", { method: "POST", data: { token } });
+    await callServerApi("/invite_friend/accept", { method: "POST", data: { token } });
     await getDatabaseCache().syncAll(true, "acceptInvitation");
     toast.success(translate("You have accepted the invitation."));
   } catch (error) {

@@ -1,13 +1,15 @@
+import { z } from "zod";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { PrivacyConsentKeys, PrivacySettingsStore } from "#client/settings/privacy_settings.ts";
-import { createSetting } from "#client/settings/setting_definition.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { studyReminders } from "#client/settings/study_reminders.ts";
-import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { failureText } from "./failure_text.ts";
 
+const subscription = z.object({ subscribed: z.boolean() });
 const marketingEmails = createSetting<boolean>({
   key: "enableMarketingEmails",
   syncType: SettingSyncType.Sync,
@@ -15,6 +17,7 @@ const marketingEmails = createSetting<boolean>({
 });
 
 export function reminderSettings(): SettingsGroup[] {
+  if (isBackendInReach()) readSubscription().catch((error) => console.warn("The subscription is not known", error));
   const timeFormat = new Intl.DateTimeFormat(getInterfaceLocale(), { hour: "numeric", minute: "2-digit" });
   return [
     {
@@ -59,10 +62,21 @@ export function reminderSettings(): SettingsGroup[] {
   ];
 }
 
+/** It may have been changed by the link in a letter. */
+async function readSubscription(): Promise<void> {
+  const asks = { method: "POST", data: {}, schema: subscription } as const;
+  const { subscribed } = await callServerApi("/auth/marketing_emails", asks);
+  await marketingEmails.set(subscribed, NOT_FOR_UNDO);
+}
+
 /** The switch only turns when the server has agreed. */
 async function subscribe(isOn: boolean): Promise<boolean> {
+  if (!isBackendInReach()) {
+    toast.info(translate("Please reconnect to the internet to change this option"));
+    return false;
+  }
   try {
-    await callServerApi(`/marketing_emails/${isOn ? "subscribe" : "unsubscribe"}`, { method: "POST", data: {} });
+    await callServerApi("/auth/marketing_emails", { method: "POST", data: { subscribed: isOn }, schema: subscription });
     return true;
   } catch (error) {
     toast.error(failureText(error));

@@ -5,6 +5,7 @@ import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { nameOfInviter } from "./inviters.ts";
 import { submitSignUp } from "./sign_up.ts";
 import { useTypedSignIn } from "./typed_sign_in.ts";
 
@@ -37,6 +38,7 @@ export function SignUpPage({
     event.preventDefault();
     if (canSubmit) void run();
   };
+  const inviterName = nameOfInviter();
   return (
     <AccountPage title={translate("Make an account")}>
       <p className="text-ui zq-clr-content-secondary">
@@ -44,6 +46,7 @@ export function SignUpPage({
           ? translate("Nobody has an account with this address yet. You can make one now.")
           : translate("It keeps your notes the same on all your devices. What you have written here stays.")}
       </p>
+      {inviterName && <p className="text-ui">{translate("{{name}} has invited you.", { name: inviterName })}</p>}
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           autoFocus={!disableEmailField}

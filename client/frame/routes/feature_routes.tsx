@@ -87,10 +87,4 @@ export const featureRoutes: RouteDefinitionTable = makeRouteDefinitionTable()
           <Trash zibId={zibId} />
         </Suspense>,
       ),
-  })
-  .route({
-    name: "WebClipper",
-    path: "/web_clipper",
-    action: async (_, { clipperURL, clipperTitle }) =>
-      (await import("#client/frame/clipper/clip_from_address.ts")).clipFromAddress(clipperURL, clipperTitle),
   });

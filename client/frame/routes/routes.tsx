@@ -1,12 +1,10 @@
-import { accountRoutes } from "#client/frame/account/account_routes.ts";
-import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { Env } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
 import { learningScreens } from "../needs.ts";
 import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
@@ -16,13 +14,13 @@ import { AppContainer } from "../screen/app_container.tsx";
 import type { Tab } from "../tabs/tab_store.ts";
 import { applyAddress, pathOfTab, tabs } from "../tabs/window_tabs.ts";
 import { featureRoutes } from "./feature_routes.tsx";
-import { flashcardRoutes } from "./flashcard_routes.tsx";
+import { flashcardRoutes } from "./flashcard_routes.ts";
 import { mount } from "./mount.tsx";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { router } from "./page_router.ts";
 import { clearPathToRedirectToAfterLogin, getPathToRedirectToAfterLogin } from "./path_after_login.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
-import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
+import { makeRouteDefinitionTable, type RouteDefinitionTable, type RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 const MobileHome = lazyComponent<object>(
@@ -48,14 +46,6 @@ const workspaceRoutes = makeRouteDefinitionTable()
     path: "/d/:knowledgeBaseId/:windowString",
     action: showDocumentTreeRoute,
   })
-  .route({
-    name: "TryOnboarding",
-    path: "/try_onboarding/:experimentKey",
-    async action({ experimentKey }) {
-      router.redirect("/");
-      (await import("./try_experiment.ts")).tryExperiment(experimentKey);
-    },
-  })
   // A phone's own screens. Anywhere else their addresses lead to the pages that say the same.
   .route({
     name: "MobileHome",
@@ -69,18 +59,28 @@ const workspaceRoutes = makeRouteDefinitionTable()
   });
 
 export async function registerRoutes(): Promise<void> {
-  // Most of their pages are not there yet: nobody has to wait for their routes then.
+  const routes = workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes());
+  // Without a backend there are no accounts, and most pages for learning are not there yet: nobody has to wait for their routes then.
+  if (backendBaseUrl) routes.merge((await import("#client/frame/account/account_routes.ts")).accountRoutes);
   const hasLearningScreens = Object.keys(learningScreens()).length > 0;
-  if (hasLearningScreens) workspaceRoutes.merge((await import("./learning_routes.tsx")).learningRoutes);
-  for (const definition of workspaceRoutes
-    .merge(featureRoutes)
-    .merge(flashcardRoutes())
-    .merge(accountRoutes)
-    .merge(landingRoutes)
-    .defsByPath.values()) {
+  if (hasLearningScreens) routes.merge((await import("./learning_routes.tsx")).learningRoutes);
+  register(routes);
+  router.setNotFound({ title: "Missing Page", action: lookAmongLinkedRoutes });
+}
+
+function register(routes: RouteDefinitionTable): void {
+  for (const definition of routes.defsByPath.values()) {
     if (definition.disabled?.() !== true) router.register(definition);
   }
-  router.setNotFound({ title: "Missing Page", action: () => router.redirect("/") });
+}
+
+/** Only links from outside lead to them, so they load with the first address that nobody else knows. */
+async function lookAmongLinkedRoutes(): Promise<void> {
+  const { context, path } = router.current();
+  register((await import("./linked_routes.ts")).linkedRoutes);
+  if (router.current().context !== context) return;
+  if (router.definitionAt(path)) router.reload();
+  else router.redirect("/");
 }
 
 /** At the start of the application: where the user wanted to go before signing in, or was at the end of the last time. */

@@ -46,11 +46,19 @@ export async function renameSyncedKnowledgeBase(
   id: KnowledgeBaseId,
   { name, emoji }: KnowledgeBaseLook,
 ): Promise<void> {
-  await Promise.all([
-    callServerApi("/knowledgebases/rename", { method: "POST", data: { knowledgebaseId: id, name } }),
-    emoji && callServerApi("/knowledgebases/set_emoji", { method: "POST", data: { knowledgebaseId: id, emoji } }),
-  ]);
+  await callServerApi("/knowledgebases/rename", { method: "POST", data: { knowledgeBaseId: id, name, emoji } });
   await getDatabaseCache().syncAll(true, "syncing");
+}
+
+const madeKnowledgeBase = z.object({ _id: z.string().min(1) });
+
+/** The account has it on all its devices. */
+export async function makeSyncedKnowledgeBase(name: string): Promise<KnowledgeBaseId> {
+  const made = { method: "POST", data: { name }, schema: madeKnowledgeBase } as const;
+  const { _id } = await callServerApi("/knowledgebases/create", made);
+  // The list of the account names it.
+  await getDatabaseCache().syncAll(true, "syncing");
+  return _id;
 }
 
 const memberList = z.object({
@@ -62,19 +70,19 @@ export type KnowledgeBaseMembers = z.infer<typeof memberList>;
 export function getMembers(id: KnowledgeBaseId): Promise<KnowledgeBaseMembers> {
   return callServerApi("/knowledgebases/members", {
     method: "POST",
-    data: { knowledgebaseId: id },
+    data: { knowledgeBaseId: id },
     schema: memberList,
   });
 }
 
 export async function deleteSyncedKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
-  await callServerApi("/knowledgebases/delete", { method: "POST", data: { knowledgebaseId: id } });
+  await callServerApi("/knowledgebases/delete", { method: "POST", data: { knowledgeBaseId: id } });
   await getDatabaseCache().syncAll(true, "syncing");
   await stopShowing(id);
 }
 
 export async function leaveKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
-  await callServerApi("/knowledgebases/leave", { method: "POST", data: { knowledgebaseId: id } });
+  await callServerApi("/knowledgebases/leave", { method: "POST", data: { knowledgeBaseId: id } });
   await getDatabaseCache().syncAll(true, "syncing");
   await stopShowing(id);
 }

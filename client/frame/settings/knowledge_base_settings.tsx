@@ -17,6 +17,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SmilePlusIcon } from "#client/ui/icons/icons.ts";
 import { LazyEmojiPicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -194,7 +195,9 @@ function useMembers({ _id, type }: KnowledgeBaseRecord): OwnMembership | undefin
     if (type !== KnowledgeBaseKind.SYNCED) return;
     const tellOfFailure = (error: any) => {
       console.error(`${error?.statusCode} - ${messageOf(error)}`);
-      toast.error(translate("We can't find your settings right now. Please contact support or try again later."));
+      showContactSupportToast(
+        translate("We can't find your settings right now. Please contact support or try again later."),
+      );
     };
     getMembers(_id)
       .then(({ users, invitedEmails }) => {
@@ -314,6 +317,6 @@ async function deleteAllNotes({ _id, name = "" }: KnowledgeBaseRecord): Promise<
       return;
     }
     captureException(error);
-    toast.error(translate("Something went wrong. Please try again later or contact support."));
+    showContactSupportToast(translate("Something went wrong. Please try again later or contact support."));
   }
 }

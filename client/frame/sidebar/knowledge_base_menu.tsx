@@ -3,8 +3,10 @@ import { openSignInPopup } from "#client/frame/account/ways_in.ts";
 import { sendToHost } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { RadioGroup } from "#client/ui/controls/radio.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -77,12 +79,17 @@ async function showKeyboardShortcuts(): Promise<void> {
 function NewKnowledgeBase(): ReactElement {
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
+  const [place, setPlace] = useState<"account" | "computer">("account");
+  const hasAccount = SignInStore.get() !== undefined;
   const make = async (event: FormEvent) => {
     event.preventDefault();
     if (!name.trim() || isBusy) return;
     setBusy(true);
     try {
-      const { _id } = await makeKnowledgeBase(name.trim());
+      const isSynced = hasAccount && place === "account";
+      const _id = isSynced
+        ? await (await import("#client/frame/settings/knowledge_base_changes.ts")).makeSyncedKnowledgeBase(name.trim())
+        : (await makeKnowledgeBase(name.trim()))._id;
       await closePopup();
       await switchKnowledgeBase(_id);
     } catch (error) {
@@ -99,6 +106,12 @@ function NewKnowledgeBase(): ReactElement {
         onChange={setName}
         autoFocus
       />
+      {hasAccount && (
+        <RadioGroup.Group aria-label={translate("Where it is kept")} value={place} onChange={setPlace}>
+          <RadioGroup.Button value="account" label={translate("In your account, on all your devices")} />
+          <RadioGroup.Button value="computer" label={translate("Only on this computer")} />
+        </RadioGroup.Group>
+      )}
       <Button kind="primary" type="submit" disabled={!name.trim()} isLoading={isBusy} className="self-end">
         {translate("Create")}
       </Button>

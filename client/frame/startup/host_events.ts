@@ -9,8 +9,9 @@ import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
 import { router } from "../routes/page_router.ts";
 import { reloadUnlessWordsAreLost } from "../routes/reload.ts";
+import { isOwnPath } from "../routes/router.ts";
 import { openNewTab } from "../tabs/window_tabs.ts";
-import { hasScreenOfItsOwn } from "../trouble/storage_trouble.tsx";
+import { hasScreenOfItsOwn } from "../trouble/known_errors.ts";
 
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
@@ -64,5 +65,5 @@ function openDeepLink(link: string): void {
   // Before the router sees it: the address would keep the session.
   else if (link.startsWith("desktop_login"))
     void import("#client/frame/account/desktop_sign_in.ts").then((signIn) => signIn.receiveDesktopLogin(link));
-  else router.goToPath(router.coerce(`/${link}`));
+  else router.goToPath(isOwnPath(`/${link}`) ? `/${link}` : "/");
 }

@@ -8,12 +8,14 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { showToastsOfWorker } from "#client/model/window_toasts.ts";
 import { tagChooser } from "#client/queue/needs.ts";
 import { provideQueue } from "#client/queue/provide_queue.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
 import { ipcGetPathSync } from "#client/runtime/desktop_host.ts";
 import { listenForRefreshRequests } from "#client/runtime/refresh_other_tabs.ts";
 import { troubledPage } from "#client/storage/jobs/needs.ts";
 import { surroundings } from "#client/storage/locks/needs.ts";
 import { desktopFolders, undoRecorder } from "#client/storage/needs.ts";
 import { refusedChanges } from "#client/storage/worker/needs.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { provideUiServices } from "#client/ui/provide_services.ts";
@@ -27,7 +29,11 @@ import { router } from "../routes/page_router.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
-import { StorageTrouble } from "../trouble/storage_trouble.tsx";
+
+const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
+const StorageTrouble = lazyComponent<object>(async () => (await loadStorageTrouble()).StorageTrouble);
+// When the disk has failed, it may be too late for it.
+onAppStarted(() => void loadStorageTrouble());
 
 /** What only a window can do for the folders below. */
 export function providePageServices(): void {

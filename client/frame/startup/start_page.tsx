@@ -32,7 +32,6 @@ import { keepSessionFacts } from "../screen/session_facts.ts";
 import { followThemeSetting } from "../screen/theme.ts";
 import { followWindowTitle } from "../screen/window_title.ts";
 import { panes, restoreTabs } from "../tabs/window_tabs.ts";
-import { areDatabasesThere, LostNotes } from "../trouble/lost_notes.tsx";
 import { forgetEarlyKeys, pressEarlyKeys } from "./early_keys.ts";
 import { firstLinesAreThere, firstScreenIsReady } from "./first_screen.ts";
 import { followSqliteServer, listenToMainProcess } from "./host_events.ts";
@@ -68,10 +67,13 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   provideSharedServices();
   providePageServices();
   setUpErrorReports();
-  if (launchFacts.areNotesLost && !(await areDatabasesThere())) {
-    mount(LostNotes, {});
-    drawTrouble();
-    return;
+  if (launchFacts.areNotesLost) {
+    const { areDatabasesThere, LostNotes } = await import("../trouble/lost_notes.tsx");
+    if (!(await areDatabasesThere())) {
+      mount(LostNotes, {});
+      drawTrouble();
+      return;
+    }
   }
   followSqliteServer();
   startWindowStorage(heavyWorkerAddress);

@@ -15,6 +15,7 @@ import { reloadPage } from "../routes/reload.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { CopyDetailsButton } from "../screen/error_screen.tsx";
 import { FullWindow } from "../screen/full_window.tsx";
+import { DAMAGE } from "./known_errors.ts";
 import { MissingFolder } from "./missing_folder.tsx";
 import { keepEverything } from "./put_away.ts";
 
@@ -46,14 +47,6 @@ export function StorageTrouble(): ReactElement {
   if (!DAMAGE.test(errorText)) return <FailedStore latest={latest} />;
   return isOfSettings(getDatabaseErrorDatabaseName()) ? <DamagedSettings /> : <DamagedFile />;
 }
-
-/** Such an error needs no other words. */
-export function hasScreenOfItsOwn(errorText: string): boolean {
-  return [FOLDER_MISSING, FILE_MISSING].some((words) => errorText.includes(words)) || DAMAGE.test(errorText);
-}
-
-/** The engine's words for a file that is cut, overwritten or not one of its own. */
-const DAMAGE = /disk image is malformed|file is not a database/;
 
 /** The browser's words for a store whose form is newer than this program. */
 const OF_NEWER_VERSION = /is less than the existing version/;

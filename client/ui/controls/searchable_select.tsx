@@ -9,6 +9,8 @@ import { TextField } from "./text_field.tsx";
 export interface SearchableSelectProps<V> extends SelectProps<V> {
   /** In the field of the open list. */
   searchPlaceholder: string;
+  /** Below the options, whatever is typed: for who does not find theirs. */
+  lastResort?: { label: string; action(): void };
 }
 
 /** One of many values, such as a language. */
@@ -18,6 +20,7 @@ export function SearchableSelect<V>({
   onChange,
   placeholder = "",
   searchPlaceholder,
+  lastResort,
   className = "",
   "aria-labelledby": labelledBy,
   ...rest
@@ -95,6 +98,18 @@ export function SearchableSelect<V>({
               onChoose={choose}
             />
           </div>
+          {lastResort && (
+            <button
+              type="button"
+              className="w-full border-t px-3 py-2 text-left text-ui zq-clr-content-secondary hover:zq-clr-background-secondary"
+              onClick={() => {
+                setQuery(undefined);
+                lastResort.action();
+              }}
+            >
+              {lastResort.label}
+            </button>
+          )}
         </Popup>
       )}
     </>

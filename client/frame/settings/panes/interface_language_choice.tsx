@@ -1,10 +1,17 @@
 import { type ReactElement, useState } from "react";
 import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
+import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
+import { askAboutAiLanguage } from "../../language/ai_language_question.ts";
 import { changeLanguageAndRestart } from "../../language/interface_language.ts";
 import { InterfaceLanguages } from "../../language/interface_languages.ts";
 
 const options = InterfaceLanguages.map(({ code, name }) => ({ value: code, label: name }));
+
+async function changeInterfaceLanguage(code: string): Promise<void> {
+  await askAboutAiLanguage(code);
+  await changeLanguageAndRestart(code);
+}
 
 export function InterfaceLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
   // The interface speaks the old one until it has restarted.
@@ -12,13 +19,16 @@ export function InterfaceLanguageChoice({ titleId }: { titleId?: string }): Reac
   const choose = (code: string) => {
     if (code === chosen) return;
     setChosen(code);
-    void changeLanguageAndRestart(code);
+    void changeInterfaceLanguage(code);
   };
   return (
     <SearchableSelect
       aria-labelledby={titleId}
       className="min-w-32 shrink-0"
       searchPlaceholder={translate("Search for a language...")}
+      lastResort={
+        isSupportOffered() ? { label: translate("Missing your language?"), action: contactSupport } : undefined
+      }
       options={options}
       value={chosen}
       onChange={choose}

@@ -1,0 +1,55 @@
+import type { ReactElement } from "react";
+import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
+import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { clearServerAiSettingsCache } from "#client/settings/ai_features.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+
+export function aiSettings(): SettingsGroup[] {
+  return [
+    {
+      key: "features",
+      options: [
+        {
+          kind: "switch",
+          title: translate("Let AI help with notes"),
+          description: translate("Texts that it works on are sent to the server. Private notes never are."),
+          keywords: translate("artificial intelligence privacy formulas off"),
+          setting: UserDataStore.enableAIFeatures,
+          // The server hears of it with the next exchange at the latest.
+          onChange: () => clearServerAiSettingsCache().catch(() => {}),
+        },
+        {
+          kind: "view",
+          title: translate("Language of AI"),
+          description: translate("What it writes into your notes and cards. The interface has a language of its own."),
+          keywords: translate("translation english write answer"),
+          isShown: () => UserDataStore.enableAIFeatures.get(),
+          View: AiLanguageChoice,
+          alsoResets: [UserDataStore.overrideAiGenerationLanguage],
+        },
+      ],
+    },
+  ];
+}
+
+function AiLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
+  const chosen = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "AiLanguageChoice");
+  return (
+    <SearchableSelect
+      aria-labelledby={titleId}
+      className="min-w-32 shrink-0"
+      searchPlaceholder={translate("Search for a language...")}
+      options={[
+        { value: FOLLOW_INPUT_LANGUAGE, label: translate("That of the text") },
+        ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+      ]}
+      value={chosen}
+      onChange={(language) => void UserDataStore.overrideAiGenerationLanguage.set(language, NOT_FOR_UNDO)}
+    />
+  );
+}

@@ -1,0 +1,100 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { CardTable, QueueActions, QueuePage, StandaloneQueue, StreakHistoryPage } from "#client/queue/lazy_queue.tsx";
+import { examProgress, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
+import { queueSettings } from "#client/queue/queue_settings.ts";
+import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import { checkRedirects } from "./required/check_redirects.ts";
+import { showScreen } from "./show_screen.tsx";
+
+export function practiseWhatIsDue(): void {
+  LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
+  practise({});
+}
+
+export function practiseDeck(subQueueId: string, way: QueuePageProps): void {
+  if (way.showInOrder) void queueSettings.numTimesUsedPracticeInOrder.set((count) => count + 1, NOT_FOR_UNDO);
+  practise({ ...way, subQueueId });
+}
+
+let visits = 0;
+
+export function practise(props: QueuePageProps): void {
+  showScreen(<QueuePage {...props} visit={++visits} />, { actions: <QueueActions /> });
+}
+
+/** To where the user was before. Going back from there does not lead into a practice that is over. */
+export function leavePractice(): void {
+  const forgetPractice = () => router.forgetVisits(({ path }) => /^\/flashcards(\/|$)/.test(path));
+  forgetPractice();
+  if (router.canGoBack) router.back();
+  else router.redirect(router.pathFor("Notes"));
+  forgetPractice();
+}
+
+export async function switchToBeautifulQueue(): Promise<void> {
+  const { context } = router.current();
+  const isStillWanted = () => router.current().context === context;
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: CURRENT_KNOWLEDGE_BASE });
+  if (isStillWanted()) await queueSettings.beautifulQueueContent.set(true, NOT_FOR_UNDO);
+  const { setQueueDisplayMode } = await import("#client/queue/display_mode.ts");
+  if (!isStillWanted()) return;
+  setQueueDisplayMode("beautiful");
+  router.redirect(router.pathFor("QueueRedirect"));
+}
+
+export function showHome(props: FlashcardsHomeProps, isBeginning: boolean): void {
+  if (checkRedirects()) return;
+  if (isBeginning) {
+    examProgress().removeExamDateFromDecksIfItHasPassed();
+    void recordUsage(Trackables.OpenedFlashcardHome);
+  }
+  const FlashcardsHome = flashcardScreens().FlashcardsHome!;
+  showScreen(<FlashcardsHome {...props} />);
+}
+
+export function showStandaloneQueue(): void {
+  if (!checkRedirects()) mount(StandaloneQueue, {});
+}
+
+export const showStreakHistory = (): void => showScreen(<StreakHistoryPage />);
+
+/** On a tab of the flashcards home, where there is one. */
+export function showCards(id?: string): void {
+  if (checkRedirects()) return;
+  if (id) FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.defaultValue, documents: [id] });
+  const { FlashcardsHome } = flashcardScreens();
+  showScreen(FlashcardsHome ? <FlashcardsHome tab="CARDS" navigateBackToDocumentID={id} /> : <CardTable />);
+}
+
+export function learnByChoices(id: string, cardIds?: string): void {
+  const LearnMCQPage = flashcardScreens().LearnMCQPage!;
+  showScreen(<LearnMCQPage deckId={id} cardIds={cardIds?.split(",").filter(Boolean)} />, { hideLeftSidebar: true });
+}
+
+export async function setUpExam(id: string): Promise<void> {
+  const { context } = router.current();
+  void recordUsage(Trackables.OpenedDocumentFlashcardPage);
+  const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(id);
+  if (router.current().context !== context) return;
+  if (!deck) {
+    router.redirect(router.pathFor("Flashcards"));
+    return;
+  }
+  const DeckExamScheduleConfig = flashcardScreens().DeckExamScheduleConfig!;
+  showScreen(
+    <div className="grid h-full place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
+      <div className="rounded-lg border zq-clr-background-elevated">
+        <DeckExamScheduleConfig deck={deck} onComplete={() => void deck.zoomIntoZib()} />
+      </div>
+    </div>,
+  );
+}

@@ -1,0 +1,122 @@
+import { currentRoute, type FlashcardsHomeProps, flashcardScreens } from "#client/queue/needs.ts";
+import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
+import { provide } from "#libs/shared/service.ts";
+import { router } from "./page_router.ts";
+import {
+  makeRouteDefinitionTable,
+  type RouteDefinition,
+  type RouteDefinitionTable,
+  type RouteParams,
+} from "./route_table.ts";
+
+const title = "Flashcards";
+
+/** Ways to practise: one deck, or the cards that were chosen elsewhere. Names and flags belong together. */
+const waysThroughDeck: Record<string, QueuePageProps> = {
+  subQueue: {},
+  subQueueFull: { subQueueAllMode: true },
+  subQueueFullNoSRS: { subQueueAllMode: true, noSRS: true },
+  subQueueOrdered: { subQueueAllMode: true, showInOrder: true },
+  subQueueOrderedNoSRS: { subQueueAllMode: true, showInOrder: true, noSRS: true },
+};
+const waysThroughChosenCards: Record<string, QueuePageProps> = {
+  queueFiltered: {},
+  allQueueFiltered: { subQueueAllMode: true },
+  allNoSRSQueueFiltered: { subQueueAllMode: true, noSRS: true },
+  queueFilteredOrdered: { subQueueAllMode: true, showInOrder: true },
+  queueFilteredOrderedNoSRS: { subQueueAllMode: true, showInOrder: true, noSRS: true },
+};
+
+/** The tabs of the flashcards home, by the name and path of their routes. */
+const waysHome: [string, string, (params: RouteParams) => FlashcardsHomeProps][] = [
+  ["Flashcards.home", "/flashcards_home", () => ({ tab: "HOME" })],
+  ["Flashcards.homeSection", "/flashcards_home/at/:section", ({ section }) => ({ tab: "HOME", scrollTo: section })],
+  ["Flashcards.examsAndGoals", "/flashcards_home/goals", () => ({ tab: "EXAMS_AND_GOALS" })],
+  [
+    "Flashcards.examsAndGoalsSection",
+    "/flashcards_home/goals/:section",
+    ({ section }) => ({ tab: "EXAMS_AND_GOALS", scrollTo: section }),
+  ],
+  [
+    "Flashcards.statistics",
+    "/flashcards_home/statistics/:id?",
+    ({ id }) => ({ tab: "STATISTICS", navigateBackToDocumentID: id }),
+  ],
+];
+const waysToCards: [string, string][] = [
+  ["Cards", "/cards/:id?"],
+  ["Flashcards.deck", "/flashcards_home/deck/:id"],
+];
+
+type Actions = typeof import("./flashcard_actions.tsx");
+
+/** What the routes do loads with the first of them. */
+function act(
+  run: (actions: Actions, params: RouteParams, query: RouteParams) => void | Promise<void>,
+): RouteDefinition["action"] {
+  return async (params, query) => {
+    const { context } = router.current();
+    const actions = await import("./flashcard_actions.tsx");
+    if (router.current().context === context) await run(actions, params, query);
+  };
+}
+
+/** Practice, and the screens around it. */
+export function flashcardRoutes(): RouteDefinitionTable {
+  provide(currentRoute, { path: () => router.current().path });
+  const routes = makeRouteDefinitionTable()
+    .route({ name: "Flashcards", path: "/flashcards", title, action: act((actions) => actions.practiseWhatIsDue()) })
+    .route({ name: "QueueRedirect", path: "/queue", action: () => router.redirect(router.pathFor("Flashcards")) })
+    .route({ name: "FlashcardsClose", path: "/flashcards/close", action: act((actions) => actions.leavePractice()) })
+    .route({
+      name: "BeautifulQueue",
+      path: "/beautiful_queue",
+      action: act((actions) => actions.switchToBeautifulQueue()),
+    })
+    .route({
+      name: "Flashcards.standalone",
+      path: "/flashcards/standalone",
+      title,
+      action: act((actions) => actions.showStandaloneQueue()),
+    })
+    .route({
+      name: "Flashcards.streak",
+      path: "/flashcards/streak",
+      title: "Streak",
+      action: act((actions) => actions.showStreakHistory()),
+    })
+    .route({
+      name: "LearnMCQ",
+      path: "/learn_mcq/:id",
+      title,
+      action: act((actions, { id }, { cardIds }) => actions.learnByChoices(id, cardIds)),
+      disabled: () => !flashcardScreens().LearnMCQPage,
+    })
+    .route({
+      name: "DeckExamSchedule",
+      path: "/exam_schedule/:id",
+      title,
+      action: act((actions, { id }) => actions.setUpExam(id)),
+      disabled: () => !flashcardScreens().DeckExamScheduleConfig,
+    });
+  for (const [name, way] of Object.entries(waysThroughDeck)) {
+    const path = `/flashcards/${name === "subQueue" ? "deck" : name}/:id`;
+    routes.route({
+      name: `Flashcards.${name}`,
+      path,
+      title,
+      action: act((actions, { id }) => actions.practiseDeck(id, way)),
+    });
+  }
+  for (const [name, way] of Object.entries(waysThroughChosenCards)) {
+    const action = act((actions, { knowledgeBaseId }) => actions.practise({ ...way, knowledgeBaseId, filtered: true }));
+    routes.route({ name: `Flashcards.${name}`, path: `/flashcards/${name}/:knowledgeBaseId`, title, action });
+  }
+  for (const [name, path, prepare] of waysHome) {
+    const action = act((actions, params) => actions.showHome(prepare(params), name === "Flashcards.home"));
+    routes.route({ name, path, title, action, disabled: () => !flashcardScreens().FlashcardsHome });
+  }
+  for (const [name, path] of waysToCards)
+    routes.route({ name, path, title: "Cards", action: act((actions, { id }) => actions.showCards(id)) });
+  return routes;
+}

@@ -1,0 +1,42 @@
+import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { router } from "./page_router.ts";
+import { makeRouteDefinitionTable } from "./route_table.ts";
+
+const withoutBackend = () => !backendBaseUrl;
+
+/** Only links from outside lead to these addresses. */
+export const linkedRoutes = makeRouteDefinitionTable()
+  .route({
+    name: "WebClipper",
+    path: "/web_clipper",
+    action: async (_, { clipperURL, clipperTitle }) =>
+      (await import("#client/frame/clipper/clip_from_address.ts")).clipFromAddress(clipperURL, clipperTitle),
+  })
+  .route({
+    name: "NewImageOcclusion",
+    path: "/new_image_occlusion",
+    action: async () => (await import("./new_image_occlusion.ts")).startImageOcclusion(),
+  })
+  .route({
+    name: "ExperimentOverride",
+    path: "/try_onboarding/:experimentKey",
+    async action({ experimentKey }) {
+      router.redirect("/");
+      (await import("./try_experiment.ts")).tryExperiment(experimentKey);
+    },
+  })
+  .route({
+    name: "AffiliatePartner",
+    path: "/partner/:partnerPath",
+    disabled: withoutBackend,
+    action: async ({ partnerPath }) =>
+      (await import("#client/frame/account/inviters.ts")).followPartnerLink(partnerPath),
+  })
+  .route({
+    name: "ExtensionConnect",
+    path: "/extension_connect",
+    disabled: withoutBackend,
+    action: async () => (await import("#client/frame/account/extension_connect.tsx")).showExtensionConnect(),
+  })
+  .merge(landingRoutes);
