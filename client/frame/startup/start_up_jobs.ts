@@ -30,6 +30,7 @@ import { recordAcquisitionSource } from "./acquisition_source.ts";
 import { defineConsoleGlobals } from "./console_globals.ts";
 import { makeDailyBackups } from "./daily_backup.ts";
 import { trackSignUpOrSignIn } from "./sign_in_bookkeeping.ts";
+import { followDateFormat } from "./titles_of_days.ts";
 
 /** Looking for them goes through every note: not while somebody waits for the first page. */
 const ORPHANS_AFTER_MS = 30_000;
@@ -45,6 +46,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   void recordDeviceNameForGoals();
   watchForFreeStreakDay();
   watchForGamepads();
+  void followDateFormat();
   offerTabMigration().catch(() => {});
   followUpdates();
   offerApplicationMenu();

@@ -2,11 +2,12 @@ import { type ReactElement, useState } from "react";
 import { dayTitle } from "#client/model/daily/day_title.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { DEFAULT_DATE_FORMAT, settingsTable } from "#client/settings/settings_table.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
-import { CUSTOM_FORMAT, chooseDateFormat, chooseDatePattern, isDatePattern } from "../date_format_choice.ts";
+import { CUSTOM_FORMAT, isDatePattern } from "../date_format_choice.ts";
 
 const formats = [
   DEFAULT_DATE_FORMAT,
@@ -19,6 +20,7 @@ const formats = [
   "YYYY-MM-DD",
 ];
 
+const chooseFormat = (format: string) => void settingsTable.dateFormatting.set(format, NOT_FOR_UNDO);
 const today = () => new Date(currentTimeMs());
 
 /** Each format is shown as today's date. */
@@ -31,7 +33,7 @@ export function DateFormatChoice({ titleId }: { titleId?: string }): ReactElemen
       aria-labelledby={titleId}
       className="min-w-32 shrink-0"
       value={chosen}
-      onChange={(format) => void chooseDateFormat(format)}
+      onChange={chooseFormat}
       options={[
         ...offered.map((format) => ({ value: format, label: dayTitle(today(), format) })),
         { value: CUSTOM_FORMAT, label: translate("Own pattern") },
@@ -47,7 +49,7 @@ export function DatePatternField({ titleId }: { titleId?: string }): ReactElemen
   const pattern = (typed ?? stored).trim();
   const isUsable = isDatePattern(pattern);
   const take = () => {
-    if (isUsable && pattern !== stored) void chooseDatePattern(pattern);
+    if (isUsable && pattern !== stored) void settingsTable.dateFormattingCustom.set(pattern, NOT_FOR_UNDO);
     setTyped(undefined);
   };
   return (
@@ -62,7 +64,7 @@ export function DatePatternField({ titleId }: { titleId?: string }): ReactElemen
         hint={isUsable ? dayTitle(today(), pattern) : undefined}
         error={isUsable ? undefined : translate("It needs day, month and year.")}
       />
-      <Button kind="quiet" size="small" onClick={() => void chooseDateFormat(DEFAULT_DATE_FORMAT)}>
+      <Button kind="quiet" size="small" onClick={() => chooseFormat(DEFAULT_DATE_FORMAT)}>
         {translate("Restore Default Formatting")}
       </Button>
     </span>
