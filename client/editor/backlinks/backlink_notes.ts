@@ -11,7 +11,10 @@ import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
 /** The ids of the notes that name this one or are tagged with it, once each. Reactive. */
 export function backlinkIds(zib: ZibObject | undefined): string[] {
   if (!zib) return [];
-  return [...new Set([...zib.referencedZibIdsAsyncReactive(), ...zib.typeChildrenZibIdsAsyncReactive()])];
+  const ids = new Set([...zib.referencedZibIdsAsyncReactive(), ...zib.typeChildrenZibIdsAsyncReactive()]);
+  // The page of a tag that stands in its table shows them as rows.
+  if (zib.isTagStoredInTable()) for (const { _id } of zib.childrenZibLazy()) ids.delete(_id);
+  return [...ids];
 }
 
 /**

@@ -240,6 +240,7 @@ export class MountedOutline implements OutlineDisplay {
     const left = this.live?.node ?? (selected.length === 0 ? this.selected.find(isFocused) : undefined);
     if (selected.length > 0 && this.selected.length > 0) this.showSelected(selected);
     else if (selected.length > 0 || this.selected.length > 0 || focus.node !== this.live?.node) this.followFocus();
+    if (!focus.node && !left && selected.length === 0) this.showInBlock(focus.focusedZibId);
     // Its line was deleted, moved or closed away elsewhere. Undo says by itself where to go on.
     const isLost = left && !this.live && isFocused(left);
     const hasKeys = document.activeElement === document.body || document.activeElement === this.element;
@@ -315,7 +316,8 @@ export class MountedOutline implements OutlineDisplay {
     }
     const before = this.live;
     if (block) this.view.keep(block);
-    if (focus.isInOutline) setActiveHierarchyEditorTree(this.onScreen);
+    else if (!focus.node && selected.length === 0) this.showInBlock(focus.focusedZibId);
+    if (focus.isInOutline && !focus.isInInnerOutline) setActiveHierarchyEditorTree(this.onScreen);
     this.focusRow = focus.node?.row ?? this.focusRow;
     if (node?.depth === 0 && !this.options.titleElement) this.options.onEmptied?.();
     if (node !== before?.node) {
@@ -333,6 +335,20 @@ export class MountedOutline implements OutlineDisplay {
       this.element.focus({ preventScroll: true });
     }
     this.showSelected(selected);
+  }
+
+  /** A note that is no line may be a cell of a table, to which a reference or a search has led. */
+  private showInBlock(zibId: string | undefined): void {
+    const { notes, tree } = this.controller;
+    if (zibId === undefined || !notes.exists(zibId)) return;
+    for (let id = notes.parentOf(zibId); id !== undefined; id = notes.parentOf(id)) {
+      const [block] = tree.nodesOf(id).filter(({ nodeType }) => nodeType === EditorNodeType.TABLE);
+      if (!block) continue;
+      this.view.keep(block);
+      this.view.scrollTo(block);
+      this.blocks.show(block, zibId);
+      return;
+    }
   }
 
   scrollTo(node: EditorTreeNode): void {

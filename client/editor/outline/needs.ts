@@ -42,6 +42,8 @@ export interface OutlineBlock {
   update(): void;
   /** The caret comes from a line beside it. Answers whether there is a place for it. */
   enter(from: "above" | "below", left: number): boolean;
+  /** Leads the user to one of its notes. */
+  show(zibId: string): void;
   /** Where on the screen the caret or the selection in it is. */
   focusedPart(): DOMRect | undefined;
   /** The text of one of its notes, while it is mounted. */

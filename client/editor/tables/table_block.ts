@@ -205,14 +205,19 @@ export class TableBlock implements OutlineBlock {
     this.outline.edits.insertZibAtEnd();
   }
 
+  show(zibId: string): void {
+    const place = this.notes.placeOfNote(zibId);
+    if (place && this.notes.grid.rows.length > 0) this.selectNear(place);
+  }
+
   focusedPart(): DOMRect | undefined {
     const { focus } = this;
     return focus && this.view.cellAt(focus.place)?.getBoundingClientRect();
   }
 
   textElementOf(zibId: string): HTMLElement | undefined {
-    const { data } = this.notes;
-    return data && this.view.cellAt({ rowId: zibId, columnId: data.tag._id });
+    const place = this.notes.placeOfNote(zibId);
+    return place && this.view.cellAt(place);
   }
 
   private follow(): void {
@@ -331,9 +336,16 @@ export class TableBlock implements OutlineBlock {
     await this.outline.writes.whenIdle();
   }
 
+  /** That of the tag in it: the tag's page may have been renamed. */
   get name(): string {
     const { data, table } = this.notes;
-    return table?.getKeyAsString() || data?.tag.getKeyAsString() || translate("Untitled");
+    const own = data && data.tag.parent === table?._id ? data.tag.getKeyAsString() : "";
+    return own || table?.getKeyAsString() || data?.tag.getKeyAsString() || translate("Untitled");
+  }
+
+  /** The page of its tag shows nothing but this table, and has its name as a title. */
+  get isOnPageOfTag(): boolean {
+    return this.notes.data?.tag._id === this.outline.tree.rootId;
   }
 
   get hasName(): boolean {

@@ -148,6 +148,19 @@ export class TableNotes {
     return fill === undefined || fill === null ? undefined : String(fill);
   }
 
+  /** The cell of a note: of the row itself, of one of its values, or of a line in one. */
+  placeOfNote(zibId: string): CellPlace | undefined {
+    const tagId = this.data?.tag._id;
+    for (let zib = this.find(zibId); zib && tagId; zib = this.find(zib.parent ?? undefined)) {
+      const { _id: id, parent } = zib;
+      const columnId = zib.getSlotThisRepresentsId();
+      if (columnId && parent && this.rowSet.has(parent)) return { rowId: parent, columnId };
+      if (this.rowSet.has(id)) return { rowId: id, columnId: tagId };
+      if (id === tagId || this.columnSet.has(id)) return { rowId: tagId, columnId: id };
+    }
+    return undefined;
+  }
+
   /** The note that holds the text of a cell, if somebody has touched it. */
   cellZib({ rowId, columnId }: CellPlace): ZibObject | undefined {
     const tagId = this.data?.tag._id;

@@ -67,26 +67,28 @@ defineZibMethods<Navigation>(
   {
     async goToZib({ anchorZibId, documentIdOverride: documentId, ...options } = {}) {
       if (await this.tryNavigateToSpecialPage()) return;
-      const place = documentId ? { documentId, portalId: documentId } : await placeOf(this);
+      const place = documentId ? { documentId, portalId: documentId } : await placeOf(await gridAround(this));
       const anchorId = anchorZibId === null ? undefined : (anchorZibId ?? this._id);
       await zibNavigation().showLine({ ...(await lineAt(this, place)), anchorId }, options);
       countVisit(this);
     },
     async zoomIntoZib(options = {}) {
       if (!options.skipSpecialPageNavigation && (await this.tryNavigateToSpecialPage())) return;
-      await zibNavigation().showAsPage(this, options);
+      const page = await pageOf(this);
+      if (!page) return this.goToZib(options);
+      await zibNavigation().showAsPage(page, options);
       void recordUsage(Trackables.ZoomIntoZib);
       void recordUsage(Trackables.OutlinerFeatureUsed, { feature: "zoomIntoZib" });
       countVisit(this);
     },
     async goToZibInSidebar() {
-      await zibNavigation().showLineInSidebar(await lineAt(this, await placeOf(this)));
+      await zibNavigation().showLineInSidebar(await lineAt(this, await placeOf(await gridAround(this))));
     },
     zoomIntoZibInSidebar() {
       return zibNavigation().showAsPageInSidebar(this);
     },
     async goToZibInPopup() {
-      await zibNavigation().showLineInPopup(await lineAt(this, await placeOf(this)));
+      await zibNavigation().showLineInPopup(await lineAt(this, await placeOf(await gridAround(this))));
     },
     goToZibInSidebarOrFallbackToPopup() {
       return zibNavigation().hasRoomBeside() ? this.goToZibInSidebar() : this.goToZibInPopup();
@@ -132,6 +134,19 @@ defineZibMethods<Navigation>(
     },
   },
 );
+
+/** The page of a table is that of the tag in it. A table of notes that live elsewhere has none: it is a part of its document. */
+async function pageOf(zib: ZibObject): Promise<ZibObject | undefined> {
+  if (!zib.isTableView()) return zib;
+  const tag = await zib.getTagForSearchPortalAsync();
+  return tag?.parent === zib._id ? tag : undefined;
+}
+
+/** The cells of a simple table are a part of the document in which it stands, and no pages as other tagged notes are. */
+async function gridAround(zib: ZibObject): Promise<ZibObject> {
+  const above = await zib.getAncestorsAsync();
+  return above.findLast((each) => each.isTableView() && each[ZibFieldKeys.SIMPLE_TABLE]) ?? zib;
+}
 
 async function placeOf(zib: ZibObject): Promise<ZoomInformation> {
   return (await zib.getDocumentZoomInformationTinyGraph()) ?? zib.getDocumentZoomInformationAsync();

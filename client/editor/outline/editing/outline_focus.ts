@@ -190,8 +190,22 @@ export class OutlineFocus {
     if (FocusManager.getFocusedElementId() === before) this.tellMoved();
   }
 
+  /** The caret is in an outline that stands within this one, as the lines in a cell do. */
+  get isInInnerOutline(): boolean {
+    return this.path.length < this.pathWithInner.length;
+  }
+
+  private get pathWithInner(): FocusId {
+    return (this.isInOutline && FocusManager.getFocusedElementId()?.slice(this.focusId.length)) || [];
+  }
+
+  private get path(): FocusId {
+    const path = this.pathWithInner;
+    const block = path.findIndex(({ type }) => type === FocusContext.Table);
+    return block < 0 ? path : path.slice(0, block + 1);
+  }
+
   private keyOfStep(type: FocusContext): string | undefined {
-    const path = this.isInOutline ? FocusManager.getFocusedElementId() : undefined;
-    return path?.slice(this.focusId.length).findLast((step) => step.type === type)?.key;
+    return this.path.findLast((step) => step.type === type)?.key;
   }
 }

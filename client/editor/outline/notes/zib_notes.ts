@@ -50,6 +50,7 @@ import type {
   ShownIn,
 } from "./notes_port.ts";
 import { questionBeforeRemoval } from "./removal_question.ts";
+import { isWrittenBesideTable, loadTagPage, tableOnPageOf } from "./tag_page.ts";
 import { ZibCreation } from "./zib_creation.ts";
 import { changesOfPath, formatOfZib, lookOfKind, lookOfZib } from "./zib_look.ts";
 
@@ -137,9 +138,11 @@ export class ZibNotes implements NotesPort {
     if (!zib || seen.has(zibId)) return;
     seen.add(zibId);
     const isDocument = zibId === portalId && zib.type !== ZibType.PORTAL;
-    const shown = await (isDocument
-      ? zib.fetchZibForBuildTreeOfZibs()
-      : zib.portalContext(portalId).getOpenDescendantsSortedAsync());
+    const shown =
+      (isDocument ? await loadTagPage(zib) : undefined) ??
+      (await (isDocument
+        ? zib.fetchZibForBuildTreeOfZibs()
+        : zib.portalContext(portalId).getOpenDescendantsSortedAsync()));
     // It says how many lines it leaves out.
     if (this.isPortal(portalId)) await Promise.all(shown.map((line) => line.childrenZibAsync()));
     await this.loadPortalsAmong(shown, seen);
@@ -147,7 +150,8 @@ export class ZibNotes implements NotesPort {
 
   async loadBeginning(zibId: string): Promise<ReadonlySet<string> | undefined> {
     const zib = await this.collection.findOneAsync(zibId);
-    const first = zib?.type === ZibType.PORTAL ? undefined : await zib?.fetchBeginningOfTree(LINES_OF_BEGINNING);
+    if (!zib || zib.type === ZibType.PORTAL || (await zib.parentZibAsync())?.isTableView()) return undefined;
+    const first = await zib.fetchBeginningOfTree(LINES_OF_BEGINNING);
     if (!first) return undefined;
     await this.loadPortalsAmong(first, new Set([zibId]));
     return new Set(first.map(({ _id }) => _id));
@@ -240,6 +244,8 @@ export class ZibNotes implements NotesPort {
     if (view?.type === ZibType.PORTAL && view.directlyIncludedZibIds().length > 1)
       this.portalsWithSeveralItems.add(zibId);
     const children = view?.visibleChildrenZib() ?? [];
+    const table = zibId === portalId ? tableOnPageOf(this.find(zibId)) : undefined;
+    if (table) return [table, ...children.filter((child) => isWrittenBesideTable(child, zibId))].map(({ _id }) => _id);
     return this.finishedTodos.shownOf(children).map((zib) => zib._id);
   }
 

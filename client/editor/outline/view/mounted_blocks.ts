@@ -7,6 +7,8 @@ interface MountedBlock {
   element: HTMLElement;
   /** Once it has loaded. */
   block?: OutlineBlock;
+  /** The note to lead to then. */
+  wanted?: string;
 }
 
 /** The blocks in view that draw themselves. */
@@ -24,6 +26,14 @@ export class MountedBlocks {
 
   blockOf(node: EditorTreeNode | undefined): OutlineBlock | undefined {
     return node && this.mounted.get(node)?.block;
+  }
+
+  /** Leads the user to a note in a block that has a row on the page. */
+  show(node: EditorTreeNode, zibId: string): void {
+    this.update();
+    const mounted = this.mounted.get(node);
+    if (mounted?.block) mounted.block.show(zibId);
+    else if (mounted) mounted.wanted = zibId;
   }
 
   update(): void {
@@ -47,8 +57,12 @@ export class MountedBlocks {
     outlineBlocks()
       .draw({ element, node, outline: this.outline, leave })
       .then((block) => {
-        if (this.mounted.get(node) === mounted) mounted.block = block;
-        else block.dispose();
+        if (this.mounted.get(node) !== mounted) {
+          block.dispose();
+          return;
+        }
+        mounted.block = block;
+        if (mounted.wanted) block.show(mounted.wanted);
       })
       .catch((error) => failures().report(error, "drawing a block"));
   }

@@ -36,7 +36,7 @@ export class TableBar {
 
   draw(): void {
     const { hasName, name, notes, readOnly } = this.block;
-    this.title.textContent = name;
+    this.title.textContent = this.block.isOnPageOfTag ? "" : name;
     this.title.classList.toggle("is-untitled", !hasName);
     for (const button of [this.filter, this.sort, this.add, this.more]) button.hidden = readOnly;
     const { table } = notes;

@@ -57,7 +57,7 @@ export class TableView {
   readonly bar = make("div", "outline-table-bar");
   private readonly header = make("div", "outline-table-row outline-table-header");
   private readonly body = make("div", "outline-table-body");
-  private readonly gaps = [make("div", "outline-gap"), make("div", "outline-gap")] as const;
+  private readonly gaps = [1, 2, 3].map(() => make("div", "outline-gap"));
   private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
   readonly scroller = make("div", "outline-table-scroller", this.sheet);
   readonly addRow = make("button", "outline-table-add-row");
@@ -169,23 +169,25 @@ export class TableView {
     const shown = rows.slice(first, end);
     const kept =
       this.keptRow && rows.includes(this.keptRow) && !shown.includes(this.keptRow) ? this.keptRow : undefined;
-    const isKeptAbove = kept !== undefined && rows.indexOf(kept) < first;
     const mounted = new Set(kept ? [...shown, kept] : shown);
     for (const [id, row] of this.drawn) if (row.element !== this.header && !mounted.has(id)) this.erase(id, row);
     const columns = this.notes.data?.visible ?? [];
     const elements = [...mounted].map((id) => [id, this.drawRow(id, columns)] as const);
-    const [above, below] = this.gaps;
     const keptElement = elements.find(([id]) => id === kept)?.[1];
     const inside = elements.filter(([id]) => id !== kept).map(([, element]) => element);
-    above.style.height = `${this.window.heightOfAll(rows.slice(0, first).filter((id) => id !== kept))}px`;
-    below.style.height = `${this.window.heightOfAll(rows.slice(end).filter((id) => id !== kept))}px`;
-    const order = [
-      ...(isKeptAbove ? [keptElement!] : []),
-      ...(first > 0 ? [above] : []),
-      ...inside,
-      ...(end < rows.length ? [below] : []),
-      ...(keptElement && !isKeptAbove ? [keptElement] : []),
-    ];
+    const gaps = this.gaps.values();
+    const gapOf = (from: number, to: number): HTMLElement[] => {
+      if (from >= to) return [];
+      const gap = gaps.next().value!;
+      gap.style.height = `${this.window.heightOfAll(rows.slice(from, to))}px`;
+      return [gap];
+    };
+    // The row with the caret stands at its place, however far from the others.
+    const around = (from: number, to: number): HTMLElement[] => {
+      const at = kept ? rows.indexOf(kept) : -1;
+      return at >= from && at < to ? [...gapOf(from, at), keptElement!, ...gapOf(at + 1, to)] : gapOf(from, to);
+    };
+    const order = [...around(0, first), ...inside, ...around(end, rows.length)];
     placeChildren(this.body, order, this.keptRow ? this.drawn.get(this.keptRow)?.element : undefined);
     void this.notes.loadCells([...mounted]).then((isNew) => {
       if (isNew && this.element.isConnected) this.drawRows();
