@@ -14,6 +14,7 @@ import {
   inEditLater,
   inOutline,
   inPortal,
+  inTableCell,
   onLines,
   onNotes,
   onOneEditableNote,
@@ -572,7 +573,7 @@ const commands = {
   divider: command("Divider", Tables, "hr", onOneLine, { keywords: "line separator rule" }),
   twoColumns: command("Two Columns", Tables, "col2", onOneLine, { keywords: "layout" }),
   threeColumns: command("Three Columns", Tables, "col3", onOneLine, { keywords: "layout" }),
-  cellToList: command("Turn Cell Into List", Tables, "ctl", onOneLine, { keywords: "bullets" }),
+  cellToList: command("Turn Cell Into List", Tables, "ctl", inTableCell, { keywords: "bullets" }),
   searchPortal: command("Search Portal", References, "sp", onOneLine, { keywords: "query filter view embed" }),
   childPortal: command("Portal as Child", References, "pac", onOneLine, {
     keycode: "AddChildPortal",

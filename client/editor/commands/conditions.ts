@@ -55,6 +55,8 @@ export const withChildren: Condition = ({ nodes, outline }) =>
     return childrenNodes.length > 0 || hasChildren || (headingLevel !== undefined && hasNoBullet === true);
   });
 
+/** The caret is in the text of a cell. */
+export const inTableCell: Condition = (lookup) => atCaret(lookup) && lookup.outline?.focus.isInBlock === true;
 /** A cell of a table is no line of its own: the table makes its cards. */
 export const outsideTableCells = some((zib) => !zib.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_LOCATION], true);
 export const tagged = some((zib) => zib.typeParentIds().length > 0);

@@ -45,10 +45,10 @@ export interface OutlineDisplay extends TreeListener {
   linesInView(): EditorTreeNode[];
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */
   redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
-  /** Brings a line into view; the caret stays where it is. */
-  scrollTo(node: EditorTreeNode): void;
-  /** The element with the text of a line, while it is mounted. */
-  textElementOf(node: EditorTreeNode): HTMLElement | undefined;
+  /** Brings a line into view, or a note in a table; the caret stays where it is. */
+  scrollTo(node: EditorTreeNode, zibId?: string): void;
+  /** The element with the text of a line, or of a note in a table, while it is mounted. */
+  textElementOf(node: EditorTreeNode, zibId?: string): HTMLElement | undefined;
   /** The line that an element is part of. */
   nodeAt(element: EventTarget | null): EditorTreeNode | undefined;
 }

@@ -56,6 +56,8 @@ export interface MountOutlineOptions {
   isPart?: boolean;
   /** Without a title: no line is left that could hold the caret. */
   onEmptied?(): void;
+  /** An arrow key leads out of the first line (-1) or the last one (1). Answers whether there is a place for the caret. */
+  onLeave?(direction: 1 | -1, left: number): boolean;
   /** A bullet was clicked. */
   openZib?(zibId: string, event: MouseEvent): void;
   onTreeChanged?(root: EditorTreeNode): void;
@@ -140,6 +142,7 @@ export class MountedOutline implements OutlineDisplay {
       goLive: (node, row, left) => this.focusInColumn(node, row, left),
       enterBlock: (node, direction, left) =>
         this.blocks.blockOf(node)?.enter(direction > 0 ? "above" : "below", left) === true,
+      leave: (direction, left) => options.onLeave?.(direction, left) === true,
     });
     this.blocks = new MountedBlocks(this.onScreen, (node, direction, left) =>
       this.caretMoves.moveFocusVertical(node, direction, left),
@@ -351,8 +354,10 @@ export class MountedOutline implements OutlineDisplay {
     }
   }
 
-  scrollTo(node: EditorTreeNode): void {
-    this.view.scrollTo(node, { part: () => this.caretIn(node) });
+  scrollTo(node: EditorTreeNode, zibId = node.zibId): void {
+    const block = this.blocks.blockOf(node);
+    if (block && zibId !== node.zibId) block.reveal(zibId);
+    else this.view.scrollTo(node, { part: () => this.caretIn(node) });
   }
 
   private caretIn(node: EditorTreeNode): DOMRect | undefined {
@@ -370,7 +375,8 @@ export class MountedOutline implements OutlineDisplay {
     return this.view.nodeAt(element);
   }
 
-  textElementOf(node: EditorTreeNode): HTMLElement | undefined {
+  textElementOf(node: EditorTreeNode, zibId = node.zibId): HTMLElement | undefined {
+    if (zibId !== node.zibId) return this.blocks.blockOf(node)?.textElementOf(zibId);
     return node.depth === 0 ? this.options.titleElement : this.view.lineOf(node)?.text;
   }
 

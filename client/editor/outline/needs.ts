@@ -44,6 +44,8 @@ export interface OutlineBlock {
   enter(from: "above" | "below", left: number): boolean;
   /** Leads the user to one of its notes. */
   show(zibId: string): void;
+  /** Brings one of its notes into view; the caret stays where it is. */
+  reveal(zibId: string): void;
   /** Where on the screen the caret or the selection in it is. */
   focusedPart(): DOMRect | undefined;
   /** The text of one of its notes, while it is mounted. */

@@ -1,8 +1,11 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { outlineBlocks } from "#client/editor/outline/needs.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { provide } from "#libs/shared/service.ts";
+import { placeOfKey } from "./cell_places.ts";
 
 export function provideTables(): void {
   provide(outlineBlocks, { draw: async (place) => (await import("./table_block.ts")).drawTable(place) });
@@ -13,6 +16,20 @@ export function provideTables(): void {
   addCommands({
     simpleTable: { action: { run: insert("simple") } },
     newTable: { action: { run: insert("tag") } },
+    cellToList: {
+      action: {
+        isOffered: holdsText,
+        run: async (lookup) => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup),
+      },
+    },
     existingTable: { action: { run: async (lookup) => (await load()).insertTableOfTag(lookup) } },
   });
+}
+
+/** Names and options have no lines. */
+function holdsText(lookup: CommandLookup): boolean {
+  const place = placeOfKey(lookup.outline?.focus.placeInBlock);
+  const column = lookup.findZib(place?.columnId);
+  const type = column?.[ZibFieldKeys.FIELD_TYPE] ?? FieldType.TEXT;
+  return column?.getIsSlot() === true && column.parent !== place?.rowId && type === FieldType.TEXT;
 }

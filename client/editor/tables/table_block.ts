@@ -7,6 +7,7 @@ import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { type CellPlace, type CellRange, isSamePlace, keyOfPlace, placeOfKey, rangeBetween } from "./cell_places.ts";
 import { LiveCell } from "./editing/live_cell.ts";
+import { LiveList, type LiveListOptions } from "./editing/live_list.ts";
 import { TableClipboard } from "./editing/table_clipboard.ts";
 import { TableEdits } from "./editing/table_edits.ts";
 import { TableKeys } from "./editing/table_keys.ts";
@@ -17,6 +18,8 @@ import { TableBar } from "./view/table_bar.ts";
 import { TableView } from "./view/table_view.ts";
 
 const READ_AT_ONCE = 100;
+/** Sticky lines and the bar for searching may stand there. */
+const ROOM_ABOVE_FOUND = 90;
 
 /** Where the user is in the table. */
 export interface TableFocus {
@@ -25,6 +28,18 @@ export interface TableFocus {
   /** The end that stays. */
   anchor: CellPlace;
   isTyping: boolean;
+}
+
+interface TypeOptions {
+  /** What stood there makes room for the key that is being pressed. */
+  isReplacing?: boolean;
+  offset?: number;
+  /** The text above the lines of a cell, not those. */
+  isCellText?: boolean;
+  /** Of the lines in a cell, the one for the caret. */
+  inList?: Pick<LiveListOptions, "lineId" | "isAtStart">;
+  /** A letter to begin with in a list. */
+  typed?: string;
 }
 
 /**
@@ -40,12 +55,13 @@ export class TableBlock implements OutlineBlock {
   private readonly bar: TableBar;
   private readonly listening = new AbortController();
   private readonly stopFollowing: () => void;
-  private live: LiveCell | undefined;
+  private live: LiveCell | LiveList | undefined;
   private release: (() => void) | undefined;
   private frame = 0;
   /** The browser's own click sets the caret. */
   private isUnderPointer = false;
   private isReplacing = false;
+  private typedForList: string | undefined;
 
   constructor(readonly place: BlockPlace) {
     const { element, node, outline } = place;
@@ -170,20 +186,24 @@ export class TableBlock implements OutlineBlock {
     if (rows.length > 0) this.select({ rowId: rows.at(-1)!, columnId }, { rowId: rows[0]!, columnId });
   }
 
-  /** Puts the caret into a cell. `isReplacing`: what stood there makes room for the key that is being pressed. */
-  type(place: CellPlace, { isReplacing = false, offset = END_OF_LINE } = {}): void {
+  /** Puts the caret into a cell. */
+  type(place: CellPlace, options: TypeOptions = {}): void {
+    const { isReplacing = false, offset = END_OF_LINE, typed, ...rest } = options;
     this.isReplacing = isReplacing;
+    this.typedForList = typed;
     this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
       type: FocusPropsType.Text,
       anchor: isReplacing ? 0 : offset,
       focus: offset,
+      ...rest,
     });
     this.isReplacing = false;
+    this.typedForList = undefined;
   }
 
   typeUnderPointer(place: CellPlace): void {
     this.isUnderPointer = true;
-    this.type(place);
+    this.type(place, { isCellText: true });
     this.isUnderPointer = false;
   }
 
@@ -210,6 +230,18 @@ export class TableBlock implements OutlineBlock {
     if (place && this.notes.grid.rows.length > 0) this.selectNear(place);
   }
 
+  reveal(zibId: string): void {
+    const place = this.notes.placeOfNote(zibId);
+    const part = place && this.view.partOf(place);
+    if (!part) return;
+    const { view } = this.place.outline;
+    const room = view.scroller.getBoundingClientRect();
+    const isInView = part.top > room.top + ROOM_ABOVE_FOUND && part.bottom < room.bottom;
+    if (!isInView) view.scrollBy(part.top - room.top - room.height / 3);
+    this.view.drawRows();
+    this.bringAcross(place);
+  }
+
   focusedPart(): DOMRect | undefined {
     const { focus } = this;
     return focus && this.view.cellAt(focus.place)?.getBoundingClientRect();
@@ -217,7 +249,11 @@ export class TableBlock implements OutlineBlock {
 
   textElementOf(zibId: string): HTMLElement | undefined {
     const place = this.notes.placeOfNote(zibId);
-    return place && this.view.cellAt(place);
+    const cell = place && this.view.cellAt(place);
+    // Of a cell with lines, each is found by itself.
+    const isCell = place && this.notes.cellZib(place)?._id === zibId;
+    const part = isCell ? ".outline-table-text" : `[data-line="${CSS.escape(zibId)}"]`;
+    return cell?.querySelector<HTMLElement>(part) ?? cell;
   }
 
   private follow(): void {
@@ -240,7 +276,8 @@ export class TableBlock implements OutlineBlock {
       if (!view.cellAt(place)) view.drawRows();
     }
     const wasLive = this.live;
-    if (this.live && (!focus.isTyping || !isSamePlace(this.live.options.place, place))) this.endTyping();
+    const isOther = () => !isSamePlace(this.live?.options.place, place) || this.isList(place) !== this.isInList;
+    if (this.live && (!focus.isTyping || isOther())) this.endTyping();
     if (focus.isTyping && !this.live) this.goLive(place);
     const { range } = this;
     view.showSelected(grid, range, place);
@@ -275,13 +312,22 @@ export class TableBlock implements OutlineBlock {
   }
 
   private bringIntoView(place: CellPlace): void {
+    if (this.isUnderPointer) return;
+    this.bringAcross(place);
+    this.outline.bringIntoView(this.place.node);
+  }
+
+  /** Sideways. */
+  private bringAcross(place: CellPlace): void {
     const cell = this.view.cellAt(place);
-    if (!cell || this.isUnderPointer) return;
+    if (!cell) return;
     const { scroller } = this.view;
     const [box, room] = [cell.getBoundingClientRect(), scroller.getBoundingClientRect()];
-    if (box.left < room.left) scroller.scrollLeft -= room.left - box.left + 24;
+    const names = this.view.cellAt({ rowId: place.rowId, columnId: this.notes.grid.columns[0]! });
+    // They stay where they are, over whatever scrolls below them.
+    const edge = names && names !== cell ? names.getBoundingClientRect().right : room.left;
+    if (box.left < edge) scroller.scrollLeft -= edge - box.left + 8;
     else if (box.right > room.right) scroller.scrollLeft += Math.min(box.right - room.right + 8, box.left - room.left);
-    this.outline.bringIntoView(this.place.node);
   }
 
   /** Rows neither go nor move while somebody is at work in the table. */
@@ -293,7 +339,40 @@ export class TableBlock implements OutlineBlock {
     this.release = undefined;
   }
 
+  /** Its lines are written in. Only somebody who points at the text above them means that. */
+  private isList(place: CellPlace): boolean {
+    const isText = !this.outline.focus.isInInnerOutline && this.outline.focus.props?.isCellText === true;
+    return !isText && this.notes.listAt(place) !== undefined;
+  }
+
+  private get isInList(): boolean {
+    return this.live instanceof LiveList;
+  }
+
+  private openList(place: CellPlace): void {
+    // It may have been a text until now.
+    this.view.drawRows();
+    const element = this.view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-cell-inside");
+    if (!element) return;
+    this.view.liveKey = keyOfPlace(place);
+    this.live = new LiveList(this.place.outline, {
+      place,
+      element,
+      cellId: this.notes.listAt(place)!._id,
+      ...(this.outline.focus.props?.inList as TypeOptions["inList"]),
+      typed: this.typedForList,
+      onLeave: (direction) => this.keys.leaveList(direction, place),
+      onJoin: () => this.edits.turnListIntoText(place),
+      onEscape: () => this.select(place),
+    });
+    this.bringIntoView(place);
+  }
+
   private goLive(place: CellPlace): void {
+    if (!this.readOnly && this.isList(place)) {
+      this.openList(place);
+      return;
+    }
     const { notes, outline, view, isReplacing } = this;
     const type = notes.typeOf(place);
     const element = view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-text");
@@ -303,7 +382,7 @@ export class TableBlock implements OutlineBlock {
       return;
     }
     view.liveKey = keyOfPlace(place);
-    this.live = new LiveCell(outline, this.place.node, {
+    const live = new LiveCell(outline, this.place.node, {
       place,
       element,
       type,
@@ -314,9 +393,10 @@ export class TableBlock implements OutlineBlock {
       onLeave: (direction) => this.keys.leaveText(direction, place),
       onPaste: (paste) => this.clipboard.pasteWhileTyping(paste, place),
     });
+    this.live = live;
     const { anchor = END_OF_LINE, focus = anchor } = outline.focus.props ?? {};
     // The key that is being pressed takes the place of the selected text.
-    if (!this.isUnderPointer) this.live.editor.focus({ anchor: isReplacing ? 0 : anchor, focus });
+    if (!this.isUnderPointer) live.editor.focus({ anchor: isReplacing ? 0 : anchor, focus });
     if (!this.isUnderPointer) this.bringIntoView(place);
   }
 

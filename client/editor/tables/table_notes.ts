@@ -22,7 +22,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
-import { type CellLook, isComputed } from "./view/cell_drawing.ts";
+import { type CellLook, isComputed, type ListLine } from "./view/cell_drawing.ts";
 
 const { SIMPLE_TABLE_COL_CELL_FILL_COLOR, SIMPLE_TABLE_ROW_CELL_FILL_COLOR, SIMPLE_TABLE_SHOW_HEADER_ROW } =
   ZibFieldKeys;
@@ -97,9 +97,12 @@ export class TableNotes {
     const missing = rowIds.filter((id) => !this.readRows.has(id) && id !== this.data?.tag._id);
     for (const id of missing) this.readRows.add(id);
     const cells = await Promise.all(missing.map(async (id) => (await this.find(id)?.childrenZibAsync()) ?? []));
-    const named = cells.flat().filter((cell) => cell.numChildren() > 0);
+    const lists = cells.flat().filter((cell) => cell.numChildren() > 0);
     const columns = this.data?.columns ?? [];
-    await Promise.all([...named, ...columns].map((zib) => zib.childrenZibAsync()));
+    await Promise.all([
+      ...lists.map((cell) => cell.portalContext(cell._id).getOpenDescendantsSortedAsync()),
+      ...columns.map((column) => column.childrenZibAsync()),
+    ]);
     for (const id of missing) {
       this.cellsByRow.delete(id);
       this.loadedRows.add(id);
@@ -223,10 +226,27 @@ export class TableNotes {
       const time = type === FieldType.CREATED_AT ? row?.[ZibFieldKeys.CREATED_AT] : row?.getTableRowLastUpdatedTime();
       return { type, text: [], time: time ?? undefined, find };
     }
-    const isList = cell && this.fieldOf(place) === "value" && cell.isCellInListMode();
-    const lines = isList ? cell.childrenZibLazy().filter((line) => !line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) : [];
-    const texts = lines.map(({ _id }) => this.outline.texts.richTextOf(_id));
-    return { type, text: this.textOf(place), lines: texts, fill: this.fillOf(place, cell), find };
+    return { type, text: this.textOf(place), lines: this.linesOf(place), fill: this.fillOf(place, cell), find };
+  }
+
+  /** As its own outline shows them while somebody writes in them. */
+  private linesOf(place: CellPlace): ListLine[] {
+    const cell = this.listAt(place);
+    if (!cell) return [];
+    const depths = new Map([[cell._id, 0]]);
+    const lines = cell.portalContext(cell._id).getOpenDescendantsSorted();
+    return lines.map(({ _id: id, parent }) => {
+      const depth = (depths.get(parent ?? "") ?? 0) + 1;
+      depths.set(id, depth);
+      this.cellIds.add(id);
+      return { id, depth, text: this.outline.texts.richTextOf(id) };
+    });
+  }
+
+  /** The note of a cell that has lines of its own. */
+  listAt(place: CellPlace): ZibObject | undefined {
+    const cell = this.fieldOf(place) === "value" ? this.cellZib(place) : undefined;
+    return cell?.isCellInListMode() ? cell : undefined;
   }
 
   private isPartOfTable(zibId: string): boolean {

@@ -2,8 +2,10 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { findMatchesInRichText } from "#client/editor/line/find_matches.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
 import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
@@ -12,10 +14,15 @@ import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";
 import { replaceText } from "./replace_text.ts";
 
-/** One place in a line. */
-interface FoundPlace {
+/** A line, or a cell in the table that the node stands for. */
+export interface FoundText {
   node: EditorTreeNode;
-  /** Counted within its line. */
+  zibId: string;
+}
+
+/** One place in a text. */
+interface FoundPlace extends FoundText {
+  /** Counted within its text. */
   index: number;
 }
 
@@ -60,7 +67,9 @@ export class DocumentFind {
   private isFiltered = false;
   private shownIds: readonly string[] = [];
   private places: readonly FoundPlace[] = [];
-  foundNodes: ReadonlySet<EditorTreeNode> = new Set();
+  foundTexts: readonly FoundText[] = [];
+  /** The notes in each table of the document, as far as they have been read. */
+  private readonly notesByTable = new Map<string, readonly string[]>();
   /** As they are compared, by Zib. */
   private readonly comparedTexts = new Map<string, string>();
   private whole?: Promise<WholeDocument>;
@@ -105,7 +114,7 @@ export class DocumentFind {
   refresh(changedIds: Iterable<string>): void {
     const sought = compared(this.query).trim();
     // Some of them may have been collapsed just now.
-    for (const { zibId } of this.foundNodes) this.foundIds.add(zibId);
+    for (const { zibId } of this.foundTexts) this.foundIds.add(zibId);
     for (const id of changedIds) {
       this.comparedTexts.delete(id);
       const isLost = () => !this.outline.notes.exists(id) || !this.comparedTextOf(id).includes(sought);
@@ -114,6 +123,7 @@ export class DocumentFind {
     this.whole = undefined;
     this.showPlaces({ staysInPlace: true });
     this.countHiddenLines();
+    void this.readTables().then((hasTables) => hasTables && this.showPlaces({ staysInPlace: true }));
   }
 
   step(by: 1 | -1): void {
@@ -140,7 +150,7 @@ export class DocumentFind {
     await this.looking;
     const { query, outline } = this;
     // What a portal shows belongs to another document.
-    const own = [...this.foundNodes].filter(({ portalId }) => portalId === outline.tree.rootId);
+    const own = this.foundTexts.filter(({ node }) => node.portalId === outline.tree.rootId);
     const counts = new Map(own.map(({ zibId }) => [zibId, this.countReplaceable(zibId)]));
     const zibIds = [...counts.keys()].filter((zibId) => counts.get(zibId)! > 0);
     const written = await outline.writes.add("replaceInDocument", () =>
@@ -179,8 +189,9 @@ export class DocumentFind {
   private showPlaces({ staysInPlace = false } = {}): void {
     const before = staysInPlace ? this.current : undefined;
     this.places = this.findPlaces();
-    this.foundNodes = new Set(this.places.map(({ node }) => node));
-    const sameLine = before ? this.places.filter(({ node }) => node === before.node) : [];
+    this.foundTexts = this.places.filter(({ index }) => index === 0);
+    const isSame = ({ node, zibId }: FoundText) => node === before?.node && zibId === before.zibId;
+    const sameLine = this.places.filter(isSame);
     // The same place in the line, or the last one when the line has fewer now.
     const same = sameLine[Math.min(before?.index ?? 0, sameLine.length - 1)];
     // Not away from somebody who is writing.
@@ -192,12 +203,31 @@ export class DocumentFind {
     const { passingIds, outline } = this;
     const sought = compared(this.query).trim();
     if (!sought && !passingIds) return [];
+    const placesIn = (node: EditorTreeNode, zibId: string, isCell = false): FoundPlace[] => {
+      if (passingIds && !passingIds.has(zibId)) return [];
+      const count = sought ? countIn(this.comparedTextOf(zibId, isCell), sought) : 1;
+      return Array.from({ length: count }, (_, index) => ({ node, zibId, index }));
+    };
     return outline.nodesAsList.flatMap((node) => {
       if (node.depth === 0 || node.nodeType === EditorNodeType.PORTAL) return [];
-      if (passingIds && !passingIds.has(node.zibId)) return [];
-      const count = sought ? countIn(this.comparedTextOf(node.zibId), sought) : 1;
-      return Array.from({ length: count }, (_, index) => ({ node, index }));
+      if (node.nodeType !== EditorNodeType.TABLE) return placesIn(node, node.zibId);
+      return (this.notesByTable.get(node.zibId) ?? []).flatMap((zibId) => placesIn(node, zibId, true));
     });
+  }
+
+  /** Answers whether there are any. */
+  private async readTables(): Promise<boolean> {
+    const { notes, tree } = this.outline;
+    const tables = tree.nodesAsList.filter(({ nodeType }) => nodeType === EditorNodeType.TABLE);
+    for (const zibId of new Set(tables.map((node) => node.zibId))) {
+      const table = await getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId);
+      if (table)
+        this.notesByTable.set(
+          zibId,
+          (await notesInTable(table)).map(({ _id }) => _id),
+        );
+    }
+    return tables.length > 0;
   }
 
   private goTo(position: number, scrolls = true): void {
@@ -205,7 +235,7 @@ export class DocumentFind {
     this.change({ numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
     const { current } = this;
     if (!current || !scrolls) return;
-    this.outline.display?.scrollTo(current.node);
+    this.outline.display?.scrollTo(current.node, current.zibId);
     this.isToBeSeen = true;
   }
 
@@ -221,8 +251,9 @@ export class DocumentFind {
       this.countHiddenLines();
       await this.showAllLines(isOutdated);
     }
-    const { lines, filters } = await this.readWhole();
+    const [{ lines, filters }, hasTables] = await Promise.all([this.readWhole(), this.readTables()]);
     if (isOutdated()) return;
+    if (hasTables) this.showPlaces({ staysInPlace: this.places.length > 0 });
     const passing = lines.filter((line) => passesFilters(line, chosenFilters));
     const found = passing.filter(({ comparedText }) => comparedText.includes(sought));
     this.change({ allFilters: filters, filters: filtersAmong(found, filters) });
@@ -263,8 +294,18 @@ export class DocumentFind {
   }
 
   private countHiddenLines(): void {
-    const hidden = [...this.foundIds].filter((zibId) => this.outline.tree.nodesOf(zibId).length === 0);
+    const inTables = new Set([...this.notesByTable.values()].flat());
+    const isShown = (zibId: string) => inTables.has(zibId) || this.outline.tree.nodesOf(zibId).length > 0;
+    const hidden = [...this.foundIds].filter((zibId) => !isShown(zibId) && !this.isNameInTable(zibId));
     this.change({ numHiddenLines: hidden.length });
+  }
+
+  /** The tag of a table and its columns stand above the rows. */
+  private isNameInTable(zibId: string): boolean {
+    const { notes } = this.outline;
+    const parent = notes.parentOf(zibId);
+    const isTable = (id: string | undefined) => id !== undefined && this.notesByTable.has(id);
+    return isTable(parent) || (parent !== undefined && isTable(notes.parentOf(parent)));
   }
 
   private readWhole(): Promise<WholeDocument> {
@@ -298,10 +339,13 @@ export class DocumentFind {
     if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(captureException);
   }
 
-  private comparedTextOf(zibId: string): string {
+  private comparedTextOf(zibId: string, isCell = false): string {
     let text = this.comparedTexts.get(zibId);
     if (text === undefined) {
-      const richText = this.outline.texts.richTextOf(zibId);
+      const { texts } = this.outline;
+      // The key of a value names its column.
+      const isValue = isCell && findZib(this.outline, zibId)?.getSlotThisRepresentsId() !== undefined;
+      const richText = isValue ? (texts.textOf(zibId).value ?? []) : texts.richTextOf(zibId);
       this.comparedTexts.set(zibId, (text = compared(RichTextStore.toString(richText, { excludePins: true }))));
     }
     return text;

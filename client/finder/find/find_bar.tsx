@@ -70,7 +70,10 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     flushSync(() => Tracker.flush());
   };
   /** To where something was found, else back to where it was. */
-  const placeOfCaret = () => find.current?.node ?? outline.focus.lastFocusedZib;
+  const placeOfCaret = () => {
+    const { current } = find;
+    return current ? { portalId: current.node.portalId, zibId: current.zibId } : outline.focus.lastFocusedZib;
+  };
   const giveCaretBack = (line = placeOfCaret()) => {
     if (line) outline.focusOnChild(line.portalId, line.zibId);
   };

@@ -30,11 +30,11 @@ export function paintMatches(
   const paint = () => {
     const { current } = find;
     wipe();
-    for (const node of find.foundNodes) {
-      const element = display.textElementOf(node);
+    for (const { node, zibId } of find.foundTexts) {
+      const element = display.textElementOf(node, zibId);
       if (!element) continue;
       for (const [index, range] of rangesIn(element, find.query).entries()) {
-        const isCurrent = current?.node === node && current.index === index;
+        const isCurrent = current?.node === node && current.zibId === zibId && current.index === index;
         (isCurrent ? active : found).add(range);
         painted.push(range);
         if (isCurrent && find.takeWishToBeSeen()) uncover(range, bar);

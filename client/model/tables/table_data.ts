@@ -1,5 +1,6 @@
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -14,7 +15,7 @@ export interface TableData {
   orderKeys: readonly string[];
 }
 
-const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE } = ZibFieldKeys;
+const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE, SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
 
 /** Brings into memory what `getTableData` answers from. */
 export async function loadTableData(table: ZibObject): Promise<void> {
@@ -79,6 +80,26 @@ export function cellsOfRow(row: ZibObject): RowCells {
     else if (columnId) cells.set(columnId, child);
   }
   return { cells, columnsWithTwins };
+}
+
+/** The notes whose texts the table shows, row by row, with the lines in its cells. */
+export async function notesInTable(table: ZibObject): Promise<ZibObject[]> {
+  await Promise.all([loadTableData(table), table.directlyIncludedZibAsync()]);
+  const data = getTableData(table);
+  if (!data) return [];
+  const notes = isSimpleTable(table) && table[SIMPLE_TABLE_SHOW_HEADER_ROW] ? [...data.visible] : [];
+  const slices = new TimeSlices();
+  for (const row of await getZibCollection(table.owner).findManyAsync(rowsOfTable(table))) {
+    await slices.pause();
+    await row.childrenZibAsync();
+    const { cells } = cellsOfRow(row);
+    for (const column of data.visible) {
+      const cell = column === data.tag ? row : cells.get(column._id);
+      if (cell) notes.push(cell);
+      if (cell && cell !== row && cell.hasChildren()) notes.push(...(await cell.allDescendantsAsync()));
+    }
+  }
+  return notes;
 }
 
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {

@@ -195,6 +195,11 @@ export class OutlineFocus {
     return this.path.length < this.pathWithInner.length;
   }
 
+  /** To the block, and the place in it. */
+  get pathToBlock(): FocusId {
+    return [...this.focusId, ...this.path];
+  }
+
   private get pathWithInner(): FocusId {
     return (this.isInOutline && FocusManager.getFocusedElementId()?.slice(this.focusId.length)) || [];
   }

@@ -13,6 +13,8 @@ interface CaretMoveOptions {
   goLive(node: EditorTreeNode, row: TextRow, left: number): void;
   /** Leads the caret into a block. Answers whether there is a place for it. */
   enterBlock(node: EditorTreeNode, direction: 1 | -1, left: number): boolean;
+  /** Leads the caret out of the outline, to what stands beside it. */
+  leave(direction: 1 | -1, left: number): boolean;
 }
 
 /** Leads the caret from one line into another. Each function answers whether it has gone anywhere. */
@@ -29,7 +31,7 @@ export class CaretMoves {
     if (this.enterBlock(from, direction, direction > 0 ? 0 : END_OF_LINE)) return true;
     const next = this.nextLine(from, direction);
     if (next) this.outline.controller.focus.focusOn(next, direction > 0 ? 0 : END_OF_LINE);
-    return next !== undefined;
+    return next !== undefined || this.options.leave(direction, direction > 0 ? 0 : END_OF_LINE);
   }
 
   /** `left` is where the caret stands on screen. */
@@ -37,7 +39,7 @@ export class CaretMoves {
     if (this.enterBlock(from, direction, left)) return true;
     const next = this.nextLine(from, direction);
     if (next) this.goInColumn(from, next, direction > 0 ? "first" : "last", left);
-    return next !== undefined;
+    return next !== undefined || this.options.leave(direction, left);
   }
 
   /** The view goes along, so that the caret keeps its place in it. It may be the same line that goes on there. */

@@ -140,7 +140,9 @@ export class TableClipboard {
       return options.map((option) => option.getKeyAsString()).join(", ");
     }
     const knowledgeBaseId = this.block.outline.notes.knowledgeBaseId;
-    return [text, ...lines].map((each) => RichTextStore.toString(each, { knowledgeBaseId })).join("\n");
+    return [text, ...lines.map((line) => line.text)]
+      .map((each) => RichTextStore.toString(each, { knowledgeBaseId }))
+      .join("\n");
   }
 
   private async paste(copied: CopiedCells | undefined, plain: string): Promise<void> {

@@ -1,4 +1,7 @@
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { richTextFromString } from "#client/model/rich_text/elements.ts";
+import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
+import { turnListIntoText } from "#client/model/tables/list_cells.ts";
 import {
   addTableColumn,
   addTableRows,
@@ -61,6 +64,21 @@ export class TableEdits {
     const ticked = boxes.filter((place) => isTicked(notes.textOf(place))).length;
     const text = [ticked > boxes.length - ticked ? "No" : "Yes"];
     void this.writeTexts(boxes.map((place) => ({ ...place, text })));
+    return true;
+  }
+
+  /** The only line of a cell becomes its text. Answers whether the cell can hold one. */
+  turnListIntoText(place: CellPlace): boolean {
+    const { block } = this;
+    const cell = block.notes.listAt(place);
+    const column = block.notes.find(place.columnId);
+    if (!cell || !column || !isTyped(block.notes.typeOf(place))) return false;
+    void holdingKeys(async () => {
+      await writeAllEdits();
+      const offset = lengthOfText(block.notes.textOf(place));
+      await this.write("turnListCellToText", () => turnListIntoText(cell));
+      block.type(place, { offset });
+    });
     return true;
   }
 

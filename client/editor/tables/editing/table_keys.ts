@@ -97,6 +97,11 @@ export class TableKeys {
   private replace(place: CellPlace, { key }: KeyboardEvent): boolean {
     const { block } = this;
     const type = block.notes.typeOf(place);
+    if (block.notes.listAt(place) && key.length === 1) {
+      // A letter is no reason to throw a list away.
+      block.type(place, { typed: key });
+      return true;
+    }
     if (isTyped(type)) block.type(place, { isReplacing: true });
     else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
       block.edits.open(place, key.length === 1 && key !== " " ? key : "");
@@ -118,8 +123,22 @@ export class TableKeys {
     return true;
   }
 
+  /** An arrow key has led out of the lines in a cell. Above them there may be a text. */
+  leaveList(direction: "up" | "down", place: CellPlace): boolean {
+    const { block } = this;
+    if (direction === "down" || block.notes.textOf(place).length === 0) return this.leaveText(direction, place);
+    block.type(place, { isCellText: true });
+    return true;
+  }
+
   /** An arrow key has led out of the text. */
   leaveText(direction: "up" | "down" | "back" | "forward", place: CellPlace): boolean {
+    const { block } = this;
+    const isAbove = block.outline.focus.props?.isCellText === true && block.notes.listAt(place) !== undefined;
+    if (isAbove && (direction === "down" || direction === "forward")) {
+      block.type(place, { inList: { isAtStart: true } });
+      return true;
+    }
     const step = { up: steps.ArrowUp, down: steps.ArrowDown, back: steps.ArrowLeft, forward: steps.ArrowRight }[
       direction
     ]!;

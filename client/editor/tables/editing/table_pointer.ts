@@ -24,7 +24,7 @@ export class TablePointer {
     if (
       event.button !== 0 ||
       !(target instanceof Element) ||
-      target.closest(".outline-table-bar, .outline-table-add-row")
+      target.closest(".outline-table-bar, .outline-table-add-row, .outline-table-list")
     )
       return;
     const place = block.view.placeOf(target);
@@ -60,7 +60,11 @@ export class TablePointer {
       return;
     }
     const isText = isTyped(notes.typeOf(place)) && !block.readOnly;
-    if (isText && target.closest(".outline-table-text")) block.typeUnderPointer(place);
+    const lineId = target.closest<HTMLElement>("[data-line]")?.dataset.line;
+    if (isText && lineId) {
+      event.preventDefault();
+      block.type(place, { inList: { lineId } });
+    } else if (isText && target.closest(".outline-table-text")) block.typeUnderPointer(place);
     else {
       event.preventDefault();
       if (isText) block.type(place);

@@ -5,12 +5,19 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
 
+/** A line that stands in a cell. */
+export interface ListLine {
+  id: string;
+  depth: number;
+  text: RichText;
+}
+
 /** What a cell shows. */
 export interface CellLook {
   type: FieldType;
   text: RichText;
-  /** Lines that stand in the cell below its text. */
-  lines?: readonly RichText[];
+  /** They stand in the cell below its text. */
+  lines?: readonly ListLine[];
   time?: number;
   /** The colour behind it. */
   fill?: string;
@@ -49,6 +56,7 @@ export function drawCell(element: HTMLElement, { type, text, lines = [], time, f
   } else {
     const line = make("div", "outline-table-text linear-editor");
     renderLine(line, text);
+    line.hidden = text.length === 0 && lines.length > 0;
     element.replaceChildren(line, ...lines.map(drawListLine));
   }
 }
@@ -63,8 +71,10 @@ export function drawOption(option: ZibObject | undefined): HTMLElement | undefin
   return pill;
 }
 
-function drawListLine(text: RichText): HTMLElement {
+function drawListLine({ id, depth, text }: ListLine): HTMLElement {
   const line = make("div", "outline-table-list-line linear-editor");
+  line.dataset.line = id;
+  line.style.setProperty("--depth", String(depth));
   renderLine(line, text);
   return line;
 }

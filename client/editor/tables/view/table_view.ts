@@ -34,6 +34,7 @@ interface DrawnRow {
 const { TABLE_SORT, TABLE_WIDTH } = ZibFieldKeys;
 const WIDTH = { simple: 120, tag: 225 };
 export const LEAST_WIDTH = 40;
+const LEAST_HEIGHT = 36;
 /** Rows are mounted this far around the visible part. */
 const MARGIN = 400;
 
@@ -248,6 +249,16 @@ export class TableView {
 
   cellAt({ rowId, columnId }: CellPlace): HTMLElement | undefined {
     return this.drawn.get(rowId)?.cells.get(columnId)?.element;
+  }
+
+  /** Where a row is, or would be if it were mounted. */
+  partOf({ rowId }: CellPlace): DOMRect | undefined {
+    const { rows } = this.notes;
+    const mounted = this.drawn.get(rowId)?.element.getBoundingClientRect();
+    const at = rows.indexOf(rowId);
+    if (mounted || at < 0) return mounted;
+    const { top, left, width } = this.body.getBoundingClientRect();
+    return new DOMRect(left, top + this.window.heightOfAll(rows.slice(0, at)), width, LEAST_HEIGHT);
   }
 
   placeOf(target: EventTarget | null): CellPlace | undefined {
