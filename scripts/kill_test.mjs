@@ -7,6 +7,7 @@ process.argv.splice(
   "killed_application",
   "fire_processes",
   "database_server_dies",
+  "killed_recording",
   "e2e/backend/exchange",
 );
 await import("./test.mjs");

@@ -1,4 +1,4 @@
-import { addressOfFile, isFileThere, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
+import { isFileThere, readStoredFile, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { RecordedWebm, withRoom } from "./recorded_webm.ts";
 
@@ -94,15 +94,12 @@ class StoredSoundFile implements SoundFile {
     this.options.onTrouble?.(error);
   }
 
-  /** Piece by piece, so that hours of sound do not lie in memory. */
   private async read(): Promise<RecordedWebm> {
     const { url, knowledgeBaseId } = this.options;
     const content = new RecordedWebm();
     if (!(await isFileThere(url, knowledgeBaseId))) return content;
-    const { body, ok, status } = await fetch(addressOfFile(url, knowledgeBaseId));
-    if (!ok || !body) throw new Error(`The recorded file cannot be read: ${status}`);
-    const reader = body.getReader();
-    for (let next = await reader.read(); !next.done; next = await reader.read()) content.push(next.value);
+    const file = await readStoredFile(url, knowledgeBaseId);
+    content.push(new Uint8Array(await file.arrayBuffer()));
     return content;
   }
 }
