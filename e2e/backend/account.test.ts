@@ -69,6 +69,34 @@ test("who has worked alone makes an account, and keeps the notes and settings", 
   await expect.poll(() => enterNeverSplits.getAttribute("aria-checked")).toBe("true");
 });
 
+test("a further knowledge base of the account gets another name and its end, and the window goes on with another one", async () => {
+  await page.keyboard.press("Escape");
+  const current = page.locator("[data-test=knowledge-base-menu]");
+  const choose = async (name: string) => {
+    await current.click();
+    await page.getByRole("menuitem", { name, exact: true }).click();
+  };
+  await choose("New knowledge base");
+  await page.keyboard.type("Physics");
+  await whileItLoads(() => page.keyboard.press("Enter"));
+  await page.locator("aside").getByText("Physics").waitFor();
+  await choose("Settings of this knowledge base…");
+  await page.getByText("Made it").waitFor();
+  await page.getByLabel("Name", { exact: true }).fill("Mechanics");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => current.textContent()).toContain("Mechanics");
+
+  await page.getByRole("button", { name: "Delete…" }).last().click();
+  await page.getByRole("button", { name: "Continue" }).click();
+  await page.keyboard.type("a long secret");
+  await page.keyboard.press("Enter");
+  await page.getByText('Please type "mechanics"').waitFor();
+  await page.keyboard.type("mechanics");
+  await whileItLoads(() => page.keyboard.press("Enter"));
+  await expect.poll(() => current.textContent()).toContain("Ada");
+  await openSettings("Account");
+});
+
 test("a browser hands a sign-in over to the application that has asked for it, and to no other", async () => {
   await page.locator("[data-test=settings-pane-Account]").click();
   await whileItLoads(() => page.getByRole("button", { name: "Log out", exact: true }).click());

@@ -4,6 +4,7 @@ import {
   type StoredDocument,
   U_LAST_UPDATE_TIME,
 } from "#client/records/document_fields.ts";
+import { EDIT_TIME } from "#client/storage/documents/merging/edit_times.ts";
 import { KnowledgeBaseKind, type KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import type { Answer, Answers, Call } from "./answers.ts";
 
@@ -86,7 +87,7 @@ export class KnowledgeBases {
     for (const { userId } of users) {
       const setting = {
         ...{ _id: `knowledgeBasesOf${userId}`, owner: userId, key: "knowledgeBases", value: this.listOf(userId) },
-        ...{ [M_CREATION_OR_LAST_UNDELETE_TIME]: now, [U_LAST_UPDATE_TIME]: now },
+        ...{ [M_CREATION_OR_LAST_UNDELETE_TIME]: now, [U_LAST_UPDATE_TIME]: now, [`value${EDIT_TIME}`]: now },
       };
       this.documents.takeFromOtherDevice(userId, "user_data", [setting]);
     }

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { ipcExists, ipcRenameFile, sendToHost } from "#client/runtime/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
@@ -52,12 +53,17 @@ export async function renameSyncedKnowledgeBase(
 
 const madeKnowledgeBase = z.object({ _id: z.string().min(1) });
 
+/** Its list names all of them. One that is gone would never end an exchange of its own. */
+async function syncAccount(): Promise<void> {
+  const ofAccount = getDatabaseCache().knowledgeBaseIdToDatabaseMap.get(Accounts.userId()!);
+  await ofAccount?.syncAll(true, "syncing");
+}
+
 /** The account has it on all its devices. */
 export async function makeSyncedKnowledgeBase(name: string): Promise<KnowledgeBaseId> {
   const made = { method: "POST", data: { name }, schema: madeKnowledgeBase } as const;
   const { _id } = await callServerApi("/knowledgebases/create", made);
-  // The list of the account names it.
-  await getDatabaseCache().syncAll(true, "syncing");
+  await syncAccount();
   return _id;
 }
 
@@ -77,13 +83,13 @@ export function getMembers(id: KnowledgeBaseId): Promise<KnowledgeBaseMembers> {
 
 export async function deleteSyncedKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
   await callServerApi("/knowledgebases/delete", { method: "POST", data: { knowledgeBaseId: id } });
-  await getDatabaseCache().syncAll(true, "syncing");
+  await syncAccount();
   await stopShowing(id);
 }
 
 export async function leaveKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
   await callServerApi("/knowledgebases/leave", { method: "POST", data: { knowledgeBaseId: id } });
-  await getDatabaseCache().syncAll(true, "syncing");
+  await syncAccount();
   await stopShowing(id);
 }
 

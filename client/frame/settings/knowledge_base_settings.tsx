@@ -203,7 +203,9 @@ function useMembers({ _id, type }: KnowledgeBaseRecord): OwnMembership | undefin
       .then(({ users, invitedEmails }) => {
         const own = users.find(({ userId }) => userId === Accounts.userId());
         if (!own) throw new Error("The user is no member");
-        setMembers({ users: [own, ...users.filter((user) => user !== own)], invitedEmails, ownRole: own.role });
+        const ownName = own.name ?? SignInStore.get()?.user.displayName;
+        const others = users.filter((user) => user !== own);
+        setMembers({ users: [{ ...own, name: ownName }, ...others], invitedEmails, ownRole: own.role });
       })
       .catch(tellOfFailure);
   }, [_id, type]);
