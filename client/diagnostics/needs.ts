@@ -19,3 +19,6 @@ export const reportedState = service<{
   canSendErrorReport: async () => true,
   isChunkLoadError: () => false,
 });
+
+/** How the program is at this moment, redacted, for a report to whoever helps. */
+export const debugReport = service<{ text(): Promise<string> }>("debugReport", { text: async () => "" });

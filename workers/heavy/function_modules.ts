@@ -21,6 +21,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   deleteLargeDeletedItemsInHeavyWorker: async () =>
     (await import("#client/storage/local_store/large_removed_notes.ts")).deleteLargeDeletedItems,
   callZibMethod: async () => callZibMethod,
+  copyDebugInfo: async () => (await import("#client/storage/worker/worker_report.ts")).heavyWorkerReport,
   bringBackZib: async () => (await import("#client/model/trash/restoring.ts")).bringBackRemovedZib,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...noteHeavyFunctions,

@@ -1,3 +1,4 @@
+import { debugReport } from "#client/diagnostics/needs.ts";
 import { provideSharedServices } from "#client/frame/startup/shared_services.ts";
 import { sendToastsToWindow } from "#client/model/window_toasts.ts";
 import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
@@ -7,6 +8,9 @@ import { functionModules } from "./function_modules.ts";
 
 provide(heavyFunctionModules, functionModules);
 provideSharedServices();
+provide(debugReport, {
+  text: async () => (await import("#client/storage/worker/worker_report.ts")).heavyWorkerReport(),
+});
 sendToastsToWindow();
 // Windows are connecting already: this has to happen in the first task.
 startHeavyWorker();

@@ -55,8 +55,8 @@ function Redirect({ to, label }: { to: "Root" | "SignIn"; label?: string }): Rea
 export function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
-    const { debugDetails } = await import("./debug_details.ts");
-    await navigator.clipboard.writeText(await debugDetails(error));
+    const { debugInfoAfter } = await import("../debug_report/debug_info.ts");
+    await navigator.clipboard.writeText(await debugInfoAfter(error));
     setCopied(true);
   };
   return (

@@ -15,6 +15,8 @@ import { panes, tabs } from "../tabs/window_tabs.ts";
 
 const repairs = async () => (await import("#client/storage/worker/heavy_worker_functions.ts")).heavyWorkerFunctions;
 const repairTools = () => import("#client/model/repairs/repair_tools.ts");
+const debugReport = () => import("../debug_report/debug_info.ts");
+const debugCopy = () => import("../debug_report/copy_debug_info.ts");
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
 const noteOrNone = (id?: string) => (id === undefined ? undefined : notes().findOne(id));
 const numberIdsOf = (ids: string[]) => getTinygraphForCurrentKB().zibIdToNumberIdMapper.getPresentNumberIdsAsync(ids);
@@ -48,6 +50,10 @@ export function defineConsoleGlobals(): void {
       toast.info("Checking in progress...");
       return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
     },
+    debugInfo: async (owner?: string) => (await debugReport()).debugInfo(owner),
+    copyDebugInfo: async () => (await debugCopy()).copyDebugInfo(),
+    copyActiveJobsToClipboard: async () => (await debugCopy()).copyActiveJobsToClipboard(),
+    jobsDebugInfo: async () => (await debugReport()).jobsDebugInfo(),
     checkOrphansInBackground,
     checkOrphan: async (skipConfirmation?: boolean) => (await repairTools()).checkOrphan(skipConfirmation),
     recoverOrphansWhoseParentReturned: async () => (await repairTools()).recoverOrphansWhoseParentReturned(),

@@ -1,3 +1,4 @@
+import { debugReport } from "#client/diagnostics/needs.ts";
 import { notices } from "#client/editor/line/needs.ts";
 import { loadFinderAtIdle, showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import { openDocuments } from "#client/finder/needs.ts";
@@ -30,10 +31,11 @@ import { reloadPage } from "../routes/reload.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { tellOfRefusedChanges } from "../trouble/refused_changes.ts";
 
+const loadDebugReport = () => import("../debug_report/debug_info.ts");
 const loadStorageTrouble = () => import("../trouble/storage_trouble.tsx");
 const StorageTrouble = lazyComponent<object>(async () => (await loadStorageTrouble()).StorageTrouble);
 // When the disk has failed, it may be too late for it.
-onAppStarted(() => void loadStorageTrouble());
+onAppStarted(() => void Promise.all([loadStorageTrouble(), loadDebugReport()]));
 
 /** What only a window can do for the folders below. */
 export function providePageServices(): void {
@@ -41,6 +43,7 @@ export function providePageServices(): void {
   provide(desktopFolders, { home: () => home, separator: Env.os.isWindows ? "\\" : "/" });
   provide(surroundings, { reloadPage, showErrorToast: (text) => void toast.error(text) });
   provide(troubledPage, { showDatabaseErrorPage: () => mount(StorageTrouble, {}) });
+  provide(debugReport, { text: async () => (await loadDebugReport()).debugInfo() });
   provide(refusedChanges, { tell: tellOfRefusedChanges });
   provide(undoRecorder, undoHistory);
   provide(notices, { info: (text) => void toast.info(text), warn: (text) => void toast.warning(text) });

@@ -1,14 +1,12 @@
 import type { CommandAction, CommandActions } from "#client/editor/commands/command_action.ts";
 import { finderCommands } from "#client/finder/finder_commands.ts";
 import { queueCommands } from "#client/queue/queue_commands.ts";
-import { translate } from "#client/runtime/translate.ts";
 import type { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
 import { findZib, isPinned, isWide, openToday, startDocument, togglePinned } from "../documents/documents.ts";
 import { getPaneToggleAction, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { closePane, goToPane } from "../panes/pane_carets.ts";
@@ -47,9 +45,7 @@ export const windowCommands: CommandActions = {
   },
   copyDebugInfo: {
     async run() {
-      const { debugDetails } = await import("../screen/debug_details.ts");
-      await navigator.clipboard.writeText(await debugDetails());
-      toast.info(translate("Copied"));
+      await (await import("../debug_report/copy_debug_info.ts")).copyDebugInfo();
     },
   },
   reloadSearchCache: { run: () => router.go("ReloadSearchCache") },

@@ -1,4 +1,5 @@
 import { type ReactElement, Suspense, useEffect, useState } from "react";
+import { matchesKeyCombination } from "#client/editor/keys/key_combinations.ts";
 import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
@@ -11,7 +12,7 @@ import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
-import { reloadPage } from "../routes/reload.ts";
+import { reloadPage, reloadTriggeredFlag } from "../routes/reload.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { CopyDetailsButton } from "../screen/error_screen.tsx";
 import { FullWindow } from "../screen/full_window.tsx";
@@ -29,6 +30,7 @@ type LatestChanges = "keeping" | "kept" | "lost";
 /** After the local store has failed: nothing is written any more until the page loads again. */
 export function StorageTrouble(): ReactElement {
   const [latest, setLatest] = useState<LatestChanges>("keeping");
+  useEffect(copyReportByKey, []);
   useEffect(() => {
     keepEverything().then(
       () => setLatest("kept"),
@@ -162,4 +164,17 @@ function ErrorDetails(): ReactElement {
       <CopyDetailsButton error={getDatabaseErrorText()} />
     </details>
   );
+}
+
+const copiesReport = matchesKeyCombination("mod+shift+opt+l");
+
+/** For whoever is helped over the telephone. Answers the way to end that. */
+function copyReportByKey(): () => void {
+  const copy = async (event: KeyboardEvent) => {
+    if (reloadTriggeredFlag.triggered || !copiesReport(event)) return;
+    event.preventDefault();
+    await (await import("../debug_report/copy_debug_info.ts")).copyDebugInfo();
+  };
+  addEventListener("keydown", copy, true);
+  return () => removeEventListener("keydown", copy, true);
 }

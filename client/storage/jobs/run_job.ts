@@ -1,6 +1,7 @@
 import { getErrorMetadata } from "#client/diagnostics/error_metadata.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { setDatabaseError } from "./database_error.ts";
 import { JobTracker } from "./job_tracker.ts";
 import { MessageError } from "./message_error.ts";
@@ -59,6 +60,9 @@ function report(failure: unknown): void {
   const preparedDatabaseBatch = getErrorMetadata(failure);
   console.error(failure, ...(preparedDatabaseBatch ? [{ preparedDatabaseBatch }] : []));
   captureException(failure);
+  // Loaded then, since the connection to a backend runs jobs itself.
+  if (backendBaseUrl)
+    void import("../backend/problem_report.ts").then(({ reportAppError }) => reportAppError(failure, undefined, true));
 }
 
 /** Sets the database error and answers what the job's caller gets. */

@@ -79,11 +79,11 @@ test("a read goes on after the server was restarted, a write does not pretend", 
   expect(await read).toEqual(["a"]);
 });
 
-test("the debug report shows what ran last", async () => {
-  await execQueries("e", [put("zero", 0)]);
+test("the debug report shows what ran last, without texts", async () => {
+  await execQueries("e", [put("my lawyer", 0)]);
   const lines = await sqliteDebugInfo();
   const start = lines.indexOf("========== SQLite DB: kessaro-e (running) ==========");
   expect(lines.slice(start).join("\n")).toMatch(
-    /run=.*in_tr=true.*INSERT INTO key_value_store .* <> \[zero\] \[null\]/,
+    /run=.*in_tr=true.*INSERT INTO key_value_store .* <> \[text of 9\] \[0\]/,
   );
 });

@@ -12,6 +12,7 @@ import { getOpenDatabases, type SqliteDatabaseHandle } from "./databases.ts";
 const MAX_LAST_RUN_JOBS = 25;
 const MEGABYTE = 1024 * 1024;
 const MUCH_MEMORY_MB = 600;
+const DOCUMENT_ID = /^(?=.*\d)[A-Za-z0-9]{17}$/;
 
 /** What all open databases are doing and did lately, as lines of a debug report. */
 export async function sqliteDebugInfo(): Promise<string[]> {
@@ -123,9 +124,15 @@ function describeBatch(queries: QueryBatch): string {
 
 function describeValues(values: SqlValue[]): string {
   return values
-    .map((value) => `[${value ? String(value).slice(0, 20) : "null"}]`)
+    .map((value) => `[${describeValue(value)}]`)
     .join(" ")
     .slice(0, 2000);
+}
+
+/** Texts may be what the user has written: of them only the length is told, and ids as they are. */
+function describeValue(value: SqlValue): string {
+  if (typeof value !== "string") return String(value ?? null).slice(0, 20);
+  return DOCUMENT_ID.test(value) ? value : `text of ${value.length}`;
 }
 
 function describeQuery(query: RecentQueryEntry): string {

@@ -1,7 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { settingsPage } from "#client/ui/needs.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { router } from "../../routes/page_router.ts";
 
@@ -35,9 +34,7 @@ export function helpSettings(): SettingsGroup[] {
 }
 
 async function copyDebugInformation(): Promise<void> {
-  const { debugDetails } = await import("../../screen/debug_details.ts");
-  await navigator.clipboard.writeText(await debugDetails());
-  toast.success(translate("Copied"));
+  await (await import("../../debug_report/copy_debug_info.ts")).copyDebugInfo();
 }
 
 async function rebuildSearchIndex(): Promise<void> {

@@ -1,0 +1,43 @@
+import type { DebugLines } from "#client/diagnostics/debug_report/report_format.ts";
+import { Accounts } from "#client/settings/account/accounts.ts";
+import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { onlineFlag } from "#client/storage/sync/online.ts";
+import { AppVersion, SourceRevision } from "#libs/shared/app_version.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+import { withoutTitles } from "../panes/window_string.ts";
+import { router } from "../routes/page_router.ts";
+import { tabs } from "../tabs/window_tabs.ts";
+
+const { isMac, isWindows } = Env.os;
+
+export async function environment(owner: KnowledgeBaseId): Promise<DebugLines> {
+  return [
+    `Browser or OS Name: Kessaro (${isMac ? "Mac" : isWindows ? "Windows" : "Linux"})`,
+    `Version: ${AppVersion}`,
+    `Hash: ${SourceRevision}`,
+    `KB Path: ${getLocalKnowledgeBaseDirectory(owner) ?? ""}`,
+    `Backend URL: ${backendBaseUrl}`,
+    `Route: ${withoutTitles(router.current().path)}`,
+    `Path: ${router.current().name ?? ""}`,
+    `User: ${Accounts.userId() ?? ""}`,
+    `KbId: ${owner}`,
+    `Device: ${await getDeviceId()}`,
+    `Time: ${Date.now()}`,
+    `User Agent: ${navigator.userAgent}`,
+  ];
+}
+
+export function overview(): DebugLines {
+  return [
+    `Connected to internet: ${onlineFlag.triggered}`,
+    `Visible: ${document.visibilityState}, focused: ${document.hasFocus()}`,
+    `Tabs: ${tabs.tabs.length}`,
+  ];
+}
+
+export function routing(): DebugLines {
+  const { path, name } = router.current();
+  return [`Route: ${withoutTitles(path)}`, `Path: ${name ?? ""}`, `Can go back: ${router.canGoBack}`];
+}

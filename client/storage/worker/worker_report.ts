@@ -1,0 +1,27 @@
+import { inMemoryLogsSection } from "#client/diagnostics/debug_report/log_sections.ts";
+import { joinDebugSections, makeSlowSection } from "#client/diagnostics/debug_report/report_format.ts";
+import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
+import { redactDebugInfo } from "#libs/shared/redaction.ts";
+import { getDatabaseErrorText } from "../jobs/database_error.ts";
+import { debugJobsAsString, getActiveJobs__SLOW__ } from "../jobs/job_tracker.ts";
+import { getConsumerTopics } from "../locks/consumer_runner.ts";
+import { lockDebugInfo } from "../locks/storage_locks.ts";
+import { getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
+import { getTinyGraphCacheDebugState } from "../tinygraph/tiny_graph_cache.ts";
+
+/** In the heavy worker: what it does at this moment, as a part of a window's debug report. */
+export async function heavyWorkerReport(): Promise<string> {
+  const sections = await Promise.all([
+    makeSlowSection("WORKER_JOBS", () => debugJobsAsString(getActiveJobs__SLOW__(Date.now())) || "None"),
+    makeSlowSection("WORKER_STATE", () => [
+      `Active Writes: ${getNumOngoingWriteGuarantees()}`,
+      `DB Error: ${getDatabaseErrorText() || "none"}`,
+      `Running timers: ${getRunningTimersDebugList().join(", ") || "none"}`,
+      `Graphs: ${getTinyGraphCacheDebugState().startedLoading.join(", ")}`,
+      `Consumers: ${getConsumerTopics().join(", ")}`,
+    ]),
+    makeSlowSection("WORKER_LOCKS", lockDebugInfo),
+    inMemoryLogsSection(),
+  ]);
+  return redactDebugInfo(joinDebugSections(sections));
+}
