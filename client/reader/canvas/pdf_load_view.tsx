@@ -24,7 +24,7 @@ export function PdfLoadView({ pdf }: { pdf: OpenedPdf }): ReactElement | null {
   );
   if (error !== undefined) {
     return (
-      <div className="absolute inset-0 grid place-items-center zq-clr-background-secondary">
+      <div className="absolute inset-0 z-20 grid place-items-center zq-clr-background-secondary">
         <EmptyState icon={FileIcon} title={translate("This PDF can't be opened")}>
           {name}
           <br />
@@ -36,7 +36,7 @@ export function PdfLoadView({ pdf }: { pdf: OpenedPdf }): ReactElement | null {
   // Known pages are there at once, and fill in.
   if (!isLoading || hasPages) return null;
   return (
-    <div className="absolute inset-0 grid place-items-center zq-clr-background-secondary">
+    <div className="absolute inset-0 z-20 grid place-items-center zq-clr-background-secondary">
       <div className="flex w-[200px] flex-col gap-3">
         <CenteredSpinner />
         {progress !== undefined && (
