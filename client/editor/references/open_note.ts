@@ -2,6 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { passages } from "./needs.ts";
 
 interface PlaceToOpen {
   openInNewTab: boolean;
@@ -15,7 +16,9 @@ export function placeToOpen({ button, ctrlKey, metaKey, shiftKey }: MouseEvent):
 export async function openReferencedNote(zibId: string, options?: PlaceToOpen): Promise<void> {
   void recordUsage("clickReference");
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-  await zib?.goToZib(options);
+  if (!zib) return;
+  const isPassage = !options?.openInNewTab && !options?.openInNewPane && (await passages().open(zib));
+  if (!isPassage) await zib.goToZib(options);
 }
 
 /** From memory. */

@@ -1,14 +1,19 @@
 import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { OpenedPdf, ReadingTools } from "../canvas/opened_pdf.ts";
+import { pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
-import { PdfTextSelectionMode } from "../text/text_selection_mode.ts";
+import { type PdfViewer, registerViewer } from "../sources/open_viewers.ts";
+import { findPageOfSentence } from "../text/sentence_page_worker.ts";
+import type { PdfSentenceLookup, SentenceSearcher } from "../text/shared_lookup.ts";
+import { type PdfTextSelection, PdfTextSelectionMode } from "../text/text_selection_mode.ts";
 import { PdfAreaMode } from "./area_mode.ts";
 import { PdfHighlightsSubmodule } from "./highlights_module.ts";
-import type { PdfHighlight } from "./pdf_highlight.ts";
+import { type PdfHighlight, positionOfTextRects } from "./pdf_highlight.ts";
 import "./highlights.css";
 
 const toolsByCanvas = new WeakMap<PageCanvas, PdfReadingTools>();
@@ -23,7 +28,7 @@ export function openReadingTools(pdf: OpenedPdf): ReadingTools {
 }
 
 /** Selecting and marking on one open PDF. */
-export class PdfReadingTools implements ReadingTools {
+export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearcher {
   readonly highlights: PdfHighlightsSubmodule;
   readonly text: PdfTextSelectionMode;
   /** The highlight whose bar is open. */
@@ -31,6 +36,8 @@ export class PdfReadingTools implements ReadingTools {
   private readonly area: PdfAreaMode;
   private readonly listeners = new AbortController();
   private readonly stopListening: () => void;
+  private readonly forgetViewer: () => void;
+  private readonly theme;
 
   constructor(readonly pdf: OpenedPdf) {
     const { canvas } = pdf;
@@ -43,6 +50,14 @@ export class PdfReadingTools implements ReadingTools {
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
     canvas.setMode("pdf_text");
+    this.theme = Tracker.autorun(() => {
+      const { darkMode, pdfTheme } = pdfThemeStateOf(pdf.pdfZib);
+      const isDark = pdfTheme === "dark" || (pdfTheme === "kessaro" && darkMode);
+      canvas.underlay.classList.toggle("dark", isDark);
+      canvas.underlay.classList.toggle("is-dark-pdf", isDark);
+      canvas.underlay.classList.toggle("is-light-pdf", !isDark);
+    }, "themeOfHighlights");
+    this.forgetViewer = registerViewer(this);
     this.stopListening = this.highlights.index.changes.addListener(() => this.followOpenHighlight());
     const { signal } = this.listeners;
     canvas.element.addEventListener("pointerdown", () => this.openHighlight.set(undefined), { signal, capture: true });
@@ -52,6 +67,8 @@ export class PdfReadingTools implements ReadingTools {
   dispose(): void {
     this.listeners.abort();
     this.stopListening();
+    this.theme.stop();
+    this.forgetViewer();
     this.highlights.dispose();
     this.text.dispose();
     this.area.dispose();
@@ -63,6 +80,58 @@ export class PdfReadingTools implements ReadingTools {
 
   removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
     return this.highlights.captureRemoveAreaHighlightZibs(zibIds);
+  }
+
+  get sourceId(): string {
+    return this.pdf.pdfZib._id;
+  }
+
+  isReady(): boolean {
+    return this.pdf.renderer.initializedFlag.triggered;
+  }
+
+  hasFailed(): boolean {
+    return Tracker.nonreactive(() => this.pdf.loader.state.error !== undefined);
+  }
+
+  getPagesCount(): number {
+    return this.pdf.renderer.getPageCount();
+  }
+
+  setPage(pageNumber: number): void {
+    const { canvas, renderer } = this.pdf;
+    const page = renderer.getPDFPageNumberToWorkspaceRect().get(pageNumber);
+    const { x } = canvas.zoomModule.getVisibleWorkspaceRect();
+    if (page) canvas.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x, y: page.y });
+  }
+
+  scrollToHighlight(highlightId: string): Promise<boolean> {
+    return this.highlights.scrollToHighlightOnClick({ id: highlightId });
+  }
+
+  getPageTexts(): Promise<string[]> {
+    const { renderer } = this.pdf;
+    // A page that cannot be read has no text, and the others keep theirs.
+    return Promise.all(Array.from({ length: renderer.getPageCount() }, (_, i) => renderer.getTextOnPage(i + 1)));
+  }
+
+  async getClosestSentenceMatchOnPage(pageNumber: number, sentence: string) {
+    const passage = await this.text.findPassage(pageNumber, sentence);
+    const position = passage && positionOfTextRects(passage.rects, this.pdf.renderer.getPDFPageNumberToWorkspaceRect());
+    return position && { text: passage.text, position };
+  }
+
+  /** On the pages that the citation names, then on all others. */
+  async searchSentence(request: Omit<PdfSentenceLookup, "client">): Promise<PdfTextSelection | undefined> {
+    const { text, sourcePageNumbers = [], onlySourcePages, signal } = request;
+    for (const pageNumber of sourcePageNumbers) {
+      signal.throwIfAborted();
+      const passage = await this.text.findPassage(pageNumber, text, request);
+      if (passage) return passage;
+    }
+    const page = onlySourcePages ? undefined : await findPageOfSentence(await this.getPageTexts(), text);
+    signal.throwIfAborted();
+    return page === undefined ? undefined : this.text.findPassage(page, text, request);
   }
 
   async copySelection(): Promise<void> {

@@ -3,7 +3,6 @@ import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
 /** A PDF on screen, for whoever leads there: citations, references to highlights, and other features. */
 export interface PdfViewer {
   readonly sourceId: string;
-  readonly knowledgeBaseId: string;
   /** Its pages are known. */
   isReady(): boolean;
   hasFailed(): boolean;

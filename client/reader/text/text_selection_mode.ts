@@ -8,6 +8,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import type { SelectableTextBox } from "../engine/pdf_types.ts";
 import { type SelectedPDFTextData, selectedTextOf } from "./selected_text.ts";
+import { closestSentence, type SentenceContext } from "./sentence_finder.ts";
 import {
   compare,
   type PagePlace,
@@ -145,6 +146,23 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     const start = sentence && this.layout.cursorAtOffset(pageNumber, sentence.start, "start");
     const end = sentence && this.layout.cursorAtOffset(pageNumber, sentence.end, "end");
     return start && end && this.selectionBetween(start, end);
+  }
+
+  /** The sentence of the page that is most like this one. */
+  async findPassage(
+    pageNumber: number,
+    sentence: string,
+    context?: SentenceContext,
+  ): Promise<PdfTextSelection | undefined> {
+    const [boxes = []] = await this.pdf.renderer.getSelectableTextBoxesOnPages([pageNumber]);
+    // A layout of its own: somebody may be selecting.
+    const layout = new PdfTextLayout(boxes, (page) => this.placeOf(page));
+    const { text } = layout.buildPageTextIndex(pageNumber);
+    const range = closestSentence(text, sentence, context);
+    const start = range && layout.cursorAtOffset(pageNumber, range.start, "start");
+    const end = range && layout.cursorAtOffset(pageNumber, range.end, "end");
+    if (!start || !end) return undefined;
+    return { ...selectedTextOf(layout, start, end), rects: layout.buildSelectionRectsBetweenCursors(start, end) };
   }
 
   /** For the bar of actions: around what is visible of the selection. */

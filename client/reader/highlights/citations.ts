@@ -1,0 +1,71 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { findPageOfSentence } from "../text/sentence_page_worker.ts";
+import { createHighlightOnPDFZib, removeHighlightZib } from "./highlight_zibs.ts";
+import { waitForViewer } from "./open_passage.ts";
+import { readPdfHighlight } from "./pdf_highlight.ts";
+
+const SHOWN_FOR_MS = 2000;
+const TRIES = 30;
+
+/** One after the other: each scrolls the viewer. */
+const addHighlightForSentenceFlag = new WaitableFlag("addHighlightForSentenceFlag");
+
+interface SentenceOptions {
+  pdfZibId?: string;
+  temp?: boolean;
+  pageNumber?: number;
+  scrollToHighlightInSource?: boolean;
+}
+
+/** Shows for a moment where a cited sentence stands. It stays if somebody has begun to write below it. */
+export async function makeTemporaryHighlight(citedSentence: string, pdfZibId?: string): Promise<void> {
+  const sentence = citedSentence.replace(/\s+/g, " ").trim();
+  const zib = await addPdfHighlightForSentence(sentence, { pdfZibId, temp: true, scrollToHighlightInSource: true });
+  if (zib) setTimeout(() => void removeIfUntouched(zib), SHOWN_FOR_MS);
+}
+
+/** Nothing where no open PDF has the sentence. */
+export function addPdfHighlightForSentence(sentence: string, options: SentenceOptions): Promise<ZibObject | undefined> {
+  return addHighlightForSentenceFlag.withLock(() => addHighlight(sentence, options));
+}
+
+async function addHighlight(
+  sentence: string,
+  { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false }: SentenceOptions,
+): Promise<ZibObject | undefined> {
+  try {
+    const viewer = await waitForViewer(pdfZibId, TRIES);
+    const pdfZib = viewer && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(viewer.sourceId));
+    if (!pdfZib) return warn("No open PDF for a cited sentence");
+    const page = pageNumber ?? (await findPageOfSentence(await viewer.getPageTexts(), sentence));
+    if (page === undefined) return warn("No page has the cited sentence");
+    if (scrollToHighlightInSource) viewer.setPage(page);
+    const match = await viewer.getClosestSentenceMatchOnPage(page, sentence);
+    if (!match) return warn("The page has nothing like the cited sentence");
+    const zib = await createHighlightOnPDFZib(pdfZib, {
+      content: { text: match.text },
+      position: match.position,
+      isTemporary: temp,
+      ...(temp && { color: "Blue" }),
+    });
+    if (scrollToHighlightInSource) await viewer.scrollToHighlight(zib._id);
+    return zib;
+  } catch (error) {
+    console.error(`Failed to add PDF highlight for sentence: ${error}`, error);
+    return undefined;
+  }
+}
+
+async function removeIfUntouched(zib: ZibObject): Promise<void> {
+  const present = await getZibCollection(zib.owner).findOneAsync(zib._id);
+  const isTouched = !present || present.hasChildren() || !readPdfHighlight(present)?.isTemporary;
+  if (!isTouched && present.getHighlightColor() === "Blue") await removeHighlightZib(present, RemoveReason.TEMP);
+}
+
+function warn(message: string): undefined {
+  console.warn(message);
+}

@@ -1,0 +1,3 @@
+import { answerSentencePageRequests } from "#client/reader/text/sentence_page_worker.ts";
+
+answerSentencePageRequests();
