@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
+import { type CopiedLine, linesOfText, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
 import { linesFromElsewhere } from "./foreign_lines.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
@@ -21,6 +21,15 @@ test("other programs get the numbers of numbered lines", () => {
   const lines = [line("a", true), line("b\nc", true), line("d", false), line("e", true)];
   expect(linesToText(lines)).toBe("1. a\n2. b\n   c\n- d\n1. e");
   expect(linesToHtml(lines.slice(1))).toMatch(/^<ol><li>b.*c<\/li><\/ol><ul><li>d<\/li><\/ul><ol><li>e<\/li><\/ol>$/s);
+});
+
+test("the words alone are read back, with signs that belong to them", () => {
+  const line = (text: string, kind = {}, children: CopiedLine[] = []): CopiedLine => ({ key: [text], kind, children });
+  const below = [line("- b\n1. c", { isListItem: true }), line("d", { todo: "open" }, [line("e")])];
+  const withoutKinds = (lines: CopiedLine[]): unknown[] =>
+    lines.map(({ key, children }) => ({ key, children: withoutKinds(children) }));
+  const lines = [line("a", {}, below), line("[x]")];
+  expect(linesOfText(linesToText(lines))).toEqual(withoutKinds(lines));
 });
 
 test("what is no line in the clipboard is left out", () => {

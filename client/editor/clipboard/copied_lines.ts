@@ -56,9 +56,12 @@ export function codeLine(rows: readonly string[], codeLanguage: string, indent =
   return { key: text ? [text] : [], kind: { codeLanguage }, children: [] };
 }
 
+const INDENT = "    ";
+const OWN_LINES = "data-kessaro-lines";
+
 /** Further rows of a line stand below its words, so that they stay in its place in the list. */
 export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
-  const indent = "    ".repeat(depth);
+  const indent = INDENT.repeat(depth);
   let number = 0;
   return lines
     .map((line) => {
@@ -70,6 +73,31 @@ export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
       return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
     })
     .join("\n");
+}
+
+/** Reads back the words alone. The signs before them were only to show others what is a list. */
+export function linesOfText(text: string): CopiedLine[] {
+  const nesting = new LineNesting();
+  let last: { key: string[]; textBegins: number } | undefined;
+  for (const row of text.split("\n")) {
+    const [, indent, sign, todo = "", words] = /^( *)(- |\d+\. )?(\[[ x]\] )?(.*)$/.exec(row)!;
+    if (sign && indent.length % INDENT.length === 0) {
+      const key = [words];
+      last = { key, textBegins: indent.length + sign.length };
+      if (words) nesting.add({ key, children: [] }, indent.length);
+    } else if (last) last.key[0] += `\n${row.slice(last.textBegins)}`;
+    else nesting.add({ key: [todo + words], children: [] }, 0);
+  }
+  return nesting.lines;
+}
+
+/** By the text for other programs, which is all that a paste without formatting can see. */
+export function areOwnLines(html: string): boolean {
+  return html.includes(OWN_LINES);
+}
+
+export function copiedLinesToHtml(lines: readonly CopiedLine[]): string {
+  return linesToHtml(lines).replace(/^<[uo]l/, `$& ${OWN_LINES}`);
 }
 
 export function linesToHtml(lines: readonly CopiedLine[]): string {

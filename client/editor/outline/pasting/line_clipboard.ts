@@ -2,7 +2,7 @@ import { waitOneTick } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
-import { type CopiedLine, linesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
+import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings, namesIn } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
@@ -55,7 +55,7 @@ export class LineClipboard {
     } else cutLines.clearCutData();
     data.setData(COPIED_LINES, JSON.stringify(copied));
     data.setData("text/plain", linesToText(lines.flat()));
-    data.setData("text/html", linesToHtml(lines.flat()));
+    data.setData("text/html", copiedLinesToHtml(lines.flat()));
     if (unread.length === 0) copiedImages().copyAlong(data);
   }
 

@@ -1,6 +1,6 @@
 import { listenToHost } from "#client/runtime/desktop_host.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
-import { type CopiedLine, indentOf, LineNesting } from "../../clipboard/copied_lines.ts";
+import { areOwnLines, type CopiedLine, indentOf, LineNesting, linesOfText } from "../../clipboard/copied_lines.ts";
 import { plainTextOf } from "../../line/input/clipboard.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
@@ -25,15 +25,17 @@ export async function pasteAs(kind: PasteKind, outline: HierarchyEditorTreeContr
   const place = focus.editor && new KeptPlace(focus.editor, target.zibId);
   const text = plainTextOf(await navigator.clipboard.readText());
   if (!text) return;
+  const own = (await holdsOwnLines()) ? linesOfText(text) : undefined;
   texts.endTyping();
-  const rows = text.replace(/^\n+/, "").replace(/\n$/, "");
+  const isOneOwn = own?.length === 1 && own[0].children.length === 0;
+  const rows = isOneOwn ? String(own[0].key[0]) : text.replace(/^\n+/, "").replace(/\n$/, "");
   if (place && (kind === "oneLine" || isInCode(place.line) || !rows.includes("\n"))) {
     // With the marks of the text around it, as long as that is the same.
     if (place.isUntouched) place.line.commands.insertText(rows);
     else await place.insert([rows]);
     return;
   }
-  const lines = kind === "oneLine" ? [{ key: [rows], children: [] }] : plainLines(rows);
+  const lines = kind === "oneLine" ? [{ key: [rows], children: [] }] : (own ?? plainLines(rows));
   const { isPasteWanted } = await loadPastedLines();
   if (!(await isPasteWanted(lines))) return;
   place?.removeSelectedText();
@@ -52,6 +54,13 @@ export function listenToPasteMenu(outline: HierarchyEditorTreeController): () =>
   return () => {
     for (const stop of stopListening) stop();
   };
+}
+
+async function holdsOwnLines(): Promise<boolean> {
+  for (const item of await navigator.clipboard.read()) {
+    if (item.types.includes("text/html") && areOwnLines(await (await item.getType("text/html")).text())) return true;
+  }
+  return false;
 }
 
 function plainLines(text: string): CopiedLine[] {
