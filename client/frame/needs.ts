@@ -39,7 +39,7 @@ interface OralExam {
   setupParams: Readonly<Record<string, string>>;
 }
 
-/** Pages for learning. The address of one that is missing leads nowhere. Fill what you bring before the first screen. */
+/** Pages for learning. The address of one that is missing leads nowhere, as below. Fill what you bring before the first screen. */
 export const learningScreens = service<{
   NextHomePage?: ComponentType;
   NextCoursePage?: ComponentType<{ zibId: string }>;
@@ -56,6 +56,44 @@ export const learningScreens = service<{
     answerIndex: number,
   ): Promise<void>;
 }>("learningScreens", {});
+
+/** Pages of the MCAT curriculum. */
+export const curriculumScreens = service<{
+  MCATScheduleConfigurePage?: ComponentType<{ immediatelyJumpToSection?: string }>;
+  /** Those of the page above to which a link can jump. */
+  scheduleSections?: readonly string[];
+  MCATChapterQBankPage?: ComponentType<{ chapterId: string }>;
+  MCATChapterPretestPage?: ComponentType<{ chapterId: string }>;
+  MCATAdminLesson?: ComponentType<{ lessonId: string }>;
+  MCATAdminPanelLessonEditor?: ComponentType<{ lessonId: string }>;
+  MCATModeratorToolingOverride?: ComponentType<{ pipelineCacheId: string }>;
+  /** What has to be known before it opens, such as a question that a letter has asked, is set when `prepare` runs. Answers whether there is such a lesson. */
+  openLesson?(lessonId: string, prepare: () => void): Promise<boolean>;
+}>("curriculumScreens", {});
+
+/** The first steps of new users, and what links of the community lead to. */
+export const onboardingScreens = service<{
+  HomePageNov2025Experiment?: ComponentType;
+  ZibbyOnboarding?: ComponentType;
+  /** Whether the account may see the page above, once its settings have loaded. */
+  isEligibleForZibbyOnboarding?(): boolean;
+  TryOnboarding?: ComponentType;
+  MobileOnboardingV2Page?: ComponentType;
+  MobileOnboardingV2Page_March2026Exp1?: ComponentType;
+  MobileOnboardingV2CanvasDevPage_March2026Exp1?: ComponentType;
+  /** Without an id it shows all of them. */
+  openCommunityTag?(id?: string): void;
+}>("onboardingScreens", {});
+
+/** What links of the web site show to somebody who has just come. Each works in the notes of the user. */
+export const demonstrations = service<{
+  aiCardGeneration?(): void;
+  simpleTable?(): void;
+  aiTable?(): void;
+  aiTableVocab?(): void;
+  voiceTyping?(): void;
+  askAi?(): void;
+}>("demonstrations", {});
 
 export interface InstalledPlugin {
   /** Reactive. */

@@ -33,8 +33,9 @@ const ofAccounts: RouteDefinition[] = [
   },
   {
     name: "GeneratedAccount",
-    path: "/try_it",
-    action: async () => (await import("./generated_account.tsx")).startWithGeneratedAccount(),
+    path: "/try_it/:experimentKey?",
+    action: async ({ experimentKey }) =>
+      (await import("./generated_account.tsx")).startWithGeneratedAccount(experimentKey),
   },
 ];
 
@@ -52,7 +53,7 @@ const ofBrowsers: RouteDefinition[] = [
   })),
 ];
 
-export const accountRoutes = makeRouteDefinitionTable();
-for (const definition of ofAccounts) accountRoutes.route({ ...definition, disabled: () => !backendBaseUrl });
+export const routes = makeRouteDefinitionTable();
+for (const definition of ofAccounts) routes.route({ ...definition, disabled: () => !backendBaseUrl });
 for (const definition of ofBrowsers)
-  accountRoutes.route({ ...definition, disabled: () => !backendBaseUrl || Env.app.isDesktop });
+  routes.route({ ...definition, disabled: () => !backendBaseUrl || Env.app.isDesktop });

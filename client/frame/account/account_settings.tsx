@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { isUnauthorizedError } from "#client/storage/backend/failed_response.ts";
@@ -11,6 +12,7 @@ import { askForPassword, askForWord, confirmUser } from "#client/ui/popups/confi
 import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { failureText } from "./failure_text.ts";
 import { sendFriendInvite } from "./invitations.ts";
 import { checkPassword, preparePasswordForServer } from "./passwords.ts";
@@ -47,7 +49,7 @@ export function accountSettings(): SettingsGroup[] {
           buttons: [{ settingButtonName: translate("Send it again"), action: telling(sendVerification) }],
         },
         ...passwordRows(),
-        ...(["google", "apple"] as const).map(providerRow),
+        ...(["google", "apple"] as const).flatMap(providerRows),
         {
           kind: "buttons",
           title: translate("Other devices"),
@@ -129,21 +131,32 @@ function passwordRows(): SettingsOption[] {
   ];
 }
 
-/** Only beside another way to sign in: without one, the account would be closed for good. */
-function providerRow(provider: Provider): SettingsOption {
-  const button: SettingsButton = {
-    settingButtonName: translate("Disconnect"),
-    action: telling(() => disconnectLoginProvider(provider)),
-  };
-  return {
+function providerRows(provider: Provider): SettingsOption[] {
+  const providerName = providerNames[provider];
+  const row = (description: string, button: SettingsButton, isShown: () => boolean): SettingsOption => ({
     kind: "buttons",
-    title: providerNames[provider],
-    description: translate("You can sign in with your {{providerName}} account.", {
-      providerName: providerNames[provider],
-    }),
-    isShown: () => hasProvider(provider) && (userNow()?.providers?.length ?? 0) > 1,
+    title: providerName,
+    description,
+    isShown,
     buttons: [button],
-  };
+  });
+  return [
+    row(
+      translate("You can sign in with your {{providerName}} account.", { providerName }),
+      { settingButtonName: translate("Disconnect"), action: telling(() => disconnectLoginProvider(provider)) },
+      // Only beside another way to sign in: without one, the account would be closed for good.
+      () => hasProvider(provider) && (userNow()?.providers?.length ?? 0) > 1,
+    ),
+    row(
+      translate("Your browser opens these settings. Sign in there, and connect it."),
+      {
+        settingButtonName: translate("Add {{providerName}} Login", { providerName }),
+        // A provider sends people back to a page of the web, where the account has to be signed in.
+        action: () => ipcOpenExternal(`${webAppBaseUrl}/settings/Account`),
+      },
+      () => !hasProvider(provider) && webAppBaseUrl !== "",
+    ),
+  ];
 }
 
 export async function disconnectLoginProvider(provider: Provider): Promise<void> {

@@ -28,7 +28,7 @@ interface LearningRoute {
 const plain = (Screen: ComponentType) => <Screen />;
 const usesTutor = { isOn: enableOct2026PDFAITutorRightSidebar };
 
-const routes: readonly LearningRoute[] = [
+const screens: readonly LearningRoute[] = [
   { name: "Next.home", path: "/next", screen: "NextHomePage", isOn: isInteractiveLearnOn, draw: plain },
   {
     name: "Next.course",
@@ -72,13 +72,13 @@ const routes: readonly LearningRoute[] = [
   },
 ];
 
-export const learningRoutes = makeRouteDefinitionTable().route({
+export const routes = makeRouteDefinitionTable().route({
   name: "StudyEmailQuestion",
   path: "/study_question/:learnPdfZibId/:quizId/:questionIndex?/:answerIndex?",
   disabled: () => !learningScreens().openStudyEmailQuestionFromEmail,
   action: openStudyEmailQuestion,
 });
-for (const route of routes) learningRoutes.route(toDefinition(route));
+for (const screen of screens) routes.route(toDefinition(screen));
 
 function toDefinition({ draw, isOn, name, path, screen }: LearningRoute): RouteDefinition {
   return {

@@ -1,5 +1,8 @@
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { openSignUpPopup } from "../account/ways_in.ts";
+import { demonstrations } from "../needs.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable } from "./route_table.ts";
 
@@ -27,6 +30,12 @@ export const linkedRoutes = makeRouteDefinitionTable()
     },
   })
   .route({
+    name: "OnboardingSurveyRoute",
+    path: "/onboarding_survey",
+    // They ask the same.
+    action: () => router.redirect(router.coerce("OnboardingSlides")),
+  })
+  .route({
     name: "AffiliatePartner",
     path: "/partner/:partnerPath",
     disabled: withoutBackend,
@@ -40,3 +49,16 @@ export const linkedRoutes = makeRouteDefinitionTable()
     action: async () => (await import("#client/frame/account/extension_connect.tsx")).showExtensionConnect(),
   })
   .merge(landingRoutes);
+
+for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab", "voiceTyping", "askAi"] as const) {
+  linkedRoutes.route({
+    name: `Demo.${name}`,
+    path: `/demo/${name}`,
+    disabled: () => !demonstrations()[name],
+    action() {
+      router.redirect("/");
+      if (isSignedOut()) openSignUpPopup();
+      else demonstrations()[name]!();
+    },
+  });
+}

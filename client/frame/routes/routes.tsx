@@ -6,7 +6,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
-import { learningScreens } from "../needs.ts";
+import { curriculumScreens, learningScreens, onboardingScreens } from "../needs.ts";
 import { NotesActions, NotesPage } from "../notes/lazy_notes_page.tsx";
 import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
@@ -60,10 +60,15 @@ const workspaceRoutes = makeRouteDefinitionTable()
 
 export async function registerRoutes(): Promise<void> {
   const routes = workspaceRoutes.merge(featureRoutes).merge(flashcardRoutes());
-  // Without a backend there are no accounts, and most pages for learning are not there yet: nobody has to wait for their routes then.
-  if (backendBaseUrl) routes.merge((await import("#client/frame/account/account_routes.ts")).accountRoutes);
-  const hasLearningScreens = Object.keys(learningScreens()).length > 0;
-  if (hasLearningScreens) routes.merge((await import("./learning_routes.tsx")).learningRoutes);
+  // Without a backend there are no accounts, and a build may be without these pages: nobody has to wait for their routes then.
+  const hasAny = (screens: object) => Object.keys(screens).length > 0;
+  const further = await Promise.all([
+    backendBaseUrl && import("#client/frame/account/account_routes.ts"),
+    hasAny(learningScreens()) && import("./learning_routes.tsx"),
+    hasAny(curriculumScreens()) && import("./curriculum_routes.tsx"),
+    hasAny(onboardingScreens()) && import("./onboarding_routes.tsx"),
+  ]);
+  for (const table of further) if (table) routes.merge(table.routes);
   register(routes);
   router.setNotFound({ title: "Missing Page", action: lookAmongLinkedRoutes });
 }

@@ -1,0 +1,75 @@
+import { type ComponentType, Suspense } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { isMcatModeratorAfterLoad } from "#client/settings/account/account_facts.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { curriculumScreens } from "../needs.ts";
+import { readIndex } from "./learning_parameters.ts";
+import { router } from "./page_router.ts";
+import { makeRouteDefinitionTable, type RouteParams } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
+
+type Screens = ReturnType<typeof curriculumScreens>;
+
+/** The page gets the parameters of its address. */
+const pages: readonly [name: string, path: string, screen: keyof Screens, isForModerators?: true][] = [
+  ["MCATChapterQBank", "/mcat/chapter/:chapterId/questions", "MCATChapterQBankPage"],
+  ["MCATChapterPretest", "/mcat/chapter/:chapterId/pretest", "MCATChapterPretestPage"],
+  ["MCATAdmin.Lesson", "/mcat/admin/lesson/:lessonId", "MCATAdminLesson", true],
+  ["MCATAdmin.LessonEditor", "/mcat/admin/lesson/:lessonId/edit", "MCATAdminPanelLessonEditor", true],
+  ["MCATAdmin.Override", "/mcat/admin/override/:pipelineCacheId", "MCATModeratorToolingOverride", true],
+];
+
+export const routes = makeRouteDefinitionTable()
+  .route({
+    name: "MCATScheduleConfigure",
+    path: "/mcat/schedule",
+    disabled: () => !curriculumScreens().MCATScheduleConfigurePage,
+    action(_, { section }) {
+      const isKnown = curriculumScreens().scheduleSections?.includes(section);
+      show("MCATScheduleConfigurePage", isKnown ? { immediatelyJumpToSection: section } : {});
+    },
+  })
+  .route({
+    name: "MCATDailyQBankEmail",
+    path: "/mcat/daily_question/:lessonId/:questionId/:answerIndex?",
+    disabled: () => !curriculumScreens().openLesson,
+    action: openDailyQuestion,
+  });
+for (const [name, path, screen, isForModerators] of pages) {
+  routes.route({
+    name,
+    path,
+    disabled: () => !curriculumScreens()[screen],
+    async action(params) {
+      const { context } = router.current();
+      const isAllowed = !isForModerators || (await isMcatModeratorAfterLoad());
+      if (router.current().context !== context) return;
+      if (isAllowed) show(screen, params);
+      else toast.error(translate("Not allowed"));
+    },
+  });
+}
+
+function show(name: keyof Screens, props: object): void {
+  const Screen = curriculumScreens()[name] as ComponentType<any>;
+  showScreen(
+    <Suspense>
+      <Screen {...props} />
+    </Suspense>,
+  );
+}
+
+/** The question of the day, from a letter. Whoever has answered it there finds that answer given. */
+async function openDailyQuestion({ answerIndex, lessonId, questionId }: RouteParams): Promise<void> {
+  const isThere = await curriculumScreens().openLesson!(lessonId, () => {
+    FastSession.forceOpenSpecificQBankQuestionId.set(questionId);
+    const answer = readIndex(answerIndex);
+    if (answer !== 0) FastSession.forceOpenSpecificQBankQuestionAnswerIndex.set(answer);
+    FastSession.openLearningPageTab.set("MCATQBank");
+  });
+  if (isThere) return recordUsage("MCATClickedOnDailyQbankEmail");
+  router.redirect("/");
+  toast.error(translate("Lesson not found"));
+}

@@ -1,0 +1,105 @@
+import { openSignInPopup } from "#client/frame/account/ways_in.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Accounts, isSignedOut } from "#client/settings/account/accounts.ts";
+import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
+import { onboardingScreens } from "../needs.ts";
+import { mount } from "./mount.tsx";
+import { router } from "./page_router.ts";
+import { checkRedirects } from "./required/check_redirects.ts";
+import { makeRouteDefinitionTable } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
+
+const withoutSidebars = { hideLeftSidebar: true, hideRightSidebar: true };
+const isMissing = (name: keyof ReturnType<typeof onboardingScreens>) => () => !onboardingScreens()[name];
+
+export const routes = makeRouteDefinitionTable()
+  .route({
+    name: "HomePageExperiment",
+    path: "/home",
+    disabled: isMissing("HomePageNov2025Experiment"),
+    action: () => mount(onboardingScreens().HomePageNov2025Experiment!, {}),
+  })
+  .route({
+    name: "ZibbyOnboarding",
+    path: "/welcome",
+    disabled: isMissing("ZibbyOnboarding"),
+    action: beginWithTutor,
+  })
+  .route({
+    name: "TryOnboardingRoute",
+    path: "/onboarding_versions",
+    disabled: () => !onboardingScreens().TryOnboarding || !Env.deploy.isDevelopment,
+    action() {
+      const { TryOnboarding } = onboardingScreens();
+      showScreen(TryOnboarding && <TryOnboarding />, withoutSidebars);
+    },
+  })
+  .route({
+    name: "MobileOnboardingCanvasDev",
+    path: "/mobile_onboarding_canvas",
+    disabled: isMissing("MobileOnboardingV2CanvasDevPage_March2026Exp1"),
+    action() {
+      const Canvas = onboardingScreens().MobileOnboardingV2CanvasDevPage_March2026Exp1!;
+      showScreen(<Canvas />, withoutSidebars);
+    },
+  })
+  .route({
+    name: "CommunityTag",
+    path: "/community_tag/:id",
+    disabled: isMissing("openCommunityTag"),
+    action({ id }) {
+      if (isSignedOut()) openSignInPopup();
+      else openCommunityTag(id);
+    },
+  })
+  .route({
+    name: "CommunityTags",
+    path: "/community_tags",
+    disabled: isMissing("openCommunityTag"),
+    action() {
+      if (!isSignedOut()) return openCommunityTag();
+      toast.info(translate("Sign up first, and then use that link again!"));
+      openSignInPopup();
+    },
+  });
+
+for (const [name, path, screen] of [
+  ["NewMobileOnboarding", "/mobile_onboarding", "MobileOnboardingV2Page"],
+  ["March2026PhoneOnboardingExperiment1", "/mobile_onboarding_march", "MobileOnboardingV2Page_March2026Exp1"],
+] as const) {
+  routes.route({
+    name,
+    path,
+    disabled: isMissing(screen),
+    action() {
+      if (checkRedirects()) return;
+      void recordUsage("StartOnboarding_MobileV2");
+      // Each visit begins at the first step.
+      const Onboarding = onboardingScreens()[screen]!;
+      showScreen(<Onboarding key={crypto.randomUUID()} />, withoutSidebars);
+    },
+  });
+}
+
+/** Only once it is known how far the account has come: it may have the first steps behind it, on another device. */
+async function beginWithTutor(): Promise<void> {
+  if (checkRedirects()) return;
+  const [{ context }, userId] = [router.current(), Accounts.userId()];
+  await UserDataStoreUtils.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
+  if (router.current().context !== context || Accounts.userId() !== userId) return;
+  const { ZibbyOnboarding, isEligibleForZibbyOnboarding } = onboardingScreens();
+  const isEligible = enableOct2026PDFAITutorRightSidebar() && isEligibleForZibbyOnboarding?.() !== false;
+  if (isEligible) mount(ZibbyOnboarding!, {});
+  else router.redirect(router.pathFor("Notes"));
+}
+
+function openCommunityTag(id?: string): void {
+  showScreen(<CenteredSpinner />);
+  onboardingScreens().openCommunityTag!(id);
+}
