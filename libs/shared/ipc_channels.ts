@@ -55,6 +55,8 @@ export interface HostRequests {
   GET_KESSARO_MCP_SETTINGS(): KessaroMcpSettings;
   SET_KESSARO_MCP_ENABLED(isEnabled: boolean): KessaroMcpSettings;
   SET_KESSARO_MCP_ACCESS_MODE(mode: KessaroMcpAccessMode): KessaroMcpSettings;
+  /** The window as a PDF: what its style sheets show in print, on pages of the sizes that they ask for. */
+  PRINT_TO_PDF(): Uint8Array;
   CLOSE(): void;
   MAXIMIZE(): void;
   MINIMIZE(): void;
@@ -103,6 +105,7 @@ export const IPC_CHANNEL = {
   GET_KESSARO_MCP_SETTINGS: "ipc_get_kessaro_mcp_settings",
   SET_KESSARO_MCP_ENABLED: "ipc_set_kessaro_mcp_enabled",
   SET_KESSARO_MCP_ACCESS_MODE: "ipc_set_kessaro_mcp_access_mode",
+  PRINT_TO_PDF: "ipc_print_to_pdf",
   CLOSE: "ipc_close",
   MAXIMIZE: "ipc_maximize",
   MINIMIZE: "ipc_minimize",

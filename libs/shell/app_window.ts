@@ -217,6 +217,16 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     this.link.setSettings({ accelerators, checksSpelling: this.around.spellChecker.isOn });
   }
 
+  async printToPdf(): Promise<Uint8Array> {
+    this.check();
+    if (!this.page) throw new Error("There is no page to print");
+    const { data } = await this.page.session.send("Page.printToPDF", {
+      preferCSSPageSize: true,
+      printBackground: true,
+    });
+    return Buffer.from(data, "base64");
+  }
+
   async history(): Promise<NavigationHistory> {
     this.check();
     const { currentIndex = 0, entries = [] } = (await this.page?.session.send("Page.getNavigationHistory")) ?? {};

@@ -206,6 +206,9 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
     this.hasFocus = false;
     this.emit("blur");
   }
+  async printToPdf() {
+    return new Uint8Array();
+  }
   minimize() {
     this.setState("minimized");
   }

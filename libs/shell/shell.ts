@@ -159,6 +159,8 @@ export interface ShellWindow extends Listens<WindowEvents> {
    * All others go to the page without a detour: typing must not wait for this process.
    */
   setAccelerators(accelerators: string[]): void;
+  /** With the page sizes and backgrounds of its style sheets. */
+  printToPdf(): Promise<Uint8Array>;
   /** The browser's own history of this window. */
   history(): Promise<NavigationHistory>;
   clearHistory(): Promise<void>;

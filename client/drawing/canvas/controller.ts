@@ -11,6 +11,7 @@ import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
 import { DCClientPoint, type DCWorkspaceFrameRect } from "../items/points.ts";
+import type { PdfPages } from "../needs.ts";
 import type { PageCanvas, PageCanvasOptions } from "../page_canvas.ts";
 import { ItemLayers } from "../render/item_layers.ts";
 import { workspaceTransform } from "../render/workspace_transform.ts";
@@ -82,6 +83,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly connectors: Connectors;
   readonly documentEmbeds: DocumentEmbeds;
   readonly textEditing: TextEditing;
+  /** What lies below, on a canvas over a PDF. */
+  pdf?: PdfPages;
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
   /** For whoever opens the canvas to set. */
   whenLoaded: Promise<void> = Promise.resolve();
@@ -174,10 +177,11 @@ export class DrawingCanvasController implements PageCanvas {
       select,
     };
     this.selectionActions = new SelectionActions({ ...context, select });
-    this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });
     this.textActions = new TextActions(this.selectionActions);
     const { selectionActions: actions } = this;
-    this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, select });
+    this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });
+    const { documentEmbeds } = this;
+    this.clipboard = new CanvasClipboard({ ...context, knowledgeBaseId, actions, documentEmbeds, select });
     const moveMode = new DrawingMoveMode(context);
     this.modes = readOnly
       ? { move: moveMode }

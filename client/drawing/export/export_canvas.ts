@@ -1,26 +1,18 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
-import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { type Box, boxAround, doBoxesMeet } from "../items/points.ts";
-import { itemsToSvg } from "../render/svg_markup.ts";
-import { type PdfPage, pdfOfImages } from "./pdf_of_images.ts";
+import { type Box, boxAround } from "../items/points.ts";
+import { picturesOfCanvas, toDataUrl } from "./canvas_pictures.ts";
 
 export type ExportedPart = "page" | "view" | "everything";
 
 const MOST_PIXELS_A_SIDE = 32_767;
 const MOST_PIXELS = 171_000_000;
 const PIXELS_A_UNIT = 2;
-/** 300 to the inch. */
-const PIXELS_A_UNIT_ON_PAPER = 3;
-/** A hundred units are an inch. */
-const POINTS_A_UNIT = 0.72;
 
 /** Saves a part of the canvas where the user wants it, as it looks in the theme of now. */
 export async function exportCanvas(
@@ -28,17 +20,14 @@ export async function exportCanvas(
   part: ExportedPart,
   format: "svg" | "png",
 ): Promise<void> {
-  const box = boxOf(controller, part);
-  const isDark = Tracker.nonreactive(isDarkMode);
-  const items = controller.getDrawingItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
-  const addresses = await imageData(items, controller.options.knowledgeBaseId);
-  const svg = itemsToSvg(items, box, { isDark, addressOf: (url) => addresses.get(url) ?? "" });
   const page = part === "page" && controller.pageManager.getPageCount() > 0;
   const number = controller.pageManager.getCurrentVisiblePageIndex() + 1;
   const name = page ? `${nameOf(controller)} ${translate("page-{{number}}", { number })}` : nameOf(controller);
-  const toPng = async () => (await toCanvas(svg, box, { isDark })).convertToBlob({ type: "image/png" });
   try {
-    const blob = format === "svg" ? new Blob([svg], { type: "image/svg+xml" }) : await toPng();
+    const box = boxOf(controller, part);
+    const isDark = Tracker.nonreactive(() => controller.isDark());
+    const [svg] = await picturesOfCanvas(controller, [box], { isDark, style: await fontsInUse() });
+    const blob = format === "svg" ? new Blob([svg!], { type: "image/svg+xml" }) : await toPng(svg!, box, isDark);
     await saveExportBlob(blob, `${name}.${format}`);
   } catch (error) {
     console.error("The canvas could not be exported", error);
@@ -46,40 +35,19 @@ export async function exportCanvas(
   }
 }
 
-/** One page after the other, as on paper: dark ink on white whatever the theme. */
-export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
-  try {
-    const all = controller.getDrawingItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
-    const addresses = await imageData(all, controller.options.knowledgeBaseId);
-    const pages: PdfPage[] = [];
-    for (const box of controller.getBoundedPagesWorkspaceFrameRects()) {
-      const items = all.filter((item) => doBoxesMeet(drawnBox(item), box));
-      const svg = itemsToSvg(items, box, { isDark: false, addressOf: (url) => addresses.get(url) ?? "" });
-      const canvas = await toCanvas(svg, box, { isDark: false, pixelsAUnit: PIXELS_A_UNIT_ON_PAPER });
-      const jpeg = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.9 });
-      pages.push({
-        jpeg: new Uint8Array(await jpeg.arrayBuffer()),
-        imageWidth: canvas.width,
-        imageHeight: canvas.height,
-        width: box.width * POINTS_A_UNIT,
-        height: box.height * POINTS_A_UNIT,
-      });
-    }
-    await saveExportBlob(pdfOfImages(pages), `${nameOf(controller)}.pdf`);
-  } catch (error) {
-    console.error("The pages could not be exported", error);
-    toast.error(translate("The drawing could not be exported."));
-  }
-}
-
-const nameOf = ({ options }: DrawingCanvasController) => fileNameOf(options.getName?.() || translate("Drawing"));
+export const nameOf = ({ options }: DrawingCanvasController): string =>
+  fileNameOf(options.getName?.() || translate("Drawing"));
 
 function boxOf({ pageManager, zoomModule, store }: DrawingCanvasController, part: ExportedPart): Box {
   if (part === "view") return zoomModule.getVisibleWorkspaceRect();
   const page = part === "page" ? pageManager.getPageRect(pageManager.getCurrentVisiblePageIndex()) : undefined;
-  if (page) return page;
-  const content = boxAround(store.getItemsArray().map(drawnBox));
-  if (!content) return zoomModule.getVisibleWorkspaceRect();
+  return page ?? boxOfContent(store.getItemsArray().map(drawnBox)) ?? zoomModule.getVisibleWorkspaceRect();
+}
+
+/** With some air around it. */
+export function boxOfContent(boxes: readonly Box[]): Box | undefined {
+  const content = boxAround(boxes);
+  if (!content) return undefined;
   const margin = Math.max(32, 0.025 * Math.max(content.width, content.height));
   return {
     x: content.x - margin,
@@ -89,32 +57,12 @@ function boxOf({ pageManager, zoomModule, store }: DrawingCanvasController, part
   };
 }
 
-/** A picture that is drawn from a text reaches no files: each has to stand in the text. */
-async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {
-  const urls = new Set(items.flatMap((item) => (item.type === "image" ? item.url : [])));
-  const read = async (url: string) => {
-    if (url.startsWith("data:")) return url;
-    const blob = url.startsWith("%") ? await readStoredFile(url, knowledgeBaseId) : await (await fetch(url)).blob();
-    return toDataUrl(blob);
-  };
-  const entries = await Promise.all([...urls].map(async (url) => [url, await read(url).catch(() => "")] as const));
-  return new Map(entries);
-}
-
-function toDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}
-
-async function toCanvas(
+export async function toPng(
   svg: string,
   { width, height }: Box,
-  { isDark, pixelsAUnit = PIXELS_A_UNIT }: { isDark: boolean; pixelsAUnit?: number },
-): Promise<OffscreenCanvas> {
+  isDark: boolean,
+  pixelsAUnit = PIXELS_A_UNIT,
+): Promise<Blob> {
   const scale = Math.min(
     pixelsAUnit,
     MOST_PIXELS_A_SIDE / Math.max(width, height, 1),
@@ -129,5 +77,32 @@ async function toCanvas(
   context.fillStyle = isDark ? "#18181c" : "#ffffff";
   context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
-  return canvas;
+  return canvas.convertToBlob({ type: "image/png" });
 }
+
+/** The fonts of the page don't reach a picture, so they stand in it: those parts of them that have been needed so far. */
+async function fontsInUse(): Promise<string> {
+  const rules = [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => rule instanceof CSSFontFaceRule)
+    .filter(({ style }) => isLoaded(style.getPropertyValue("font-family"), style.getPropertyValue("unicode-range")));
+  const faces = rules.map(async ({ style, parentStyleSheet }) => {
+    const [, url] = /url\("?([^")]+)"?\)/.exec(style.getPropertyValue("src")) ?? [];
+    if (!url) return "";
+    const font = await fetch(new URL(url, parentStyleSheet?.href ?? document.baseURI));
+    const descriptors = ["font-family", "font-weight", "font-style", "unicode-range"]
+      .map((name) => `${name}:${style.getPropertyValue(name)}`)
+      .join(";");
+    return `@font-face{${descriptors};src:url(${await toDataUrl(await font.blob())})}`;
+  });
+  return `<style>${(await Promise.all(faces)).join("")}</style>`;
+}
+
+const isLoaded = (family: string, range: string): boolean =>
+  /Inter/.test(family) &&
+  [...document.fonts].some(
+    (font) => font.status === "loaded" && font.family === family.replaceAll('"', "") && sameRange(font, range),
+  );
+
+const sameRange = ({ unicodeRange }: FontFace, range: string): boolean =>
+  unicodeRange.replace(/\s/g, "").toLowerCase() === range.replace(/\s/g, "").toLowerCase();

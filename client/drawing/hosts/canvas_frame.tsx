@@ -92,7 +92,7 @@ export function CanvasFrame({
           className="size-full"
           onContextMenu={(event) => controller && openCanvasMenu(event.nativeEvent, controller)}
           onDragOver={(event) => event.dataTransfer.types.includes("Files") && event.preventDefault()}
-          onDrop={(event) => controller && dropImages(event, controller)}
+          onDrop={(event) => controller && dropFiles(event, controller)}
           onFocus={(event) => event.target === event.currentTarget && FocusManager.takeFocus(focusId)}
           onKeyDown={(event) => {
             // Who writes a text means letters.
@@ -117,13 +117,16 @@ export function CanvasFrame({
   return <InkThemeContext value={isInkDark}>{frame}</InkThemeContext>;
 }
 
-function dropImages(event: DragEvent, { clipboard, zoomModule }: DrawingCanvasController): void {
-  const images = [...event.dataTransfer.files].filter(({ type }) => type.startsWith("image/"));
-  if (images.length === 0) return;
+function dropFiles(event: DragEvent, { clipboard, zoomModule }: DrawingCanvasController): void {
+  const files = [...event.dataTransfer.files];
+  const images = files.filter(({ type }) => type.startsWith("image/"));
+  const pdfs = files.filter(({ type }) => type === "application/pdf");
+  if (images.length + pdfs.length === 0) return;
   event.preventDefault();
   event.stopPropagation();
   const point = zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event));
   for (const image of images) void clipboard.insertImage(image, point);
+  for (const pdf of pdfs) void clipboard.insertPdf(pdf, point);
 }
 
 /** After a press on a button beside the canvas the next letter still chooses a tool. */

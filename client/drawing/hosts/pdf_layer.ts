@@ -12,6 +12,7 @@ const toolsForReading: readonly string[] = ["move", "select", "pdf_text"];
 export function layOverPdf(controller: DrawingCanvasController, pdfZibId: string): (() => void) | undefined {
   const pdf = pdfPages().open(controller, pdfZibId);
   if (!pdf) return undefined;
+  controller.pdf = pdf;
   const { element, store, zoomModule } = controller;
   const listeners = new AbortController();
   const { signal } = listeners;

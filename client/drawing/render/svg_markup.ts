@@ -1,6 +1,9 @@
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { baseSizeOf, getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
+import { labelPoint } from "../items/arrow_handles.ts";
 import { getColorToUse } from "../items/colours.ts";
 import { type DrawingItem, isSquiggleItem, type SquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import type { Box } from "../items/points.ts";
@@ -12,16 +15,22 @@ export interface SvgOptions {
   isDark: boolean;
   /** The address under which an image is shown there. */
   addressOf?(url: string): string;
+  /** What a document is called that lies on the canvas. */
+  titleOf?(zibId: string): RichText | undefined;
+  /** Markup that lies behind all items. */
+  behind?: string;
 }
 
 /** Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. */
 export function itemsToSvg(items: readonly DrawingItem[], { x, y, width, height }: Box, options: SvgOptions): string {
   const content = items.map((item) => itemToSvg(item, options)).join("");
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">${content}</svg>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">${options.behind ?? ""}${content}</svg>`;
 }
 
+const LABEL_WIDTH = 200;
+
 function itemToSvg(item: DrawingItem, options: SvgOptions): string {
-  const { isDark, addressOf = (url) => addressOfFile(url) } = options;
+  const { isDark } = options;
   if (item.type === "arrow") {
     const { line, heads } = arrowPath(item);
     const look = attributes({
@@ -32,17 +41,21 @@ function itemToSvg(item: DrawingItem, options: SvgOptions): string {
       "stroke-linejoin": "round",
       opacity: item.opacity,
     });
-    return `<path d="${line}${heads}" ${look}/>`;
+    const { x, y } = labelPoint(item);
+    const label = { x: x - LABEL_WIDTH / 2, y: y - 12, width: LABEL_WIDTH, height: 24 };
+    const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED, isDark });
+    return `<path d="${line}${heads}" ${look}/>${words}`;
   }
   const turn = `rotate(${(item.rotation * 180) / Math.PI} ${item.width / 2} ${item.height / 2})`;
   const place = attributes({
     transform: `translate(${item.x} ${item.y})${item.rotation ? turn : ""}`,
     opacity: item.opacity,
   });
-  return `<g ${place}>${contentOf(item, isDark, addressOf)}</g>`;
+  return `<g ${place}>${contentOf(item, options)}</g>`;
 }
 
-function contentOf(item: DrawingItem, isDark: boolean, addressOf: (url: string) => string): string {
+function contentOf(item: DrawingItem, options: SvgOptions): string {
+  const { isDark, addressOf = (url) => addressOfFile(url) } = options;
   if (isSquiggleItem(item)) return strokeToSvg(item, isDark);
   if (item.type === "shape") {
     const isNote = item.shape === "stickynote";
@@ -56,6 +69,12 @@ function contentOf(item: DrawingItem, isDark: boolean, addressOf: (url: string) 
   }
   if (item.type === "image") {
     return `<image ${attributes({ href: addressOf(item.url), width: item.width, height: item.height })} preserveAspectRatio="none"/>`;
+  }
+  if (item.type === "group" || item.type === "document_embed") {
+    const frame = attributes({ width: item.width, height: item.height, rx: 8, fill: "none", stroke: "#cacad9" });
+    const title = item.type === "group" ? item.text : options.titleOf?.(item.zibId);
+    const place = { x: 12, y: 5, width: item.width - 24, height: 24 };
+    return `<rect ${frame}/>${wordsToSvg(title, place, { fontSize: 14, look: "font-weight:600", isDark })}`;
   }
   return "text" in item && "fontSize" in item ? textToSvg(item, item.fontSize, isDark) : "";
 }
@@ -78,26 +97,40 @@ function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
   return `<path d="M${item.p.map(([x, y]) => `${x} ${y}`).join("L")}" ${look}/>`;
 }
 
-function textToSvg(
-  item: Extract<DrawingItem, { type: "shape" | "text" | "mindmap" }>,
-  fontSize: number,
-  isDark: boolean,
-): string {
-  const text = item.text && richTextToString(item.text);
-  if (!text?.trim()) return "";
+const CENTRED = "height:100%;display:flex;align-items:center;justify-content:center;text-align:center";
+
+type ItemWithText = Extract<DrawingItem, { type: "shape" | "text" | "mindmap" }>;
+
+function textToSvg(item: ItemWithText, fontSize: number, isDark: boolean): string {
   const isText = item.type === "text";
+  const look = isText ? `text-align:${item.textAlign ?? "left"}` : CENTRED;
+  // A text may be a line longer than its box once another font draws it.
+  const size = { width: item.width, height: isText ? item.height * 2 : item.height };
+  return wordsToSvg(item.text, size, { fontSize, look, isDark });
+}
+
+function wordsToSvg(
+  text: RichText | undefined,
+  size: { x?: number; y?: number; width: number; height: number },
+  { fontSize, look, isDark }: { fontSize: number; look: string; isDark: boolean },
+): string {
+  if (!text || !richTextToString(text).trim()) return "";
   const style = [
     `font:${fontSize}px/1.4 Inter Variable,Inter,system-ui,sans-serif`,
     `color:${getColorToUse(0, isDark)}`,
     "white-space:pre-wrap;overflow-wrap:anywhere",
-    isText
-      ? `text-align:${item.textAlign ?? "left"}`
-      : "height:100%;display:flex;align-items:center;justify-content:center;text-align:center",
+    look,
   ].join(";");
-  // A text may be a line longer than its box once another font draws it.
-  const size = attributes({ width: item.width, height: isText ? item.height * 2 : item.height });
-  return `<foreignObject ${size}><div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}">${escapeText(text)}</div></foreignObject>`;
+  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text)}</div></div>`;
+  return `<foreignObject ${attributes(size)}>${words}</foreignObject>`;
 }
+
+/** An SVG is read by stricter rules than a page. */
+const toXhtml = (text: RichText): string =>
+  RichTextStore.toHTML(text)
+    .replaceAll("<br>", "<br/>")
+    .replace(/<img ([^>]*)>/g, "<img $1/>")
+    .replace(/<audio.*?<\/audio>/g, "");
 
 const attributes = (values: Record<string, string | number>): string =>
   Object.entries(values)

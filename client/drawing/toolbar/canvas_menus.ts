@@ -4,7 +4,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
-import { exportCanvas, exportPagesAsPdf } from "../export/export_canvas.ts";
+import { exportCanvas } from "../export/export_canvas.ts";
+import { exportPagesAsPdf, printCanvas } from "../export/print_canvas.ts";
 import { hasOwnRoute } from "../items/arrow_handles.ts";
 import type { Point } from "../items/points.ts";
 import { askForNote } from "./note_question.tsx";
@@ -146,15 +147,18 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
     { label: translate("Zoom out"), shortcut: "Mod+-", action: () => zoomModule.zoomOut() },
     { label: translate("Zoom to fit"), action: () => void zoomModule.zoomToFit() },
     "divider",
+    { label: translate("Print"), action: () => void printCanvas(controller) },
     {
       label: translate("Export"),
       options: [
-        ...(controller.options.canChangePages
-          ? [{ label: translate("All pages as PDF"), action: () => void exportPagesAsPdf(controller) }]
-          : []),
+        {
+          label: hasPages ? translate("All pages as PDF") : translate("Everything as PDF"),
+          action: () => void exportPagesAsPdf(controller),
+        },
         { label: translate("Page as PNG"), action: () => void exportCanvas(controller, "page", "png") },
         { label: translate("Page as SVG"), action: () => void exportCanvas(controller, "page", "svg") },
         { label: translate("Visible part as PNG"), action: () => void exportCanvas(controller, "view", "png") },
+        { label: translate("Everything as SVG"), action: () => void exportCanvas(controller, "everything", "svg") },
         { label: translate("Everything as PNG"), action: () => void exportCanvas(controller, "everything", "png") },
       ],
     },

@@ -1,4 +1,7 @@
-import { saveImage } from "#client/model/files/stored_images.ts";
+import { extensionOf } from "#client/model/files/file_types.ts";
+import { saveFile } from "#client/model/files/stored_files.ts";
+import { keepImageData, keepWebImage, saveImage } from "#client/model/files/stored_images.ts";
+import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -9,6 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
 import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { ToolContext } from "./canvas_tool.ts";
+import type { DocumentEmbeds } from "./document_embeds.ts";
 import type { SelectionActions } from "./selection_actions.ts";
 
 /** The browser writes other types only with this prefix, and refuses all of them without. */
@@ -23,6 +27,7 @@ const LONGEST_LOAD_MS = 2000;
 interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
   knowledgeBaseId: string;
   actions: SelectionActions;
+  documentEmbeds: DocumentEmbeds;
   select(ids: readonly string[]): void;
 }
 
@@ -78,7 +83,9 @@ export class CanvasClipboard {
       if (!entry.types.includes("text/plain")) continue;
       const text = await (await entry.getType("text/plain")).text();
       if (this.pasteItems(text, center)) return;
-      if (text.trim()) return this.insertText(text, center);
+      const address = text.trim();
+      if (isImageAddress(address) && (await this.insertWebImage(address, center))) return;
+      if (address) return this.insertText(text, center);
     }
   }
 
@@ -92,6 +99,32 @@ export class CanvasClipboard {
       console.error("The image could not be put on the canvas", error);
       toast.error(translate("The image could not be loaded."));
     }
+  }
+
+  /** A PDF becomes a document that lies on the canvas. */
+  async insertPdf(file: File, center: Point): Promise<void> {
+    const { knowledgeBaseId, documentEmbeds } = this.options;
+    try {
+      const url = await saveFile(file, extensionOf(file.type), knowledgeBaseId);
+      const document = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
+      documentEmbeds.insert(document._id, center);
+    } catch (error) {
+      console.error("The PDF could not be put on the canvas", error);
+      toast.error(translate("“{{name}}” could not be added.", { name: file.name }));
+    }
+  }
+
+  /** Answers false for an address at which there is no image: it may be that of an article. */
+  private async insertWebImage(address: string, center: Point): Promise<boolean> {
+    const { knowledgeBaseId, zoomModule } = this.options;
+    const ratio = await ratioAt(address);
+    if (ratio === undefined) return false;
+    const url = address.startsWith("data:")
+      ? (await keepImageData({ i: "i", url: address }, knowledgeBaseId)).url
+      : ((await keepWebImage(address, knowledgeBaseId)) ?? address);
+    const width = (IMAGE_PART_OF_VIEW * zoomModule.canvasWidth) / zoomModule.zoomLevel;
+    this.insert<ImageItem>({ ...this.itemAt(center, width, width * ratio), type: "image", url });
+    return true;
   }
 
   private insertText(text: string, center: Point): void {
@@ -171,12 +204,21 @@ const generateIdOf = (stored: { _id?: unknown }) => (typeof stored._id === "stri
 const isSafeImage = (url: unknown): boolean =>
   typeof url === "string" && /^(https?:|data:image\/|%LOCAL_FILE%)/.test(url);
 
+const isImageAddress = (text: string): boolean => /^(https?:\/\/|data:image\/)\S+$/.test(text);
+
 /** Height by width. A picture that can't be measured gets a square. */
 async function ratioOf(image: Blob): Promise<number> {
-  const element = new Image();
   const address = URL.createObjectURL(image);
+  const ratio = await ratioAt(address);
+  URL.revokeObjectURL(address);
+  return ratio ?? 1;
+}
+
+/** Nothing where there is no image, or none that comes in time. */
+async function ratioAt(address: string): Promise<number | undefined> {
+  const element = new Image();
+  element.referrerPolicy = "no-referrer";
   element.src = address;
   await Promise.race([element.decode().catch(() => {}), new Promise((done) => setTimeout(done, LONGEST_LOAD_MS))]);
-  URL.revokeObjectURL(address);
-  return element.naturalWidth > 0 ? element.naturalHeight / element.naturalWidth : 1;
+  return element.naturalWidth > 0 ? element.naturalHeight / element.naturalWidth : undefined;
 }

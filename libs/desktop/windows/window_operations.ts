@@ -21,6 +21,7 @@ export interface WindowOperationsOptions {
 export function registerWindowOperations(options: WindowOperationsOptions): void {
   const { ipc, shell, settings, windows, menus, shortcuts, nativeHistory, isQuitting } = options;
 
+  ipc.handle("PRINT_TO_PDF", ({ window }) => window.printToPdf());
   ipc.handle("MINIMIZE", ({ window }) => window.minimize());
   ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
   // A page that had something to write has interrupted the quitting; its own closing resumes it.

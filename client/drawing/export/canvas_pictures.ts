@@ -1,0 +1,91 @@
+import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import type { DrawingItem } from "../items/drawing_item.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { type Box, doBoxesMeet } from "../items/points.ts";
+import { itemsToSvg } from "../render/svg_markup.ts";
+import { paperToSvg } from "./paper.ts";
+
+const PDF_PIXELS_A_UNIT = 2;
+
+export interface PictureOptions {
+  isDark: boolean;
+  /** Markup for all of it, such as fonts. */
+  style?: string;
+}
+
+/**
+ * Parts of a canvas as the text of an SVG that needs nothing from outside: its images and the pages of a PDF stand in it, since
+ * a picture that is drawn from a text reaches no files. Covers of cards are left out.
+ */
+export async function picturesOfCanvas(
+  controller: DrawingCanvasController,
+  boxes: readonly Box[],
+  { isDark, style = "" }: PictureOptions,
+): Promise<string[]> {
+  const { store, options } = controller;
+  const all = store.getItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
+  const isSeen = (item: DrawingItem) => boxes.some((box) => doBoxesMeet(drawnBox(item), box));
+  const seen = all.filter(isSeen);
+  const [addresses, titles, pages] = await Promise.all([
+    imageData(seen, options.knowledgeBaseId),
+    titlesOfDocuments(seen, options.knowledgeBaseId),
+    pagesOfPdf(controller, boxes),
+  ]);
+  return boxes.map((box) => {
+    const paper = paperToSvg(store.getPagesInfo(), box, { isDark, pictureOf: (number) => pages.get(number) });
+    return itemsToSvg(
+      seen.filter((item) => doBoxesMeet(drawnBox(item), box)),
+      box,
+      {
+        isDark,
+        behind: style + paper,
+        addressOf: (url) => addresses.get(url) ?? "",
+        titleOf: (zibId) => titles.get(zibId),
+      },
+    );
+  });
+}
+
+async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {
+  const urls = new Set(items.flatMap((item) => (item.type === "image" ? item.url : [])));
+  const read = async (url: string) => {
+    if (url.startsWith("data:")) return url;
+    const blob = url.startsWith("%") ? await readStoredFile(url, knowledgeBaseId) : await (await fetch(url)).blob();
+    return toDataUrl(blob);
+  };
+  const entries = await Promise.all([...urls].map(async (url) => [url, await read(url).catch(() => "")] as const));
+  return new Map(entries);
+}
+
+async function titlesOfDocuments(items: readonly DrawingItem[], owner: string): Promise<Map<string, RichText>> {
+  const ids = items.flatMap((item) => (item.type === "document_embed" ? item.zibId : []));
+  const documents = await getZibCollection(owner).findManyAsync(ids);
+  return new Map(documents.map(({ _id, key }) => [_id, key ?? []]));
+}
+
+async function pagesOfPdf(controller: DrawingCanvasController, boxes: readonly Box[]): Promise<Map<number, string>> {
+  const pictures = new Map<number, string>();
+  const rects = controller.getBoundedPagesWorkspaceFrameRects();
+  for (const [i, { pdfPageNumber }] of controller.store.getPagesInfo().entries()) {
+    if (pdfPageNumber === undefined || !boxes.some((box) => doBoxesMeet(rects[i]!, box))) continue;
+    const bitmap = await controller.pdf?.renderPage(pdfPageNumber, PDF_PIXELS_A_UNIT);
+    if (!bitmap) continue;
+    const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
+    canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
+    bitmap.close();
+    pictures.set(pdfPageNumber, await toDataUrl(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.92 })));
+  }
+  return pictures;
+}
+
+export function toDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

@@ -1,0 +1,99 @@
+import { usualPaper } from "#client/editor/printing/page_setup.ts";
+import { layOutForPrint, printElement } from "#client/editor/printing/print_element.ts";
+import { saveExportBlob } from "#client/model/files/save_export.ts";
+import { ipcPrintToPdf } from "#client/runtime/desktop_host.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { drawnBox } from "../items/item_box.ts";
+import type { Box } from "../items/points.ts";
+import { picturesOfCanvas } from "./canvas_pictures.ts";
+import { boxOfContent, nameOf } from "./export_canvas.ts";
+
+/** A hundred units are an inch. */
+const MM_A_UNIT = 0.254;
+const MARGIN_ON_PAPER_MM = 10;
+
+/** Each page on a sheet of its own size, with words that can be selected: dark ink on white whatever the theme. */
+export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
+  await withSheets(controller, async (sheets, boxes) => {
+    const [first] = boxes;
+    const setup = { ...setupOf(first!), hideBackgroundHighlights: false };
+    const style = document.createElement("style");
+    style.textContent = boxes
+      .map((box, i) => {
+        const { paperWidthMm, paperHeightMm } = setupOf(box);
+        return `@page canvas${i}{size:${paperWidthMm}mm ${paperHeightMm}mm;margin:0}
+          .canvas-sheet:nth-of-type(${i + 1}){page:canvas${i};height:${paperHeightMm}mm}`;
+      })
+      .join("\n");
+    sheets.append(style);
+    layOutForPrint(sheets, setup);
+    let pdf: Uint8Array | undefined;
+    await printElement(sheets, { setup, title: nameOf(controller) }, async () => {
+      pdf = await ipcPrintToPdf();
+    });
+    await saveExportBlob(
+      new Blob([pdf as Uint8Array<ArrayBuffer>], { type: "application/pdf" }),
+      `${nameOf(controller)}.pdf`,
+    );
+  });
+}
+
+/** Each page on a sheet, as large as the paper in the printer lets it be. */
+export async function printCanvas(controller: DrawingCanvasController): Promise<void> {
+  await withSheets(controller, async (sheets, boxes) => {
+    const { widthMm, heightMm, cssSizeName } = usualPaper(getInterfaceLocale());
+    const isWide = boxes[0]!.width > boxes[0]!.height;
+    const [paperWidthMm, paperHeightMm] = isWide ? [heightMm, widthMm] : [widthMm, heightMm];
+    const setup = {
+      paperWidthMm,
+      paperHeightMm,
+      marginMm: MARGIN_ON_PAPER_MM,
+      paperCssSizeName: isWide ? undefined : cssSizeName,
+      hideBackgroundHighlights: false,
+    };
+    // A hair less than the paper has: rounding would begin another sheet.
+    sheets.style.setProperty("--canvas-sheet-height", `${paperHeightMm - 2 * MARGIN_ON_PAPER_MM - 0.5}mm`);
+    layOutForPrint(sheets, setup);
+    await printElement(sheets, { setup, title: nameOf(controller) });
+  });
+}
+
+const setupOf = ({ width, height }: Box) => ({
+  paperWidthMm: width * MM_A_UNIT,
+  paperHeightMm: height * MM_A_UNIT,
+  marginMm: 0,
+});
+
+async function withSheets(
+  controller: DrawingCanvasController,
+  print: (sheets: HTMLElement, boxes: readonly Box[]) => Promise<void>,
+): Promise<void> {
+  const sheets = document.createElement("div");
+  try {
+    const pages = controller.getBoundedPagesWorkspaceFrameRects();
+    const content = boxOfContent(controller.store.getItemsArray().map(drawnBox));
+    const boxes: readonly Box[] = pages.length > 0 ? pages : content ? [content] : [];
+    if (boxes.length === 0) return;
+    for (const svg of await picturesOfCanvas(controller, boxes, { isDark: false })) {
+      const sheet = sheets.appendChild(document.createElement("div"));
+      sheet.className = "canvas-sheet";
+      sheet.innerHTML = svg;
+    }
+    await Promise.all([...sheets.querySelectorAll("image")].map(whenLoaded));
+    await print(sheets, boxes);
+  } catch (error) {
+    console.error("The canvas could not be printed", error);
+    toast.error(translate("The drawing could not be printed."));
+  } finally {
+    sheets.remove();
+  }
+}
+
+/** An image of an SVG has no `decode` of its own. */
+async function whenLoaded({ href }: SVGImageElement): Promise<void> {
+  const image = new Image();
+  image.src = href.baseVal;
+  await image.decode().catch(() => {});
+}
