@@ -1,11 +1,8 @@
 import path from "node:path";
-import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { withMicrophone } from "./microphone.ts";
-import { press } from "./press.ts";
+import { startRecording, withMicrophone } from "./microphone.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
-import { writeDocument } from "./written_notes.ts";
 
 /** `npm run test:kills` has many more. */
 const KILLS = Number(process.env.KESSARO_TEST_KILLS ?? 2);
@@ -31,17 +28,6 @@ function storedRecording(): { startTime: number; seconds: number } | undefined {
     return startTime && seconds ? [{ startTime, seconds }] : [];
   });
   return recordings.sort((a, b) => b.startTime - a.startTime)[0];
-}
-
-async function startRecording(page: Page, title: string): Promise<void> {
-  await writeDocument(page, title, "/audio");
-  await page
-    .getByRole("option", { name: "Audio" })
-    .or(page.getByText("/au", { exact: true }))
-    .first()
-    .waitFor();
-  await press(page, "Enter");
-  await page.getByRole("region", { name: "Recording" }).getByText("Recording", { exact: true }).waitFor();
 }
 
 test("a recording loses less than two seconds when the application is killed, and is there after the next start", {

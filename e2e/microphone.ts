@@ -1,6 +1,9 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import type { Page } from "playwright-core";
+import { press } from "./press.ts";
+import { writeDocument } from "./written_notes.ts";
 
 const SAMPLES_A_SECOND = 8000;
 const LOUD_SAMPLES = 1.5 * SAMPLES_A_SECOND;
@@ -21,6 +24,16 @@ export function withMicrophone(): { env: Record<string, string> } {
   writeFileSync(browser, `#!/bin/sh\nexec "${process.env.KESSARO_BROWSER}" ${flags.join(" ")} "$@"\n`, { mode: 0o755 });
   return { env: { KESSARO_BROWSER: browser } };
 }
+
+/** In a new document, with the caret in its first line. */
+export async function startRecording(page: Page, title: string): Promise<void> {
+  await writeDocument(page, title, "/audio");
+  await page.getByText("/au", { exact: true }).waitFor();
+  await press(page, "Enter");
+  await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
+}
+
+export const recorderOf = (page: Page) => page.getByRole("region", { name: "Recording" });
 
 /** A WAV file with one channel of 16 bits. */
 function makeSound(): Buffer {

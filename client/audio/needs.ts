@@ -8,7 +8,7 @@ export interface OpenReaderOptions {
   /** Never in the pane in which the user is. */
   forceOtherPane?: boolean;
   /** The document that has it as a source. */
-  fromDocumentSourcePill?: string | false;
+  fromDocumentSourcePill?: ZibObject;
   newPaneIsFirst?: boolean;
 }
 

@@ -79,11 +79,12 @@ export async function seekRecordingAndPlay({
     return true;
   };
   if (await seek()) return;
-  const recording = await getZibCollection(knowledgeBaseId).findOneAsync(id);
+  const zibs = getZibCollection(knowledgeBaseId);
+  const recording = await zibs.findOneAsync(id);
   if (!recording) return;
   await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, {
     forceOtherPane: true,
-    fromDocumentSourcePill: pairedOriginZibId,
+    fromDocumentSourcePill: pairedOriginZibId ? await zibs.findOneAsync(pairedOriginZibId) : undefined,
   });
   await Promise.race([getOrCreateAudioLoadedFlag(id).waitUntilTrue(), sleep(LONGEST_LOAD_MS)]);
   await seek();

@@ -25,7 +25,7 @@ function RecordingBar(): ReactElement | null {
   return (
     <section
       aria-label={translate("Recording")}
-      className="-translate-x-1/2 fixed bottom-4 left-1/2 z-10 flex items-center gap-2 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
+      className="-translate-x-1/2 fixed bottom-[72px] left-1/2 z-10 flex items-center gap-2 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
     >
       <i className={`size-2 rounded-full ${state.isCapturing ? "bg-(--danger)" : "bg-(--border-strong)"}`} />
       <span className="zq-clr-content-secondary">{nameOfPhase(state)}</span>

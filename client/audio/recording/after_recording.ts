@@ -21,11 +21,11 @@ export async function routeAfterRecordingStop(recording: FinishedRecording): Pro
 
 export async function openRecording(entry: QueuedRecording): Promise<void> {
   const { audioRecordingDocumentId: id, userNotesDocumentId, knowledgeBaseId } = entry;
-  const recording = id && (await getZibCollection(knowledgeBaseId).findOneAsync(id));
+  const zibs = getZibCollection(knowledgeBaseId);
+  const recording = id && (await zibs.findOneAsync(id));
   if (!recording) return;
-  await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, {
-    fromDocumentSourcePill: userNotesDocumentId ?? false,
-  });
+  const notes = userNotesDocumentId ? await zibs.findOneAsync(userNotesDocumentId) : undefined;
+  await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, { fromDocumentSourcePill: notes });
 }
 
 /** All recordings that no server has yet, one after another. What fails stays for the next time. */

@@ -393,6 +393,7 @@ class RecordingController {
     this.noAudioTimer.cancel();
     this.releaseInput();
     recordingWaveformTracker.clear();
+    toast.dismiss(INPUT_TOAST);
     this.options = {};
     this.recorded = [];
     session.resetRecordingSession();

@@ -68,7 +68,7 @@ export async function startRecordingForDocument(
   const recording = options.audioRecordingDocument ?? (await recordingDocumentOf(notes));
   if (openUserNotesDocumentInCurrentPane) await notes.zoomIntoZib();
   if (transcriptionMode === "live") {
-    await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes._id });
+    await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes });
   }
   if (!(await mayStart(focusId))) return false;
   void import("../recorder_screens/recording_bar.tsx").then(({ showRecordingBar }) => showRecordingBar());
@@ -105,8 +105,10 @@ export async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise
     return;
   }
   toast.info(translate("A lecture recording is already in progress. Opening it now."));
-  const fromDocumentSourcePill = session.getUserNotesDocumentId() ?? false;
-  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+  const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const recording = await zibs.findOneAsync(recordingId);
+  const notesId = session.getUserNotesDocumentId();
+  const fromDocumentSourcePill = notesId ? await zibs.findOneAsync(notesId) : undefined;
   if (recording) await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill });
 }
 

@@ -45,7 +45,7 @@ interface LoadedViewerProps {
 function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactElement {
   const hasFailed = useLoadedRecording(recording, player);
   return (
-    <section className="flex h-full flex-col" aria-label={translate("Recording")}>
+    <section className="flex h-full flex-col">
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
         <div className="mx-auto max-w-[720px]">
           <Title recording={recording} />
@@ -108,16 +108,19 @@ function Title({ recording }: { recording: ZibObject }): ReactElement {
     if (next && next !== title) void openLines().rewrite(recording, (text) => ({ ...text, key: [next] }));
   };
   return (
-    <input
+    <textarea
+      rows={1}
       aria-label={translate("Title")}
       value={typed ?? title}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={store}
       onKeyDown={(event) => {
-        if (event.key === "Enter") event.currentTarget.blur();
         if (event.key === "Escape") setTyped(undefined);
+        if (event.key !== "Enter") return;
+        event.preventDefault();
+        event.currentTarget.blur();
       }}
-      className="w-full bg-transparent font-[650] text-2xl outline-none"
+      className="block w-full resize-none bg-transparent font-[650] text-2xl outline-none [field-sizing:content]"
     />
   );
 }

@@ -1,3 +1,4 @@
+import { sourceReaders } from "#client/audio/needs.ts";
 import { notesBeside, readerPanes } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -11,7 +12,7 @@ import { panes } from "../tabs/window_tabs.ts";
 
 const END_OF_TEXT = 99_999;
 
-/** Where the reader finds room for sources and for the notes beside them. */
+/** Where readers and recordings find room for sources and for the notes beside them. */
 export function provideReaderPanes(): void {
   provide(notesBeside, {
     async show(source, line) {
@@ -37,5 +38,9 @@ export function provideReaderPanes(): void {
     open: (source, { inOtherPane, pairedWith }) =>
       void openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined }),
     sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
+  });
+  provide(sourceReaders, {
+    openPDFOrWebOrAudioReader: async (...source) =>
+      (await import("#client/reader/sources/open_source.ts")).openPDFOrWebOrAudioReader(...source),
   });
 }

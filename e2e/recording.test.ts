@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { recorderOf, startRecording, withMicrophone } from "./microphone.ts";
+import { press } from "./press.ts";
+import { mayMount, SmallDisk } from "./small_disk.ts";
+import { notesFolderIn } from "./stored_notes.ts";
+
+let application: Application;
+let disk: SmallDisk | undefined;
+afterEach(async () => {
+  await application?.stop();
+  disk?.remove();
+  disk = undefined;
+});
+
+/** The recorded files, decoded: how long they are, and how many seconds of them are loud. */
+async function recordedSound(page: Page): Promise<{ seconds: number; loudSeconds: number }[]> {
+  const folder = path.join(notesFolderIn(application.homeFolder), "files");
+  const files = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), "base64"));
+  return page.evaluate(async (contents) => {
+    const sounds = [];
+    for (const content of contents) {
+      const bytes = Uint8Array.from(atob(content), (letter) => letter.charCodeAt(0));
+      const sound = await new OfflineAudioContext(1, 1, 8000).decodeAudioData(bytes.buffer);
+      const samples = sound.getChannelData(0);
+      const tenth = sound.sampleRate / 10;
+      let loud = 0;
+      for (let at = 0; at < samples.length; at += tenth) {
+        if (samples.subarray(at, at + tenth).some((sample) => Math.abs(sample) > 0.05)) loud++;
+      }
+      sounds.push({ seconds: sound.duration, loudSeconds: loud / 10 });
+    }
+    return sounds;
+  }, files);
+}
+
+test("a lecture is recorded beside its notes, and each note plays what was said when it was written", async () => {
+  application = await Application.start(withMicrophone());
+  const page = await application.window();
+  await startRecording(page, "Photosynthesis");
+  await page.waitForTimeout(3000);
+  await press(page, "Enter", "Light is caught");
+  await page.waitForTimeout(1000);
+  await recorderOf(page).getByRole("button", { name: "Pause" }).click();
+  await recorderOf(page).getByText("Paused").waitFor();
+  await recorderOf(page).getByRole("button", { name: "Resume" }).click();
+  await page.waitForTimeout(3000);
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+
+  const time = page.locator(".audio-note-time");
+  await expect.poll(() => time.allTextContents()).toEqual([expect.stringMatching(/^00:0[3-5]$/)]);
+  await time.click();
+  const position = page.getByRole("slider", { name: "Position" });
+  await expect.poll(async () => Number(await position.inputValue())).toBeGreaterThan(3);
+  await expect.poll(() => time.getAttribute("data-active")).not.toBeNull();
+  // The second file goes on where the first one ends.
+  await expect.poll(async () => Number(await position.inputValue()), { timeout: 15_000 }).toBeGreaterThan(6.5);
+  const sounds = await recordedSound(page);
+  expect(sounds.length).toBe(2);
+  for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);
+});
+
+test.skipIf(!mayMount)("a full disk costs nothing of a recording once there is room again", async () => {
+  disk = new SmallDisk(60);
+  application = await Application.start({ ...withMicrophone(), dataFolder: disk.folder });
+  const page = await application.window();
+  await startRecording(page, "Long lecture");
+  const startedAt = Date.now();
+  await page.waitForTimeout(2000);
+  disk.fill();
+  await page.getByText("The disk takes no more of your recording.").waitFor();
+  await page.waitForTimeout(4000);
+  disk.makeRoom();
+  await expect.poll(() => page.getByText("The disk takes no more of your recording.").count()).toBe(0);
+  await page.waitForTimeout(1000);
+  const seconds = (Date.now() - startedAt) / 1000;
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByRole("slider", { name: "Position" }).waitFor();
+  const [sound] = await recordedSound(page);
+  expect(sound!.seconds).toBeGreaterThan(seconds - 0.5);
+});
