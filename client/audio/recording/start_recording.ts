@@ -12,7 +12,8 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { sourceReaders } from "../needs.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
-import { titleOfRecording } from "./recording_document.ts";
+import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts";
+import { recordingLock } from "./recording_queue.ts";
 import { LectureRecordingSession as session } from "./recording_session.ts";
 import { getLectureTranscriptionMode, type TranscriptionMode } from "./recording_settings.ts";
 
@@ -78,6 +79,7 @@ export async function startRecordingForDocument(
     audioRecordingTargetDocument: recording,
   });
   if (hasStarted) recordStartedRecordingUsage();
+  else await removeIfWithoutSound(recording);
   return hasStarted;
 }
 
@@ -117,8 +119,9 @@ export function recordStartedRecordingUsage(): void {
   void recordUsage("AudioViewerStartedRecordingOnDesktop");
 }
 
+/** Also false while another window records. */
 async function mayStart(focusId?: FocusId): Promise<boolean> {
-  if (session.canStartRecording()) return true;
+  if (session.canStartRecording() && !(await recordingLock.anyTabHoldingLock())) return true;
   await showRecordingAlreadyInProgress(focusId);
   return false;
 }
