@@ -1,10 +1,13 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { type DrawItem, itemDrawings } from "#client/editor/line/needs.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { type AudioElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { provide } from "#libs/shared/service.ts";
 import { hasOpenedRecording } from "./recording_on_screen.ts";
 
 /** Called once, at start-up. What records and plays loads on first use. */
@@ -13,6 +16,7 @@ export function provideAudio(): void {
     matches: (zib) => zib.hasPowerup(BuiltInPowerupCode.AudioRecording),
     View: lazyComponent(async () => (await import("./viewer/audio_viewer.tsx")).AudioViewer),
   });
+  provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.AUDIO]: drawInlineAudio });
   addCommands({
     audio: {
       action: {
@@ -33,3 +37,21 @@ export function provideAudio(): void {
     if (isLeft) await (await import("./recording/recovery.ts")).recoverAndTell();
   });
 }
+
+const drawInlineAudio: DrawItem<AudioElement> = (host, element) => {
+  let latest = element;
+  let isGone = false;
+  const audio = import("./player/inline_audio.ts").then(({ InlineAudio }) =>
+    isGone ? undefined : new InlineAudio(host, latest),
+  );
+  return {
+    update(next) {
+      latest = next;
+      void audio.then((shown) => shown?.update(next));
+    },
+    remove() {
+      isGone = true;
+      void audio.then((shown) => shown?.dispose());
+    },
+  };
+};

@@ -5,10 +5,13 @@ import type { FocusId } from "#client/records/focus_id.ts";
 import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { sourceReaders } from "../needs.ts";
 import { hasOpenedRecording } from "../recording_on_screen.ts";
 import { AudioPlayerController } from "./audio_player.ts";
+import { activeMark } from "./timeline.ts";
 
 const LONGEST_LOAD_MS = 20_000;
 /** In seconds: how far the position may be from a place that was asked for. */
@@ -96,4 +99,30 @@ export function takePendingRecordingSeek(recordingId: string, currentSeconds: nu
   if (pending === undefined || Math.abs(pending / 1000 - currentSeconds) >= SEEK_TOLERANCE) return undefined;
   pendingSeeks.delete(recordingId);
   return pending;
+}
+
+/** The times that are on screen as marks, such as those of key moments, and how often each is shown. */
+const shownMarks = new Map<number, number>();
+const activeTimestamp = new ReactiveVar<number | undefined>(undefined);
+let markWatch: Computation | undefined;
+
+/** In a view component: whether this mark, in seconds, is the last one that has been passed. */
+export function useIsActiveRecordingTimestamp(timestamp: number): boolean {
+  useEffect(() => {
+    shownMarks.set(timestamp, (shownMarks.get(timestamp) ?? 0) + 1);
+    markWatch ??= Tracker.autorun(() => {
+      const now = readCurrentAudioPlayer()?.readSnapshot();
+      activeTimestamp.set(now?.loaded ? activeMark([...shownMarks.keys()], now.currentTime) : undefined);
+    }, "activeRecordingTimestamp");
+    markWatch.invalidate();
+    return () => {
+      const left = shownMarks.get(timestamp)! - 1;
+      if (left > 0) shownMarks.set(timestamp, left);
+      else shownMarks.delete(timestamp);
+      if (shownMarks.size > 0) return;
+      markWatch?.stop();
+      markWatch = undefined;
+    };
+  }, [timestamp]);
+  return useTrackerReactive(() => activeTimestamp.get() === timestamp, [timestamp], "useIsActiveRecordingTimestamp");
 }

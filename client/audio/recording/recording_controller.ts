@@ -3,6 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
@@ -10,6 +11,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { recordingWords } from "../needs.ts";
 import { forgetRecordedFile, settleRecordedFile, soundFileOf } from "./recorded_files.ts";
 import { appendAudioFileToRecordingDocument, removeIfWithoutSound } from "./recording_document.ts";
 import { notesTakenDuring } from "./recording_notes.ts";
@@ -39,7 +41,12 @@ interface Segment {
   entry: QueuedRecording;
   file: SoundFile;
   capture: WebAudioCapture;
+  /** Writes down what is said, as it is said. */
+  words?: { stop(): Promise<void> };
 }
+
+/** How long the words of a segment may take to come after its end. */
+const LONGEST_FLUSH_MS = 10_000;
 
 interface Input {
   stream: MediaStream;
@@ -244,7 +251,8 @@ class RecordingController {
     await recordingQueue.put(entry);
     const file = createSoundFile({ url, knowledgeBaseId, onTrouble: (error) => this.tellOfDisk(error) });
     const capture = new WebAudioCapture(stream, file);
-    this.segment = { entry, file, capture };
+    const segment: Segment = { entry, file, capture };
+    this.segment = segment;
     capture.onEndedByItself(() => void this.goOnWithAnotherInput("ended"));
     capture.onChunk(() => this.noAudioTimer.startOrRestart());
     this.noAudioTimer.startOrRestart();
@@ -252,6 +260,7 @@ class RecordingController {
     session.allowPausing.set(true);
     session.segmentStarted(entry.audioFileName, entry.startTime);
     if (source === "microphone") void this.refreshAudioInputDevices();
+    if (this.options.transcriptionMode === "live") segment.words = this.listenTo(segment);
     if (recording) await appendAudioFileToRecordingDocument(recording, entry.audioFileName, entry.startTime);
   }
 
@@ -277,12 +286,29 @@ class RecordingController {
     return store;
   }
 
-  private async endCapture({ capture }: Segment): Promise<void> {
+  /** Words never cost any sound: without them the recording goes on. */
+  private listenTo({ capture, entry }: Segment): Segment["words"] {
+    try {
+      const offsetSeconds = session.elapsedSeconds.getNonReactive();
+      return recordingWords().listen?.({
+        stream: capture.audioStream,
+        audioFileName: entry.audioFileName,
+        offsetSeconds,
+      });
+    } catch (error) {
+      reportAudioError("live-transcription", error, {}, false);
+      return undefined;
+    }
+  }
+
+  private async endCapture({ capture, words }: Segment): Promise<void> {
     this.segment = undefined;
     this.noAudioTimer.cancel();
     session.prepareCaptureStop();
     recordingWaveformTracker.detach();
     await capture.stop();
+    const flush = words?.stop().catch((error) => reportAudioError("transcription-flush", error));
+    if (flush) await Promise.race([flush, sleep(LONGEST_FLUSH_MS)]);
     // What is shared cannot be shared again without asking. A microphone is free while nobody records.
     if (this.input?.source === "microphone") this.releaseInput();
   }

@@ -1,0 +1,69 @@
+import "./inline_audio.css";
+import { addressOfFile } from "#client/model/files/stored_files.ts";
+import type { AudioElement } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { formatRecordingClock } from "./timeline.ts";
+
+/** Only one speaks at a time. */
+let playing: HTMLAudioElement | undefined;
+
+/** Sound within a line: a button that plays it, with its length. Without an address it is still to be recorded. */
+export class InlineAudio {
+  private readonly button = document.createElement("button");
+  private audio?: HTMLAudioElement;
+
+  constructor(host: HTMLElement, element: AudioElement) {
+    host.classList.add("line-audio");
+    this.button.type = "button";
+    this.button.onclick = () => this.toggle();
+    host.replaceChildren(this.button);
+    this.update(element);
+  }
+
+  update({ url }: AudioElement): void {
+    this.dispose();
+    this.button.disabled = !url;
+    this.button.ariaLabel = translate("Play");
+    this.button.textContent = url ? "" : translate("Recording");
+    if (!url) return;
+    const audio = new Audio(addressOfFile(url));
+    audio.preload = "metadata";
+    audio.ondurationchange = audio.ontimeupdate = () => this.showTime();
+    audio.onplay = audio.onpause = () => this.showState();
+    audio.onerror = () => {
+      this.button.textContent = translate("This sound cannot be played.");
+    };
+    this.audio = audio;
+    this.showState();
+  }
+
+  dispose(): void {
+    this.audio?.pause();
+    if (playing === this.audio) playing = undefined;
+    this.audio = undefined;
+  }
+
+  private toggle(): void {
+    const { audio } = this;
+    if (!audio) return;
+    if (playing !== audio) playing?.pause();
+    playing = audio;
+    if (audio.paused) void audio.play().catch(() => {});
+    else audio.pause();
+  }
+
+  private showState(): void {
+    const isPlaying = this.audio?.paused === false;
+    this.button.toggleAttribute("data-playing", isPlaying);
+    this.button.ariaLabel = isPlaying ? translate("Pause") : translate("Play");
+    this.showTime();
+  }
+
+  private showTime(): void {
+    const { duration = 0, currentTime = 0, paused } = this.audio ?? {};
+    const seconds = paused && currentTime === 0 ? duration : currentTime;
+    this.button.textContent = Number.isFinite(seconds) ? formatRecordingClock(seconds) : "";
+    const part = duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0;
+    this.button.style.setProperty("--played", `${part * 100}%`);
+  }
+}
