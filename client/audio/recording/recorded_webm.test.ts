@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type FilePart, RecordedWebm, withRoom } from "./recorded_webm.ts";
+import { type FilePart, JoinedWebm, RecordedWebm, withRoom } from "./recorded_webm.ts";
 
 const bytes = (hex: string) => Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
 
@@ -70,4 +70,13 @@ test("a recording that was cut anywhere can be completed, any number of times", 
 test("the head waits until it is whole", () => {
   const cut = bytes(head).length + 3;
   expect(withRoom(bytes(recorded).subarray(0, cut))).toBeUndefined();
+});
+
+test("recordings that are joined follow each other in one file", async () => {
+  const file = written();
+  const both = new JoinedWebm();
+  for (const part of [file, patched(file, read(file).completion())]) both.add(part);
+  const content = read(new Uint8Array(await both.finish().arrayBuffer()));
+  expect(content.seconds).toBe(12.24);
+  expect(content.clusters.map(({ time }) => time)).toEqual([0, 6000, 6120, 12_120]);
 });

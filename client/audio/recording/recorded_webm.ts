@@ -42,8 +42,12 @@ const MOST_CUT_BYTES = 64 * 1024;
 
 const LONGEST_BLOCK_MS = 120;
 
+/** A second or less of sound. */
 interface Cluster {
   offset: number;
+  /** Where its blocks begin. */
+  content: number;
+  /** In milliseconds, as those of its blocks count from it. */
   time: number;
 }
 
@@ -63,13 +67,13 @@ export class RecordedWebm {
   private tableStart = 0;
   private durationPlace?: number;
   private clusterStart = 0;
-  private readonly clusters: Cluster[] = [];
+  readonly clusters: Cluster[] = [];
   /** Of the block that is being read. It counts when it is there whole. */
   private blockTime = 0;
   private lastBlockTime = 0;
   private blockLength = 0;
   /** End of the last element that is there whole. */
-  private wholeUntil = 0;
+  wholeUntil = 0;
 
   get seconds(): number {
     return this.clusters.length === 0 ? 0 : (this.lastBlockTime + this.blockLength) / 1000;
@@ -124,9 +128,10 @@ export class RecordedWebm {
     else if (id === Id.Info) this.durationPlace = this.position + content + size - DURATION_BYTES;
     else if (id === Id.Tracks) this.tableStart = this.position + content + size;
     else if (id === Id.Cluster) this.clusterStart = offset;
-    else if (id === Id.Timecode)
-      this.clusters.push({ offset: this.clusterStart, time: readNumber(bytes, content, size) });
-    else if (isBlock(id)) {
+    else if (id === Id.Timecode) {
+      const time = readNumber(bytes, content, size);
+      this.clusters.push({ offset: this.clusterStart, content: this.position + content + size, time });
+    } else if (isBlock(id)) {
       // A byte for the track, then the time since the cluster began.
       const sinceCluster = new DataView(bytes.buffer, bytes.byteOffset + content).getInt16(1);
       this.blockTime = (this.clusters.at(-1)?.time ?? 0) + sinceCluster;
@@ -161,6 +166,38 @@ export class RecordedWebm {
       );
     }
     return element(Id.Cues, ...places);
+  }
+}
+
+/** Several whole recordings as one file, for those who take it elsewhere. */
+export class JoinedWebm {
+  private readonly joined = new RecordedWebm();
+  private readonly parts: Uint8Array<ArrayBuffer>[] = [];
+
+  add(file: Uint8Array): void {
+    const added = new RecordedWebm();
+    added.push(file);
+    const startTime = this.joined.seconds * 1000;
+    const [first] = added.clusters;
+    if (!first) return;
+    if (this.parts.length === 0) this.append(file.slice(0, first.offset));
+    for (const [index, { content, time }] of added.clusters.entries()) {
+      const end = added.clusters[index + 1]?.offset ?? added.wholeUntil;
+      this.append(
+        joined(openCluster, element(Id.Timecode, numberBytes(startTime + time)), file.subarray(content, end)),
+      );
+    }
+  }
+
+  finish(): Blob {
+    const [head] = this.parts;
+    for (const { offset, bytes } of this.joined.completion()) head?.set(bytes, offset);
+    return new Blob(this.parts, { type: "audio/webm" });
+  }
+
+  private append(part: Uint8Array<ArrayBuffer>): void {
+    this.parts.push(part);
+    this.joined.push(part);
   }
 }
 
@@ -206,6 +243,8 @@ function readElementHead(bytes: Uint8Array, at: number): ElementHead | undefined
   return { id: readNumber(bytes, at, idLength), size: isOpen ? 0 : size, content };
 }
 
+/** One that goes on until the next. */
+const openCluster = Uint8Array.of(0x1f, 0x43, 0xb6, 0x75, 0x01, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff);
 const isBlock = (id: number) => id === Id.SimpleBlock || id === Id.Block;
 
 function readNumber(bytes: Uint8Array, at: number, length: number): number {

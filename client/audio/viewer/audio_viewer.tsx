@@ -9,7 +9,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -51,6 +51,9 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
           <Title recording={recording} />
           <div className="-ml-3 mt-3 flex flex-wrap gap-1">
             <RecordMore recording={recording} focusId={focusId} />
+            <Button kind="quiet" startEnhancer={DownloadIcon} onClick={() => void download(recording)}>
+              {translate("Download")}
+            </Button>
             <NotesOfRecording recording={recording} />
           </div>
           {hasFailed && (
@@ -69,6 +72,9 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
     </section>
   );
 }
+
+const download = async (recording: ZibObject) =>
+  (await import("../player/download_recording.ts")).downloadAudioRecording(recording);
 
 /** Loads it anew when a recording has added something. Answers whether that has failed. */
 function useLoadedRecording(recording: ZibObject, player: AudioPlayerController): boolean {

@@ -1,0 +1,47 @@
+import { saveExportBlob } from "#client/model/files/save_export.ts";
+import { readStoredFile } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { urlOfAudioFile } from "../recording/recorded_files.ts";
+import { JoinedWebm } from "../recording/recorded_webm.ts";
+import { recordedFilesOf } from "../recording/recording_document.ts";
+
+const TOAST = "audio-download";
+
+/** Saves the sound where the user wants it: what was recorded here as one file, what was brought in as it came. */
+export async function downloadAudioRecording(recording: ZibObject): Promise<void> {
+  const names = recordedFilesOf(recording).map(({ name }) => name);
+  const title = recording.getKeyAsString() || translate("Recording");
+  logRecordingEvent("download", { files: names.length });
+  try {
+    if (names.every((name) => name.endsWith(".webm"))) {
+      await saveExportBlob(await joinFiles(recording, names), `${title}.webm`);
+      return;
+    }
+    for (const [index, name] of names.entries()) {
+      const number = names.length > 1 ? ` ${index + 1}` : "";
+      const file = await readStoredFile(urlOfAudioFile(name), recording.owner);
+      if (!(await saveExportBlob(file, `${title}${number}${/\.[^.]+$/.exec(name)?.[0] ?? ""}`))) return;
+    }
+  } catch (error) {
+    reportAudioError("audio-download", error, { recordingDocumentId: recording._id });
+    const reason = error instanceof Error ? error.message : String(error);
+    toast.error(translate("The recording could not be saved: {{reason}}", { reason }), { id: TOAST });
+  }
+}
+
+async function joinFiles(recording: ZibObject, names: readonly string[]): Promise<Blob> {
+  const whole = new JoinedWebm();
+  for (const [index, name] of names.entries()) {
+    if (names.length > 1) {
+      const place = { current: index + 1, total: names.length };
+      toast.info(translate("Segment {{current, number}}/{{total, number}}", place), { id: TOAST });
+    }
+    const file = await readStoredFile(urlOfAudioFile(name), recording.owner);
+    whole.add(new Uint8Array(await file.arrayBuffer()));
+  }
+  toast.dismiss(TOAST);
+  return whole.finish();
+}
