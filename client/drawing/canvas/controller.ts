@@ -85,6 +85,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly textEditing: TextEditing;
   /** What lies below, on a canvas over a PDF. */
   pdf?: PdfPages;
+  /** A filter of the eraser has kept an item on the canvas. */
+  readonly eraserBlocks = new EventHub("DrawingCanvasController.eraserBlocks");
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
   /** For whoever opens the canvas to set. */
   whenLoaded: Promise<void> = Promise.resolve();
@@ -192,7 +194,7 @@ export class DrawingCanvasController implements PageCanvas {
           arrow: new DrawingArrowMode(insertOptions),
           pen: new DrawingPenMode(context, "pen"),
           highlight: new DrawingPenMode(context, "highlight"),
-          erase: new DrawingEraseMode(context),
+          erase: new DrawingEraseMode(context, () => this.eraserBlocks.dispatchEvent()),
           mindmap: new DrawingMindMapMode(
             mindMaps,
             (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),

@@ -25,3 +25,14 @@ test("what lies on a page goes where it goes, whatever the sizes of the others",
     [undefined, undefined],
   ]);
 });
+
+test("pages are missing where something lies below the last one", () => {
+  const store = new DrawingCanvasStore(undefined, [{}]);
+  const setPages = store.setPagesInfo.bind(store);
+  const undoRedo = new DrawingUndoRedoModule(store, setPages);
+  const manager = new PageManager({ store, undoRedo, setPages, zoomModule: {} as never });
+  store.addItem(stroke("lost", { y: 2500 }));
+  expect(manager.countMissingPages()).toBe(2);
+  manager.addMissingPages();
+  expect([manager.getPageCount(), manager.countMissingPages()]).toEqual([3, 0]);
+});

@@ -12,6 +12,8 @@ interface PageManagerOptions {
   setPages(pages: readonly DrawingPageInfo[]): void;
 }
 
+const MOST_MISSING_PAGES = 1000;
+
 /** Pages of a canvas and what lies on them. Items know no page: those whose top is on one go where it goes. */
 export class PageManager {
   constructor(private readonly options: PageManagerOptions) {}
@@ -77,6 +79,21 @@ export class PageManager {
         .filter(({ y, height }) => y < from.y + from.height && y + height > from.y);
       store.addItems(copiesOf(items, store, { x: 0, y: to.y - from.y }));
     });
+  }
+
+  /** How many pages are missing below, when something lies under the last one. */
+  countMissingPages(): number {
+    const last = pageRects(this.pages).at(-1);
+    if (!last) return 0;
+    const lowest = Math.max(...this.options.store.getItemsArray().map(({ y }) => y), 0);
+    const below = lowest - (last.y + last.height);
+    return below <= 0 ? 0 : Math.min(MOST_MISSING_PAGES, Math.ceil(below / (last.height + PAGE_GAP)));
+  }
+
+  addMissingPages(): void {
+    const { pdfPageNumber, ...page } = this.pages.at(-1) ?? {};
+    const missing = Array.from({ length: this.countMissingPages() }, () => page);
+    if (missing.length > 0) this.asStep(() => this.options.setPages([...this.pages, ...missing]));
   }
 
   reorderPages(from: number, to: number): void {

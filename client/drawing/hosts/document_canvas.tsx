@@ -17,6 +17,7 @@ import { CoverControls } from "../occlusion/cover_controls.tsx";
 import { StoredCanvas } from "../store/stored_canvas.ts";
 import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 import { LastView } from "./last_view.ts";
+import { offerMissingPages } from "./missing_pages.ts";
 import { layOverPdf } from "./pdf_layer.ts";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
@@ -95,9 +96,16 @@ export function openDocumentCanvas(
     (info) => info.pagesInfo.length > 0 && !isInfinite && controller.showPages(info.pagesInfo),
   );
   controller.whenLoaded = stored.load();
+  let isClosed = false;
+  let takeOfferBack = () => {};
+  void controller.whenLoaded.then(() => {
+    if (!isClosed && controller.options.canChangePages) takeOfferBack = offerMissingPages(controller);
+  });
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
   const leavePdf = layOverPdf(controller, document._id);
   const close = () => {
+    isClosed = true;
+    takeOfferBack();
     leavePdf?.();
     stored.dispose();
     void lastView.write().then(forgetView);

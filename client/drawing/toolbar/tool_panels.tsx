@@ -157,6 +157,8 @@ const filters = (): [Filter, string][] => [
   ["eraseDocuments", translate("Documents")],
 ];
 
+const isOnlyPen = (eraser: EraserSettings) => filters().every(([filter]) => eraser[filter] === (filter === "erasePen"));
+
 function EraserPanel({ settings }: SettingsProps): ReactElement {
   const [eraser, change] = useToolSettings(settings, "eraser");
   return (
@@ -182,6 +184,17 @@ function EraserPanel({ settings }: SettingsProps): ReactElement {
         />
       </div>
       <hr className="border-0 border-t" />
+      <Segments
+        label={translate("What it erases")}
+        value={filters().every(([filter]) => eraser[filter]) ? "all" : isOnlyPen(eraser) ? "pen" : ""}
+        onSelect={(what) =>
+          change(Object.fromEntries(filters().map(([filter]) => [filter, what === "all" || filter === "erasePen"])))
+        }
+        options={[
+          { value: "all", label: translate("Everything"), text: translate("All") },
+          { value: "pen", label: translate("Only pen strokes"), text: translate("Only pen") },
+        ]}
+      />
       {filters().map(([filter, label]) => (
         <SwitchRow key={filter} label={label} isOn={eraser[filter]} onChange={(isOn) => change({ [filter]: isOn })} />
       ))}

@@ -25,6 +25,7 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { getColorToUse } from "../items/colours.ts";
 import type { ToolName } from "../tools/canvas_tool.ts";
 import { canvasMenuEntries } from "./canvas_menus.ts";
+import { EraserPrompt } from "./eraser_prompt.tsx";
 import { useIsInkDark } from "./ink_theme.ts";
 import { hasToolSettings, ToolSettingsPanel } from "./tool_panels.tsx";
 
@@ -143,6 +144,9 @@ export function CanvasToolbar({ controller }: { controller: DrawingCanvasControl
           data-test="Drawing Menu"
         />
       </div>
+      {mode === "erase" && !isPanelOpen && (
+        <EraserPrompt controller={controller} openFilters={() => setPanelOpen(true)} />
+      )}
       {isPanelOpen && (
         <div className="absolute left-[54px] top-4 w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
           <ToolSettingsPanel controller={controller} tool={mode} />

@@ -1,4 +1,3 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
@@ -9,11 +8,13 @@ import { cutStroke, eraserFilterOf, isCuttable } from "./erasing.ts";
 
 /** Takes away what it goes over: whole items, or only the part of a stroke that it touches. */
 export class DrawingEraseMode implements DrawingCanvasMode {
-  /** When a filter last kept an item from being erased. */
-  readonly lastBlockedAt = new ReactiveVar<number | undefined>(undefined, Object.is, "eraserBlockedAt");
   private last?: Point;
 
-  constructor(private readonly context: ToolContext) {}
+  constructor(
+    private readonly context: ToolContext,
+    /** A filter has kept an item from being erased. */
+    private readonly onBlocked: () => void,
+  ) {}
 
   getCursor(): string {
     return "none";
@@ -68,7 +69,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
         const filter = eraserFilterOf(item);
         if (!filter || !doesPathTouch(item, path, radius)) continue;
         if (settings[filter]) this.take(item, path, radius);
-        else this.lastBlockedAt.set(performance.now());
+        else this.onBlocked();
       }
     });
     this.showRing(this.last!);

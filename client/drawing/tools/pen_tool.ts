@@ -1,6 +1,10 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent, PointerSample } from "../canvas/pointer_input.ts";
 import { recogniseShape } from "../ink/recognise_shape.ts";
@@ -142,10 +146,13 @@ export class DrawingPenMode implements DrawingCanvasMode {
   private snap(): void {
     const { stroke, context, tool } = this;
     if (!stroke || tool === "occlusion_tape") return;
-    if (!context.toolSettingsManager.getToolSettings(tool).snapToShapeEnabled) return;
     const points = stroke.points.map(([x, y]) => ({ x, y }));
     const shape = recogniseShape(points, SMALLEST_SHAPE_PIXELS / context.zoomModule.zoomLevel);
     if (!shape) return;
+    if (!context.toolSettingsManager.getToolSettings(tool).snapToShapeEnabled) {
+      tellThatSnappingIsOff(() => context.toolSettingsManager.setToolSettings(tool, { snapToShapeEnabled: true }));
+      return;
+    }
     this.stroke = undefined;
     this.snapped = new SnappedShape(context, stroke.look, shape, points.at(-1)!);
     this.clear();
@@ -201,6 +208,22 @@ export class DrawingPenMode implements DrawingCanvasMode {
     this.frame = undefined;
     this.context.inkOverlay.clear();
   }
+}
+
+/** Once for each person: who holds the pen still at the end of a shape expects something. */
+const hasSeenSnapToShapeDisabledTooltip = createSetting<boolean>({
+  key: "hasSeenSnapToShapeDisabledTooltip",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
+function tellThatSnappingIsOff(turnOn: () => void): void {
+  if (hasSeenSnapToShapeDisabledTooltip.getNonReactive()) return;
+  void hasSeenSnapToShapeDisabledTooltip.set(true, NOT_FOR_UNDO);
+  const text = translate(
+    "Snap to shape is turned off. Turn it on, then draw a shape and hold your pen down to turn it into a perfect shape.",
+  );
+  toast.info(text, { autoClose: 12_000, action: { label: translate("Turn on"), run: turnOn } });
 }
 
 function toItem({ look, points }: StrokeInProgress): SquiggleItem {
