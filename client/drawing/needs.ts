@@ -1,3 +1,4 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { DrawingPageInfo } from "./items/pages.ts";
 
@@ -25,3 +26,8 @@ export const pdfPages = service<{
   /** Draws the pages of the PDF below the canvas. Nothing for a document without one. */
   open(canvas: import("./page_canvas.ts").PageCanvas, pdfZibId: string): PdfPages | undefined;
 }>("pdfPages", { open: () => undefined });
+
+/** Makes flashcards of a text, in a screen of its own. Without it nothing of the kind is offered. */
+export const cardGeneration = service<{
+  open?(request: { text: string; parent: ZibObject; isQuiz: boolean }): void;
+}>("cardGeneration", {});

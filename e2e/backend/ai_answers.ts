@@ -3,6 +3,7 @@ import type { TestBackend } from "./test_backend.ts";
 
 /** What prompts write when a test says nothing else. Each feature adds its own. */
 const textsByPrompt: Record<string, unknown> = {
+  convert_handwriting_to_html: "<p>A cell has a membrane.</p>",
   convert_image_to_text: "<CLEAN_TRANSCRIPTION>Cells<br/>Nucleus</CLEAN_TRANSCRIPTION>",
   explain_flashcard_answer: "<MISSING>the membrane</MISSING><NOTE></NOTE>",
   grade_answer: "<GRADE>RIGHT</GRADE><TEXT>Right.</TEXT>",

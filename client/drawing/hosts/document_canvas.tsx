@@ -12,6 +12,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { type ControllerOptions, DrawingCanvasController } from "../canvas/controller.ts";
+import { HandwritingMenu } from "../handwriting/handwriting_menu.tsx";
 import { boundsOfPages, type DrawingPageInfo, type ExtraDrawingInfo } from "../items/pages.ts";
 import { CoverControls } from "../occlusion/cover_controls.tsx";
 import { StoredCanvas } from "../store/stored_canvas.ts";
@@ -39,7 +40,12 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
       open={open}
       focusId={focusId}
       className="h-full"
-      renderControls={(controller) => <CoverControls controller={controller} zib={document} />}
+      renderControls={(controller) => (
+        <>
+          <CoverControls controller={controller} zib={document} />
+          <HandwritingMenu controller={controller} document={document} />
+        </>
+      )}
     />
   );
 }

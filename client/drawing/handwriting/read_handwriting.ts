@@ -1,0 +1,70 @@
+import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { putFile, requestUploadPlace, UploadRoute } from "#client/storage/backend/file_uploads.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { picturesOfCanvas } from "../export/canvas_pictures.ts";
+import { boxOfContent, toPng } from "../export/export_canvas.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { type Box, doBoxesMeet } from "../items/points.ts";
+
+const PIXELS_A_UNIT = 1.5;
+
+export interface HandwritingRequest {
+  controller: DrawingCanvasController;
+  document: ZibObject;
+  /** Indexes; all without it. */
+  pages?: readonly number[];
+  signal: AbortSignal;
+  /** Gets all HTML so far. */
+  onMessage(html: string): void;
+}
+
+/** What stands in somebody's handwriting, as HTML of a model: clean it before it is shown. "" where nothing is written. */
+export async function readHandwriting(request: HandwritingRequest): Promise<string> {
+  const { controller, document, signal, onMessage } = request;
+  const boxes = boxesToRead(controller, request.pages);
+  if (boxes.length === 0) return "";
+  const svgs = await picturesOfCanvas(controller, boxes, { isDark: false });
+  const imageUrls: string[] = [];
+  for (const [i, svg] of svgs.entries()) {
+    imageUrls.push(await send(await toPng(svg, boxes[i]!, false, PIXELS_A_UNIT), document.owner, signal));
+  }
+  const { output } = await runAIPromptCallAsync({
+    promptName: "convert_handwriting_to_html",
+    promptVersion: 1,
+    args: { imageUrls, languageSpec: getLanguageSpecForConfiguredUserDataStoreLanguage() },
+    aiArea: "Image",
+    about: [document],
+    // Who has asked shows what went wrong.
+    errorHandlers: silentAiErrors,
+    signal,
+    onMessage: (reply) => onMessage(reply.output),
+  });
+  return output;
+}
+
+/** Pages with something on them. A canvas without pages is one picture. */
+function boxesToRead(controller: DrawingCanvasController, pages: readonly number[] | undefined): Box[] {
+  const written = controller.store.getItemsArray().map(drawnBox);
+  const rects = controller.getBoundedPagesWorkspaceFrameRects();
+  if (rects.length === 0) return [boxOfContent(written)].flatMap((box) => box ?? []);
+  return rects.filter((rect, i) => (!pages || pages.includes(i)) && written.some((box) => doBoxesMeet(box, rect)));
+}
+
+async function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Promise<string> {
+  const place = await requestUploadPlace(
+    UploadRoute.Upload,
+    {
+      fileName: `handwriting-${crypto.randomUUID()}.png`,
+      fileType: picture.type,
+      fileBytes: picture.size,
+      knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId),
+    },
+    signal,
+  );
+  if (!place.alreadyExists) await putFile(place, picture, { signal });
+  return place.url;
+}

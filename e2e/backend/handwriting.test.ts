@@ -1,0 +1,40 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Application } from "../application.ts";
+import { startSignedInApplication } from "./signed_in_application.ts";
+import { TestBackend } from "./test_backend.ts";
+
+let backend: TestBackend;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  backend = await TestBackend.start();
+  ({ application, page } = await startSignedInApplication(backend));
+});
+afterAll(async () => {
+  await application?.stop();
+  await backend?.stop();
+});
+
+test("handwriting becomes lines of a document, and nothing that runs comes along", async () => {
+  backend.reply(
+    "convert_handwriting_to_html",
+    '<h2>Cells</h2><ul><li>A <b>cell</b> has a membrane.</li></ul><img src="x" onerror="globalThis.hacked = 1">',
+  );
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByText("New drawing").click();
+  const box = (await page.locator(".drawing-canvas").boundingBox())!;
+  await page.mouse.move(box.x + 200, box.y + 200);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 400, box.y + 260, { steps: 8 });
+  await page.mouse.up();
+
+  await page.locator('[data-test="Drawing AI Tools"]').click();
+  await page.getByText("Convert to Text").click();
+  await page.getByRole("button", { name: '"Text Notes" of this Document' }).click();
+  await page.locator("main .outline-line", { hasText: "A cell has a membrane." }).waitFor();
+  expect(await page.evaluate(() => (globalThis as { hacked?: number }).hacked)).toBeUndefined();
+  // The backend has been given one picture, of the page that is written on.
+  const { imageUrls } = backend.calls("convert_handwriting_to_html")[0].body.args;
+  expect(imageUrls).toHaveLength(1);
+});
