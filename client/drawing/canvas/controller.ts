@@ -53,6 +53,8 @@ export interface ControllerOptions extends PageCanvasOptions {
   getName?(): string;
   /** What its menu begins with. */
   getMenu?(): MenuEntry[];
+  /** Shows the items of another canvas, which also saves what is changed here. */
+  viewOf?: DrawingCanvasController;
   /** The user can add pages and move them. */
   canChangePages?: boolean;
   /** Parts of it can be covered and become cards. */
@@ -71,7 +73,7 @@ export class DrawingCanvasController implements PageCanvas {
   readonly frameScheduler = new FrameScheduler();
   readonly undoRedo: DrawingUndoRedoModule;
   readonly pageManager: PageManager;
-  readonly toolSettingsManager = new ToolSettingsManager();
+  readonly toolSettingsManager: ToolSettingsManager;
   readonly saveCoordinator: DrawingSaveCoordinator;
   readonly underlay = document.createElement("div");
   readonly overlay = document.createElement("div");
@@ -95,7 +97,9 @@ export class DrawingCanvasController implements PageCanvas {
   private readonly modes: Partial<Record<ToolName, DrawingCanvasMode>>;
   private readonly layers: ItemLayers;
   private readonly pagesView: PagesView;
-  private readonly inkOverlay: InkOverlay;
+  readonly inkOverlay: InkOverlay;
+  /** Other views of the same items. */
+  private readonly views = new Set<DrawingCanvasController>();
   private readonly selectionView: SelectionView;
   private readonly pointerInput: PointerInput;
   private readonly resizeObserver: ResizeObserver;
@@ -109,26 +113,31 @@ export class DrawingCanvasController implements PageCanvas {
     readonly options: ControllerOptions,
   ) {
     const { knowledgeBaseId, bounds, pagesInfo, readOnly, initialMode = "pen" } = options;
-    this.store = new DrawingCanvasStore(bounds, pagesInfo);
+    const { viewOf } = options;
+    this.store = viewOf?.store ?? new DrawingCanvasStore(bounds, pagesInfo);
     this.zoomModule = new DrawingZoomModule({
       getBounds: () => this.store.getBounds(),
       getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
     });
-    this.undoRedo = new DrawingUndoRedoModule(this.store, (pages) => this.setPages(pages));
+    this.toolSettingsManager = viewOf?.toolSettingsManager ?? new ToolSettingsManager();
+    this.undoRedo = viewOf?.undoRedo ?? new DrawingUndoRedoModule(this.store, (pages) => this.setPages(pages));
     this.pageManager = new PageManager({
       store: this.store,
       zoomModule: this.zoomModule,
       undoRedo: this.undoRedo,
       setPages: (pages) => this.setPages(pages),
     });
-    this.saveCoordinator = new DrawingSaveCoordinator({
-      store: this.store,
-      write: options.write,
-      mustWait: () => this.pointerInput.isAnyPointerDown() || this.zoomModule.getScrollOrZoomInteractionActive(),
-    });
+    this.saveCoordinator =
+      viewOf?.saveCoordinator ??
+      new DrawingSaveCoordinator({
+        store: this.store,
+        write: options.write,
+        mustWait: () => [this, ...this.views].some((view) => view.isInUse()),
+      });
+    viewOf?.views.add(this);
     const isDark = () => Tracker.nonreactive(() => this.isDark());
     const { store, zoomModule, frameScheduler, undoRedo, toolSettingsManager } = this;
-    this.inkOverlay = new InkOverlay(zoomModule);
+    this.inkOverlay = new InkOverlay(zoomModule, viewOf?.inkOverlay);
     this.pagesView = new PagesView(store, options.canChangePages ? () => this.addPageAtEnd() : undefined);
     this.layers = new ItemLayers({ store, zoomModule, frameScheduler, knowledgeBaseId, isDark });
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
@@ -253,13 +262,24 @@ export class DrawingCanvasController implements PageCanvas {
     this.pointerInput.dispose();
     this.resizeObserver.disconnect();
     for (const stop of this.stopListening) stop();
-    this.toolSettingsManager.dispose();
+    this.selectionMode.dispose();
+    this.mindMaps.dispose();
     this.zoomModule.dispose();
     this.layers.dispose();
     this.pagesView.dispose();
     this.frameScheduler.dispose();
     this.element.replaceChildren();
+    const { viewOf } = this.options;
+    if (viewOf) {
+      viewOf.views.delete(this);
+      return;
+    }
+    this.toolSettingsManager.dispose();
     await this.saveCoordinator.dispose();
+  }
+
+  private isInUse(): boolean {
+    return this.pointerInput.isAnyPointerDown() || this.zoomModule.getScrollOrZoomInteractionActive();
   }
 
   /** Reactive. A picture keeps its colours in the dark theme, and so does the ink on it. */

@@ -7,7 +7,11 @@ export class InkOverlay {
   private readonly context = this.element.getContext("2d")!;
   private dirty?: Box;
 
-  constructor(private readonly zoomModule: DrawingZoomModule) {
+  constructor(
+    private readonly zoomModule: DrawingZoomModule,
+    /** On another view of the same canvas. It shows the same. */
+    private readonly mirror?: InkOverlay,
+  ) {
     this.element.className = "pointer-events-none absolute left-0 top-0";
   }
 
@@ -23,6 +27,7 @@ export class InkOverlay {
   }
 
   clear(): void {
+    this.mirror?.clear();
     if (!this.dirty) return;
     const { x, y, width, height } = this.dirty;
     this.context.setTransform(1, 0, 0, 1, 0, 0);
@@ -34,6 +39,7 @@ export class InkOverlay {
   /** Replaces what was there. `box` holds all that is drawn; both speak of workspace units. */
   draw(box: Box, draw: (context: CanvasRenderingContext2D) => void, blending = ""): void {
     this.clear();
+    this.mirror?.draw(box, draw, blending);
     const ratio = devicePixelRatio || 1;
     const scale = this.zoomModule.zoomLevel * ratio;
     const { canvasX, canvasY } = this.zoomModule.workspaceToCanvasPoint(box);

@@ -20,6 +20,7 @@ import { CanvasFrame, type OpenedCanvas } from "./canvas_frame.tsx";
 import { LastView } from "./last_view.ts";
 import { offerMissingPages } from "./missing_pages.ts";
 import { layOverPdf } from "./pdf_layer.ts";
+import { WritingWindowControl } from "./writing_window.tsx";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
 const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
@@ -44,6 +45,7 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
         <>
           <CoverControls controller={controller} zib={document} />
           <HandwritingMenu controller={controller} document={document} />
+          <WritingWindowControl controller={controller} />
         </>
       )}
     />

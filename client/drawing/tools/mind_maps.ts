@@ -39,13 +39,18 @@ export class MindMaps {
   private nodes?: Map<string, MindMapNode>;
   private frame?: FrameTask;
   private isApplyingLayout = false;
+  private readonly stopListening: () => void;
   /** The node that is being dragged, and where it would go. */
   readonly attachment = new ReactiveVar<{ parentId: string; side: Side } | undefined>(undefined);
 
   constructor(private readonly options: MindMapsOptions) {
-    options.store.subscribe((change) => this.follow(change));
+    this.stopListening = options.store.subscribe((change) => this.follow(change));
     options.layers.shown.addListener(() => this.markLevels());
     this.queueLayout(false);
+  }
+
+  dispose(): void {
+    this.stopListening();
   }
 
   nodeOf(itemId: string): MindMapNode | undefined {

@@ -70,11 +70,18 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   private lastPress = { time: Number.NEGATIVE_INFINITY, point: new DCClientPoint(0, 0) };
 
   private readonly edgeScroll: EdgeScroll;
+  private readonly stopListening: readonly (() => void)[];
 
   constructor(private readonly options: SelectionOptions) {
     this.edgeScroll = new EdgeScroll({ ...options, onScrolled: (event) => this.drag(event) });
-    options.store.selectionChanges.addListener(() => this.showSelection());
-    options.store.subscribe(() => this.gesture?.kind !== "transform" && this.showSelection());
+    this.stopListening = [
+      options.store.selectionChanges.addListener(() => this.showSelection()),
+      options.store.subscribe(() => this.gesture?.kind !== "transform" && this.showSelection()),
+    ];
+  }
+
+  dispose(): void {
+    for (const stop of this.stopListening) stop();
   }
 
   getCursor(): string {

@@ -1,0 +1,181 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
+import { ArrowDownIcon, ArrowLeftIcon, ArrowRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import { makeIcon } from "#client/ui/icons/make_icon.tsx";
+import { DrawingCanvasController } from "../canvas/controller.ts";
+import { moveWritingWindow, type WritingMove } from "../canvas/writing_moves.ts";
+import { doBoxesMeet } from "../items/points.ts";
+import { runCanvasKey } from "./canvas_keys.ts";
+
+const ArrowUpIcon = makeIcon("drawing/arrow-up", '<path d="m5 12 7-7 7 7"/><path d="M12 19V5"/>');
+const NextLineIcon = makeIcon("drawing/next-line", '<path d="M20 4v7a4 4 0 0 1-4 4H4"/><path d="m9 10-5 5 5 5"/>');
+const WriteLargerIcon = makeIcon(
+  "drawing/write-larger",
+  '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M3 13h18"/><path d="M7 17h6"/>',
+);
+
+const ZOOM = 2;
+/** Who lifts the pen in the last part of the window goes on writing beyond it. */
+const ADVANCE_ZONE = 0.25;
+const ADVANCE_AFTER_MS = 500;
+const OVERVIEW_ABOVE = 200;
+const GAP_BELOW_WRITING = 12;
+
+/** Opens and closes a window in which a page is written on at twice its size. */
+export function WritingWindowControl({ controller }: { controller: DrawingCanvasController }): ReactElement {
+  const [isOpen, setOpen] = useState(false);
+  if (isOpen) return <WritingWindow overview={controller} onClose={() => setOpen(false)} />;
+  return (
+    <div className="absolute right-4 bottom-3 rounded-md shadow-50 zq-clr-background-elevated">
+      <IconButton
+        icon={WriteLargerIcon}
+        label={translate("Write larger")}
+        tooltipPlacement="left"
+        data-test="Drawing Canvas Open Zoom Writing Window"
+        onClick={() => setOpen(true)}
+      />
+    </div>
+  );
+}
+
+/** A second view of the same items. What is written here is on the page at once, and saved with it. */
+function WritingWindow({ overview, onClose }: { overview: DrawingCanvasController; onClose(): void }): ReactElement {
+  const element = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLDivElement>(null);
+  const [controller, setController] = useState<DrawingCanvasController>();
+  const [advances, setAdvances] = useState(true);
+
+  useEffect(() => {
+    const start = placeToWriteOn(overview);
+    const opened = new DrawingCanvasController(element.current!, {
+      ...overview.options,
+      canChangePages: false,
+      viewOf: overview,
+      initialMode: "pen",
+      initialView: { ...start, zoomLevel: ZOOM },
+    });
+    overview.setMode("pen");
+    const { zoomModule } = overview;
+    zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
+      x: zoomModule.getVisibleWorkspaceRect().x,
+      y: start.y - OVERVIEW_ABOVE,
+    });
+    const showFrame = () => placeFrame(frame.current!, overview, opened);
+    const stop = [
+      overview.modeChanges.addListener(() => opened.setMode(overview.getCurrentMode())),
+      opened.zoomModule.moves.addListener(showFrame),
+      zoomModule.moves.addListener(showFrame),
+    ];
+    setController(opened);
+    return () => {
+      for (const each of stop) each();
+      void opened.dispose();
+    };
+  }, [overview]);
+
+  const move = (way: WritingMove) => controller && advance(controller, overview, way);
+
+  useEffect(() => {
+    if (!controller || !advances) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const { element: canvas, zoomModule } = controller;
+    const onPointerUp = ({ pointerType, clientX }: PointerEvent) => {
+      const isInZone = clientX - zoomModule.canvasX > (1 - ADVANCE_ZONE) * zoomModule.canvasWidth;
+      if (pointerType !== "pen" || !isInZone || overview.getCurrentMode() !== "pen") return;
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        if (overview.getCurrentMode() === "pen") advance(controller, overview, "right");
+      }, ADVANCE_AFTER_MS);
+    };
+    // A word goes on: it is not to slip away below the pen.
+    const onPointerDown = () => clearTimeout(timer);
+    canvas.addEventListener("pointerup", onPointerUp);
+    canvas.addEventListener("pointerdown", onPointerDown);
+    return () => {
+      clearTimeout(timer);
+      canvas.removeEventListener("pointerup", onPointerUp);
+      canvas.removeEventListener("pointerdown", onPointerDown);
+    };
+  }, [controller, advances, overview]);
+
+  const buttons = [
+    { way: "left", icon: ArrowLeftIcon, label: translate("To the left") },
+    { way: "right", icon: ArrowRightIcon, label: translate("To the right") },
+    { way: "up", icon: ArrowUpIcon, label: translate("Up") },
+    { way: "down", icon: ArrowDownIcon, label: translate("Down") },
+    { way: "nextLine", icon: NextLineIcon, label: translate("Next line") },
+  ] as const;
+  return (
+    <>
+      <div ref={frame} className="drawing-writing-frame" />
+      <div className="absolute inset-x-0 bottom-0 z-10 border-t shadow-50 zq-clr-background-elevated">
+        <div className="flex h-9 items-center gap-0.5 px-2 text-ui">
+          {buttons.map(({ way, ...button }) => (
+            <IconButton key={way} {...button} tooltipPlacement="top" onClick={() => move(way)} />
+          ))}
+          {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
+          <label className="ml-3 flex items-center gap-2 zq-clr-content-secondary">
+            {translate("Move on by itself")}
+            <Switch checked={advances} onChange={setAdvances} aria-label={translate("Move on by itself")} />
+          </label>
+          <span className="flex-1" />
+          <IconButton icon={CloseIcon} label={translate("Close")} tooltipPlacement="top" onClick={onClose} />
+        </div>
+        <div className="relative h-[170px]">
+          <div
+            ref={element}
+            role="application"
+            aria-label={translate("Writing window")}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes keys and the pointer itself
+            tabIndex={0}
+            className="size-full"
+            onKeyDown={(event) => {
+              if (!controller || event.target !== event.currentTarget) return;
+              if (runCanvasKey(event.nativeEvent, controller)) event.preventDefault();
+              event.stopPropagation();
+            }}
+          />
+          {advances && (
+            <div
+              className="pointer-events-none absolute inset-y-0 right-0 bg-(--background-accent) mix-blend-multiply dark:mix-blend-screen"
+              style={{ width: `${100 * ADVANCE_ZONE}%` }}
+            />
+          )}
+        </div>
+      </div>
+    </>
+  );
+}
+
+function advance(writing: DrawingCanvasController, overview: DrawingCanvasController, way: WritingMove): void {
+  const { zoomModule, store } = writing;
+  const seen = zoomModule.getVisibleWorkspaceRect();
+  zoomModule.alignTopLeftOfCanvasToWorkspacePoint(moveWritingWindow(seen, store.getBounds(), way));
+  const now = zoomModule.getVisibleWorkspaceRect();
+  const shown = overview.zoomModule.getVisibleWorkspaceRect();
+  // The lower part of the page lies behind the window.
+  if (!doBoxesMeet({ ...shown, height: shown.height / 2 }, now)) {
+    overview.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: shown.x, y: now.y - OVERVIEW_ABOVE });
+  }
+}
+
+/** Below what is written on the page in view, at its left edge. */
+function placeToWriteOn({ pageManager, zoomModule, store }: DrawingCanvasController): { x: number; y: number } {
+  const page =
+    pageManager.getPageRect(pageManager.getCurrentVisiblePageIndex()) ?? zoomModule.getVisibleWorkspaceRect();
+  const bottom = page.y + page.height;
+  const written = store.getItemsArray().filter(({ y, height }) => y < bottom && y + height > page.y);
+  const lowest = Math.max(page.y, ...written.map(({ y, height }) => y + height + GAP_BELOW_WRITING));
+  return { x: page.x, y: Math.min(lowest, bottom - 100) };
+}
+
+/** Shows on the page what the window shows of it. */
+function placeFrame(frame: HTMLElement, overview: DrawingCanvasController, writing: DrawingCanvasController): void {
+  const { x, y, width, height } = writing.zoomModule.getVisibleWorkspaceRect();
+  const { zoomModule } = overview;
+  const { canvasX, canvasY } = zoomModule.workspaceToCanvasPoint({ x, y });
+  const size = [width, height].map((length) => `${length * zoomModule.zoomLevel}px`);
+  frame.style.cssText = `left:${canvasX}px;top:${canvasY}px;width:${size[0]};height:${size[1]}`;
+}
