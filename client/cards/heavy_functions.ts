@@ -23,6 +23,7 @@ export const cardHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
   readTrainingHistories: async () => (await import("./schedulers/scheduler_training.ts")).readTrainingHistories,
   recomputeScheduleForAllCards: async () => (await scheduleRepairs()).recomputeScheduleForAllCards,
   fixActiveNextTimeOnAllDecks: async () => (await scheduleRepairs()).fixActiveNextTimeOnAllDecks,
+  getSemesterFolderLastPracticedAt: async () => getLastPracticedAt,
   getTodaysActiveCardCount: askGraph((graph) => graph.getTodaysActiveCardCount()),
   getTodaysExamDeckCardCount: askGraph((graph, date) => graph.getTodaysExamDeckCardCount(date)),
   getTodaysCardMasteryLevels: askGraph((graph) => graph.todaysCardsMasteryLevels()),
@@ -35,6 +36,14 @@ const examPlans = () => import("./exams/exam_plans.ts");
 function askGraph(question: (graph: TinyGraph, date?: number) => unknown): () => Promise<HeavyFunction> {
   return async () => async (knowledgeBaseId: string, date?: number) =>
     question(await getTinyGraphAsync(knowledgeBaseId), date);
+}
+
+/** By folder, in milliseconds. One that was never practised has no entry. */
+async function getLastPracticedAt(knowledgeBaseId: string, folderIds: string[]): Promise<Record<string, number>> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const folders = await getZibCollection(knowledgeBaseId).findManyAsync([...folderIds]);
+  const times = folders.map((folder) => [folder._id, graph.lastPracticedAt(folder[X_NUMBER_ID] ?? 0)] as const);
+  return Object.fromEntries(times.filter((entry): entry is [string, number] => entry[1] !== undefined));
 }
 
 /** A `DeckActiveStatus` for each note that the graph index knows. */

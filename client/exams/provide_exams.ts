@@ -5,6 +5,9 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 export const openExamSetup = async (deck?: ZibObject, options?: { addsExam?: boolean }): Promise<void> =>
   (await import("./setup/open_exam_setup.tsx")).openExamSchedulerForDeck(deck, options);
 
+export const openSemesterPriorities = async (folders: readonly ZibObject[]): Promise<void> =>
+  (await import("./semester/semester_popup.tsx")).openSemesterPrioritiesPopup(folders);
+
 export function provideExams(): void {
   addCommands({ examDate: { action: { run: ({ zibs }) => zibs[0] && openExamSetup(documentAround(zibs[0])) } } });
 }

@@ -6,6 +6,7 @@ import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { CardCounts } from "./card_counts.ts";
+import { priorityMenu } from "./deck_priority.ts";
 
 /** The ways to practise the cards of a document. */
 export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntry[] {
@@ -25,6 +26,7 @@ export function practiceMenu(zib: ZibObject, { all, due }: CardCounts): MenuEntr
       action: () => void practiseDocument(zib, "all"),
     },
     { label: translate("Show its cards"), dataTest: "show-flashcards", action: () => zib.openFlashcardPage() },
+    priorityMenu(zib),
     {
       label: translate("When its cards come back…"),
       action: async () => (await import("./mending/document_scheduler.tsx")).openDocumentScheduler(zib),

@@ -51,4 +51,6 @@ export const flashcardScreens = service<{
   StudyWarnings?: ComponentType<{ folder?: ZibObject; types?: readonly ExamWarningType[]; onSkipForNow?(): void }>;
   /** Sets the date of an exam, or shows its plan. Without a deck the user chooses one. */
   openExamSetup?(deck?: ZibObject): void;
+  /** Makes room for a new term. It is given the folders that are practised. */
+  openSemesterPrioritiesPopup?(folders: readonly ZibObject[]): void;
 }>("flashcardScreens", {});

@@ -55,8 +55,8 @@ export async function setExamDateForDeck(
   reason = "exam_schedule_saved",
 ): Promise<void> {
   await saveExam(deck._id, deck.owner, examDate, config);
-  // Only now does the heavy worker know the exam, and today's goal a part for it.
-  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], reason }, deck.owner);
+  // Only now does the heavy worker know the exam, and today's goal a part for it. Its cards count for the others no more.
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason }, deck.owner);
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }
 

@@ -3,6 +3,7 @@ import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type WeekdayKey, weekdayKeys } from "#client/records/weekdays.ts";
 import { causeOf, findMissedStudyDays, hasHighForgetRate } from "./behind_warning.ts";
+import { examProgressPercent } from "./exam_labels.ts";
 import { type ContentFigures, compareWithPlan } from "./new_content_warning.ts";
 import { catchUpAction, recommendCatchUp } from "./warning_fixes.ts";
 
@@ -91,4 +92,16 @@ test("the catch-up that is recommended asks for least afterwards, then now, then
   const options = [option(20, 60, 7), option(20, 60, 5), option(30, 50, 3)];
   expect(recommendCatchUp(options, 30)?.days).toBe(5);
   expect(recommendCatchUp([option(40, 50, 3), option(30, 90, 14)], 30)?.days).toBe(14);
+});
+
+test("how far an exam has come moves with each answer after the last look at it", () => {
+  const snapshot = {
+    computedAt: Date.now(),
+    interactionsDoneAtComputation: 40,
+    interactionsDoneTodayAtComputation: 10,
+    estimatedRemainingInteractions: 60,
+  };
+  expect([10, 30, 500].map((practised) => examProgressPercent(snapshot, practised, 0))).toEqual([40, 60, 100]);
+  expect(examProgressPercent({ ...snapshot, computedAt: 0 }, 20, 0)).toBe(60);
+  expect(examProgressPercent(snapshot, 500, 530)).toBe(50);
 });

@@ -1,4 +1,4 @@
-import { openExamSetup } from "#client/exams/provide_exams.ts";
+import { openExamSetup, openSemesterPriorities } from "#client/exams/provide_exams.ts";
 import { examProgress, flashcardScreens } from "#client/queue/needs.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -23,6 +23,7 @@ export function provideExamScreens(): void {
       null,
     ),
     openExamSetup: (deck) => void openExamSetup(deck),
+    openSemesterPrioritiesPopup: (folders) => void openSemesterPriorities(folders),
     DeckExamScheduleConfig: lazyComponent(async () => (await import("#client/exams/setup/exam_wizard.tsx")).ExamWizard),
   });
 }

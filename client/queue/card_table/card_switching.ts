@@ -88,7 +88,7 @@ const typesOf = (cards: readonly Card[]) => [
 ];
 
 /** The cards themselves rest and wake behind what their notes say. */
-async function untilCardsFollow(name: string): Promise<void> {
+export async function untilCardsFollow(name: string): Promise<void> {
   await flushAllBackgroundJobs(name);
   await waitUntilFinishedAllConsumerJobs();
 }

@@ -5,6 +5,7 @@ import {
   computeGlobalGoalDisplay,
   computeStretchTargets,
   computeSubQueueGoalDisplay,
+  computeTodaysGoal,
   type GlobalGoalInputs,
   type GoalDisplayInfo,
   getGoalPhase,
@@ -84,4 +85,15 @@ test("the parts of the goal: exams by their dates, and the rest as one where the
   );
   expect(parts({}, true)).toBe("All Cards 4/10");
   expect(parts({}, false)).toBe("Currently Studying 1/5, Daily Goal 3/5");
+});
+
+test("today's goal in figures: credit without cards goes no further than exams that were done early", () => {
+  const inputs = { mode: "empty_each_week", dueCards: 40, secondsPerCard: 10, segments: [] };
+  const of = (goal: object, more = {}) =>
+    computeTodaysGoal({ ...inputs, goal: { dailyTarget: 20, studiedToday: 5, ...goal }, ...more });
+  expect(of({})).toMatchObject({ credit: 5, remaining: 15, practiceMinutes: 3, isDone: false });
+  expect(of({ goalProgress: 12, satisfiedExamCredit: 4 })).toMatchObject({ credit: 9, remaining: 11 });
+  expect(of({ studiedToday: 30 })).toMatchObject({ remaining: 0, isDone: true, showSegmentBreakdown: false });
+  expect(of({ dailyTarget: null }, { dueCards: 0, mode: "empty_all_due_each_day" }).isDoneForToday).toBe(true);
+  expect(of({}, { dueCards: 3 }).practiceMinutes).toBe(1);
 });

@@ -28,6 +28,52 @@ export interface GoalSegment {
   target: number;
   studied: number;
   examId?: string;
+  /** Its exam needs more than its part of the goal. */
+  hasWarning?: boolean;
+}
+
+/** Today's goal in figures, for whoever shows it outside of practice. */
+export interface TodaysGoal {
+  goalTarget: number;
+  /** What counts toward it. */
+  credit: number;
+  remaining: number;
+  isDone: boolean;
+  /** Also when nothing is left to practise that the goal could ask for. */
+  isDoneForToday: boolean;
+  practiceMinutes: number;
+  segments: readonly GoalSegment[];
+  /** One part alone says no more than the goal itself. */
+  showSegmentBreakdown: boolean;
+}
+
+export interface TodaysGoalInputs {
+  goal: Pick<GlobalGoalInputs, "dailyTarget" | "goalProgress" | "satisfiedExamCredit" | "studiedToday">;
+  mode: string;
+  dueCards: number;
+  secondsPerCard: number;
+  segments: readonly GoalSegment[];
+}
+
+export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segments }: TodaysGoalInputs): TodaysGoal {
+  const { dailyTarget, goalProgress, satisfiedExamCredit = 0, studiedToday } = goal;
+  const goalTarget = Math.max(0, Math.ceil(dailyTarget ?? 0));
+  const credit = Math.min(goalProgress ?? studiedToday, studiedToday + satisfiedExamCredit);
+  const remaining = Math.max(0, goalTarget - credit);
+  const isDone = goalTarget > 0 && credit >= goalTarget;
+  // There are days on which fewer are due than the goal asks for.
+  const toPractise = Math.min(remaining, dueCards);
+  const whole = { scopeKey: "all", label: translate("Today's Cards"), target: goalTarget, studied: credit };
+  return {
+    goalTarget,
+    credit,
+    remaining,
+    isDone,
+    isDoneForToday: isDone || (mode === "empty_all_due_each_day" && dueCards === 0),
+    practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
+    segments: segments.length > 0 ? segments : [whole],
+    showSegmentBreakdown: segments.length > 1 || segments.some(({ examId }) => examId),
+  };
 }
 
 export interface GlobalGoalInputs {

@@ -1,3 +1,4 @@
+import { getVisibleExamWarningForExam } from "#client/cards/exams/exam_warnings.ts";
 import {
   getActiveCardsTodayTarget,
   getExamGoalsByExamIdForToday,
@@ -7,6 +8,7 @@ import {
   getTodaysDailyGoalProgressIncludingPending,
   isExamGoalSatisfiedToday,
 } from "#client/cards/goals/daily_goal.ts";
+import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { countTodaysCards } from "#client/cards/todays_cards.ts";
 import { getCardsTodayTarget, getCardsTodayTargetAsync } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -14,14 +16,17 @@ import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { getActiveDailyTargetMode } from "#client/settings/core_user_settings.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {
   buildGoalSegments,
   computeGlobalGoalDisplay,
   computeSubQueueGoalDisplay,
+  computeTodaysGoal,
   type GoalDisplayInfo,
   type GoalSegment,
   type SubQueueGoal,
+  type TodaysGoal,
 } from "./goal_display.ts";
 
 interface QueueOfGoal {
@@ -84,7 +89,30 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
     const exam = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId);
     return { name: exam?.getExamName(), date: exam?.getExamDate() ?? undefined };
   };
-  return record ? buildGoalSegments(record, getPracticedByScopeForTodayIncludingPending(knowledgeBaseId), examOf) : [];
+  if (!record) return [];
+  const practised = getPracticedByScopeForTodayIncludingPending(knowledgeBaseId);
+  return buildGoalSegments(record, practised, examOf).map((segment) => ({
+    ...segment,
+    hasWarning:
+      !!segment.examId && !!getVisibleExamWarningForExam(segment.examId, "behind_on_schedule", knowledgeBaseId),
+  }));
+}
+
+/** Reactive. */
+export function getTodaysGoal(knowledgeBaseId: string, dueCards: number): TodaysGoal {
+  const progress = getTodaysDailyGoalProgressIncludingPending(knowledgeBaseId);
+  return computeTodaysGoal({
+    goal: {
+      dailyTarget: getCardsTodayTarget(knowledgeBaseId),
+      studiedToday: getQueueActionsTodayIncludingPending(knowledgeBaseId),
+      goalProgress: progress?.progress,
+      satisfiedExamCredit: progress?.satisfiedExamCredit,
+    },
+    mode: getActiveDailyTargetMode(knowledgeBaseId),
+    dueCards,
+    secondsPerCard: userAverageTimePerCardSeconds(),
+    segments: getTodaysGoalSegments(knowledgeBaseId),
+  });
 }
 
 /** The exam that the deck belongs to, or the active decks, if they have a part in today's goal. */

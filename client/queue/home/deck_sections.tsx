@@ -1,15 +1,20 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
+import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, FolderOneIcon, PlusIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { practiceMenu } from "../document_practice.ts";
 import { nameOf } from "../faces/card_context.tsx";
+import { getQueueCountBadge } from "../goal/goal_display.ts";
+import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { flashcardScreens } from "../needs.ts";
 import type { HomeDeck } from "./home_decks.ts";
 import type { DecksOfHome } from "./use_home_decks.ts";
@@ -39,16 +44,18 @@ export function Section({ action, children, title }: SectionProps): ReactElement
 interface DeckListProps {
   decks: DecksOfHome;
   rows: readonly HomeDeck[];
+  /** What exams ask to be learnt for the first time. */
+  newContent?: readonly LearnNewItem[];
 }
 
 /** Decks with what is due in them. */
-export function DeckList({ decks, rows }: DeckListProps): ReactElement {
+export function DeckList({ decks, newContent, rows }: DeckListProps): ReactElement {
   const [isWhole, setWhole] = useState(false);
   const shown = isWhole ? rows : rows.slice(0, ROWS_AT_FIRST);
   return (
     <ul>
       {shown.map((row) => (
-        <DeckRow key={row.zibId} decks={decks} row={row} />
+        <DeckRow key={row.zibId} {...{ decks, newContent, row }} />
       ))}
       {shown.length < rows.length && (
         <li>
@@ -65,12 +72,14 @@ export function DeckList({ decks, rows }: DeckListProps): ReactElement {
   );
 }
 
-function DeckRow({ decks, row }: { decks: DecksOfHome; row: HomeDeck }): ReactElement | null {
+type DeckRowProps = Omit<DeckListProps, "rows"> & { row: HomeDeck };
+
+function DeckRow({ decks, newContent, row }: DeckRowProps): ReactElement | null {
   const zib = decks.zibs.get(row.zibId);
   if (!zib) return null;
   return (
     <li>
-      <DeckButton zib={zib} row={row} />
+      <DeckButton zib={zib} row={row} newContent={newContent} />
       {row.rows.length > 0 && (
         <div className="ms-6.5">
           <DeckList decks={decks} rows={row.rows} />
@@ -80,10 +89,29 @@ function DeckRow({ decks, row }: { decks: DecksOfHome; row: HomeDeck }): ReactEl
   );
 }
 
-function DeckButton({ row, zib }: { row: HomeDeck; zib: ZibObject }): ReactElement {
-  const { examDate, isFolder, name } = useReactive(
-    () => ({ examDate: zib.getExamDate(), isFolder: zib.isExplicitFolder(), name: nameOf(zib) }),
-    [zib],
+interface DeckButtonProps {
+  row: HomeDeck;
+  zib: ZibObject;
+  newContent?: readonly LearnNewItem[];
+}
+
+function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElement {
+  const { badge, exam, examDate, isFolder, name } = useReactive(
+    () => {
+      const examDate = zib.getExamDate();
+      const queue = { knowledgeBaseId: zib.owner, numberOfCards: row.due, subQueueId: zib._id };
+      return {
+        examDate,
+        isFolder: zib.isExplicitFolder(),
+        name: examDate ? zib.getExamName() || nameOf(zib) : nameOf(zib),
+        exam: examDate && getExamLabel(zib, row.due, newContent, getLearnedByExam(zib.owner)),
+        // An exam has its share of the day.
+        badge: examDate
+          ? getQueueCountBadge(row.due, getQueueGoalDisplay(queue))
+          : { count: row.due, kind: "due" as const },
+      };
+    },
+    [zib, row.due, newContent],
     "deckOfHome",
   );
   const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
@@ -97,9 +125,24 @@ function DeckButton({ row, zib }: { row: HomeDeck; zib: ZibObject }): ReactEleme
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="truncate font-medium">{name}</span>
       {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{daysUntil(examDate)}</span>}
+      {exam && (
+        <span className={`shrink-0 text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
+          {exam.statusLabel}
+        </span>
+      )}
       <span className="ms-auto shrink-0 tabular-nums zq-clr-content-tertiary">
-        {row.due > 0 && translate("{{count, number}} due", { count: row.due })}
+        {badge.count > 0 &&
+          (badge.kind === "for_today"
+            ? translate("{{count, number}} for today", { count: badge.count })
+            : translate("{{count, number}} due", { count: badge.count }))}
       </span>
+      {exam && (
+        <ProgressBar
+          className="w-[54px]! shrink-0"
+          percentage={exam.percent}
+          aria-label={translate("{{percent, number}}% of the way to the exam", { percent: exam.percent })}
+        />
+      )}
     </button>
   );
 }
@@ -169,7 +212,7 @@ function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
 }
 
 /** The exams, and a way to prepare for another one. */
-export function ExamsSection({ decks }: { decks: DecksOfHome }): ReactElement | null {
+export function ExamsSection({ decks, newContent }: Omit<DeckListProps, "rows">): ReactElement | null {
   const { exams, zibs } = decks;
   const { openExamSetup } = flashcardScreens();
   if (exams.length === 0 && !openExamSetup) return null;
@@ -191,7 +234,11 @@ export function ExamsSection({ decks }: { decks: DecksOfHome }): ReactElement | 
       }
     >
       {exams.length > 0 ? (
-        <DeckList decks={decks} rows={exams.toSorted((one, other) => timeOf(one) - timeOf(other))} />
+        <DeckList
+          decks={decks}
+          newContent={newContent}
+          rows={exams.toSorted((one, other) => timeOf(one) - timeOf(other))}
+        />
       ) : (
         <p className="flex min-h-8 items-center text-ui zq-clr-content-tertiary">
           {translate("Name a date, and its cards are spread over the days until then.")}

@@ -13,7 +13,7 @@ import { CardTable } from "../lazy_queue.tsx";
 import { type FlashcardHomeTab, type FlashcardsHomeProps, flashcardScreens } from "../needs.ts";
 import { StreakHistory } from "../streaks/streak_history_page.tsx";
 import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
-import { NewExamContent } from "./new_exam_content.tsx";
+import { NewExamContent, useLearnNewItems } from "./new_exam_content.tsx";
 import { TodaysGoal } from "./todays_goal.tsx";
 import { type DecksOfHome, useHomeDecks } from "./use_home_decks.ts";
 
@@ -75,6 +75,7 @@ function Streak(): ReactElement | null {
 
 function Home(): ReactElement {
   const decks = useHomeDecks();
+  const newContent = useLearnNewItems();
   const { StudyWarnings } = flashcardScreens();
   if (decks && isEmpty(decks)) {
     return (
@@ -97,12 +98,23 @@ function Home(): ReactElement {
       )}
       {decks && (
         <>
-          <NewExamContent />
-          <ExamsSection decks={decks} />
+          <NewExamContent items={newContent} />
+          <ExamsSection decks={decks} newContent={newContent} />
           <Decks decks={decks} />
         </>
       )}
     </>
+  );
+}
+
+function NewSemester({ decks }: { decks: DecksOfHome }): ReactElement | null {
+  const { openSemesterPrioritiesPopup: open } = flashcardScreens();
+  if (!open) return null;
+  const folders = () => decks.active.flatMap(({ zibId }) => decks.zibs.get(zibId) ?? []);
+  return (
+    <Button size="small" kind="quiet" className="-ms-2" onClick={() => open(folders())}>
+      {translate("New semester…")}
+    </Button>
   );
 }
 
@@ -114,7 +126,7 @@ function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
   return (
     <>
       {active.length > 0 && (
-        <Section title={translate("Currently Studying")}>
+        <Section title={translate("Currently Studying")} action={<NewSemester decks={decks} />}>
           <DeckList decks={decks} rows={active} />
         </Section>
       )}

@@ -16,12 +16,16 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { rememberFilteredQueueFollowUp } from "../filtered_queue.ts";
 import { Section } from "./deck_sections.tsx";
 
-/** What exams ask to be learnt for the first time. Nothing without such cards. */
-export function NewExamContent(): ReactElement | null {
-  const items = useAsync(async () => {
+/** What exams ask to be learnt for the first time, once it was worked out. */
+export function useLearnNewItems(): LearnNewItem[] | undefined {
+  return useAsync(async () => {
     const found = await Promise.all((await getUpcomingExamDecks()).map((deck) => getLearnNewItem(deck)));
     return found.filter((item) => item !== undefined);
   }, []);
+}
+
+/** Nothing without such cards. */
+export function NewExamContent({ items }: { items: readonly LearnNewItem[] | undefined }): ReactElement | null {
   const learned = useReactive(() => getLearnedByExam(), [], "learnedByExam");
   if (!items?.length) return null;
   const remaining = (item: LearnNewItem, goal: "day" | "week") => progressOf(item, learned, goal).remaining;

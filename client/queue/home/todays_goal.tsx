@@ -1,28 +1,23 @@
 import type { ReactElement } from "react";
-import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { AlertTriangleIcon, CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import type { GoalSegment } from "../goal/goal_display.ts";
-import { getTodaysGoalSegments } from "../goal/queue_goal.ts";
+import { getTodaysGoal } from "../goal/queue_goal.ts";
 import { useQueueCount } from "../queue_count.ts";
 
 /** How much is left today, and of what. It stands there before any deck was counted. */
 export function TodaysGoal(): ReactElement {
   const { due, remainingToDailyTarget: remaining } = useQueueCount();
-  const { secondsPerCard, segments } = useReactive(
-    () => ({
-      secondsPerCard: userAverageTimePerCardSeconds(),
-      segments: getTodaysGoalSegments(currentKnowledgeBaseId()),
-    }),
-    [],
-    "FlashcardsHomeProgressWidgetGoal",
-  );
-  const minutes = Math.max(1, Math.round((remaining * secondsPerCard) / 60));
+  const {
+    goalTarget,
+    practiceMinutes: minutes,
+    segments,
+  } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
   return (
     <section className="flex gap-8 pb-6 max-sm:flex-col">
       <div className="w-[192px] shrink-0">
@@ -60,7 +55,7 @@ export function TodaysGoal(): ReactElement {
         )}
       </div>
       <ul className="flex min-w-0 flex-1 flex-col self-end">
-        {segments.map((segment) => (
+        {(goalTarget > 0 ? segments : []).map((segment) => (
           <Segment key={segment.scopeKey} segment={segment} />
         ))}
       </ul>
@@ -79,7 +74,16 @@ function Segment({ segment }: { segment: GoalSegment }): ReactElement {
   return (
     <li className="flex h-8 items-center gap-2.5 text-ui">
       <SegmentIcon size={16} className="shrink-0 zq-clr-content-secondary" />
-      <span className="min-w-0 flex-1 truncate font-medium">{segment.label}</span>
+      <span className="flex min-w-0 flex-1 items-center gap-1.5">
+        <span className="truncate font-medium">{segment.label}</span>
+        {segment.hasWarning && (
+          <AlertTriangleIcon
+            size={14}
+            className="shrink-0 zq-clr-content-warning"
+            aria-label={translate("Needs attention")}
+          />
+        )}
+      </span>
       <span className={left === 0 ? "font-medium zq-clr-content-success" : "tabular-nums zq-clr-content-tertiary"}>
         {left === 0
           ? translate("Done")

@@ -1,8 +1,11 @@
 import { useEffect, useState } from "react";
 import { Cards } from "#client/cards/card/card_collection.ts";
+import { deckStatusChanged } from "#client/model/decks/deck_status.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { recentlyPracticedFolders } from "../controller/deck_practice.ts";
@@ -23,7 +26,10 @@ export interface DecksOfHome extends HomeDecks {
 /** Nothing until they were counted for the first time. */
 export function useHomeDecks(): DecksOfHome | undefined {
   const knowledgeBaseId = useReactive(() => currentKnowledgeBaseId(), [], "knowledgeBaseOfHome");
+  // Another window, or the heavy worker, may have set up one.
+  const exams = useReactive(() => JSON.stringify(coreUserSettings.upcomingExams.get()), [], "examsOfHome");
   const [loaded, setLoaded] = useState<{ knowledgeBaseId: string; decks: DecksOfHome }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with other exams the decks are grouped anew
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
@@ -37,13 +43,19 @@ export function useHomeDecks(): DecksOfHome | undefined {
         void load();
       }, RECOUNT_DELAY_MS);
     });
+    // The heavy worker, which tells the decks, has to hear of it first.
+    const stopHearingOfDecks = deckStatusChanged.addListener(async () => {
+      await waitUntilFinishedAllWriteGuarantees("decksOfHome");
+      void load();
+    });
     void load();
     return () => {
       isOver = true;
       clearTimeout(timer);
       stopListening();
+      stopHearingOfDecks();
     };
-  }, [knowledgeBaseId]);
+  }, [knowledgeBaseId, exams]);
   return loaded?.knowledgeBaseId === knowledgeBaseId ? loaded.decks : undefined;
 }
 

@@ -1,4 +1,5 @@
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -50,7 +51,10 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     if (note) await tagAsEditLater(item, queue, note);
   };
   const viewAncestors = async () => {
-    await viewOrDisableAncestors(q);
+    const { knowledgeBaseId, subQueueId } = practice.props;
+    const deck = subQueueId ? await getZibCollection(knowledgeBaseId).findOneAsync(subQueueId) : undefined;
+    if (deck) await (await import("../mending/card_path.tsx")).openCardPath(q, deck);
+    else await viewOrDisableAncestors(q);
     queue.queueLoader.removeDoneCards();
   };
   const manageSRSData = async () => {

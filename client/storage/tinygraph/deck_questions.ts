@@ -15,6 +15,7 @@ import {
   type DeckForecast,
   type DueTimes,
   deckForecast,
+  forEachCard,
   isDue,
   isNew,
   isToBeLearned,
@@ -23,6 +24,7 @@ import {
   practisedPerDay,
   wasPractisedOn,
 } from "./queries/cards.ts";
+import { type DeckPathStep, pathToDeck } from "./queries/deck_path.ts";
 import type { DeckScope, DeckScopes } from "./queries/deck_scope.ts";
 import type { DeckStatuses } from "./queries/deck_statuses.ts";
 import { KeptDecks } from "./queries/kept_decks.ts";
@@ -301,6 +303,25 @@ export class DeckQuestions extends NoteQuestions {
       };
     });
     return { documents };
+  }
+
+  /** In milliseconds. Nothing for a deck that was never practised. */
+  lastPracticedAt(deck: number): number | undefined {
+    let latest = 0;
+    forEachCard(this.graph, this.scopeOf(deck), (card) => {
+      latest = Math.max(latest, this.graph.cards.lastRepetitionTime[card]!);
+    });
+    return latest === 0 ? undefined : latest * 1000;
+  }
+
+  /** How the cards of a note belong to a deck, by the shortest way. */
+  async pathToDeck(zib: number, deck?: number): Promise<{ type: DeckPathStep; zibId: string }[]> {
+    const path = pathToDeck(this.graph, zib, deck);
+    const ids = await this.zibIdToNumberIdMapper.getPresentStringIdsAsync(
+      path.map((item) => item.zib),
+      "pathToDeck",
+    );
+    return path.flatMap(({ type }, index) => (ids[index] ? { type, zibId: ids[index] } : []));
   }
 
   /** Keeps an answer until a card changes, or what decks hold. A new line changes neither. */

@@ -57,6 +57,12 @@ export function FolderStatusBars({ folder }: { folder: ZibObject }): ReactNode {
 }
 
 function ScheduledExamsHeading({ examCount, folder }: { examCount: number; folder: ZibObject }): ReactElement {
+  // On some of its documents.
+  const canAdd = useReactive(
+    () => folder.childrenZibLazy().some((zib) => zib.isTaggedAsDocument() && !zib.getExamDate()),
+    [folder],
+    "canAddExam",
+  );
   const { addExam } = examScreens();
   return (
     <div className="flex max-w-[802px] items-center justify-between text-ui">
@@ -65,7 +71,7 @@ function ScheduledExamsHeading({ examCount, folder }: { examCount: number; folde
           ? translate("{{examCount, number}} Exam Scheduled", { examCount })
           : translate("{{examCount, number}} Exams Scheduled", { examCount })}
       </span>
-      {addExam && (
+      {addExam && canAdd && (
         <Button size="small" data-test="Document Exams Add Exam Button" onClick={() => addExam(folder)}>
           {translate("Add Exam")}
         </Button>
