@@ -53,7 +53,22 @@ export async function loadCardTableCards(listing: Listing): Promise<CardList | u
     total: all.length,
   });
   const found = query ? await cardsMatching(graph, query, all, signal, (some) => onFound(list(some))) : all;
-  return signal.aborted ? undefined : list(found);
+  if (signal.aborted) return undefined;
+  const listed = list(found);
+  return withDisabled ? withoutReplaced(graph, listed) : listed;
+}
+
+/** When notes were merged there can be two cards of one type. The one that rests for good says nothing new. */
+async function withoutReplaced(graph: TinyGraph, list: CardList): Promise<CardList> {
+  const retired = graph.retiredBesideEnabled(list.cards);
+  if (retired.length === 0) return list;
+  const numbers = new Set(retired.flatMap(({ card, enabled }) => [card, ...enabled]));
+  const documents = await Cards(graph.knowledgeBaseId).findManyFromNumberIdsAsync([...numbers]);
+  const typeOf = new Map(documents.map((card) => [card[X_NUMBER_ID], card.cardType]));
+  const isReplaced = ({ card, enabled }: (typeof retired)[number]) =>
+    enabled.some((other) => typeOf.get(other) === typeOf.get(card));
+  const replaced = new Set(retired.filter(isReplaced).map(({ card }) => card));
+  return { ...list, cards: list.cards.filter((card) => !replaced.has(card)) };
 }
 
 /** The same cards in another order. Nothing when it was given up. */

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -184,5 +185,10 @@ async function removeTopic(deck: ZibObject, topic: ZibObject): Promise<void> {
   const count = await topic.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards();
   const question = translate("Remove topic and stop practicing {{count}} cards?", { count });
   if (!(await confirmUser(question))) return;
-  await deck.setSources((sources) => sources.filter(({ _id }) => _id !== topic._id), true);
+  const others = (await deck.getSourcesAsync()).filter(({ _id }) => _id !== topic._id);
+  const config = deck.getExamConfig();
+  if (!config) return void (await deck.setSources(others, true));
+  // Its exam has moved the cards of the topic, and has time for others now.
+  await changeExamDocuments(deck, others);
+  await setExamDateForDeck(deck, config.examDate, config);
 }

@@ -213,6 +213,20 @@ export class CardQuestions extends DeckQuestions {
     return cardStates(this.graph)(card) === CardState.ENABLED;
   }
 
+  /** Those that are only kept for their history, with the enabled cards of the same note. */
+  retiredBesideEnabled(cards: Uint32Array): { card: number; enabled: number[] }[] {
+    const stateOf = cardStates(this.graph);
+    const retired: { card: number; enabled: number[] }[] = [];
+    for (const card of cards) {
+      if (stateOf(card) !== CardState.DELETED) continue;
+      const enabled = this.graph.cards
+        .ofZib(this.zibOfCard(card))
+        .filter((other) => stateOf(other) === CardState.ENABLED);
+      if (enabled.length > 0) retired.push({ card, enabled });
+    }
+    return retired;
+  }
+
   // The cards of Zibs
 
   dueCardsForZibIds(zibs: readonly number[]): Promise<string[]> {
