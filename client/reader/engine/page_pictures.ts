@@ -1,7 +1,7 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
 import { getPdfTone, type PdfTone } from "./pdf_theme.ts";
 import type { PageClip, PdfThemeState, RenderAnswer, RenderRequest, ThumbnailRequest } from "./pdf_types.ts";
-import { Recolouring } from "./recolouring.ts";
+import { hasOwnGround, Recolouring } from "./recolouring.ts";
 import { type TaskQueue, Urgency } from "./task_queue.ts";
 
 /** Pages stay parsed for the next, sharper picture of them. */
@@ -26,6 +26,8 @@ export class PagePictures {
   recolouring?: Recolouring;
   private readonly canvases = new Map<string, AttachedCanvas>();
   private readonly parsedPages = new Set<PDFPageProxy>();
+  /** Slides on a colour, covers: in other colours, their text would be lost on it. */
+  private readonly pagesWithOwnGround = new Set<number>();
   private readonly scratch = new OffscreenCanvas(1, 1);
   private current?: { canvasKey: string; task: RenderTask };
 
@@ -112,7 +114,9 @@ export class PagePictures {
   }
 
   /** Onto the scratch canvas. Answers false when it was cancelled. */
-  private async draw(pageNumber: number, { clip, scale, tone }: Picture, canvasKey = ""): Promise<boolean> {
+  private async draw(pageNumber: number, picture: Picture, canvasKey = ""): Promise<boolean> {
+    const { clip, scale } = picture;
+    const tone = this.pagesWithOwnGround.has(pageNumber) ? undefined : picture.tone;
     const page = await this.getPage(pageNumber);
     const whole = page.getViewport({ scale });
     const viewport = clip
@@ -126,7 +130,7 @@ export class PagePictures {
     const size = { width, height, pageArea: whole.width * whole.height };
     this.recolouring = tone && new Recolouring(tone, size, () => isDrawingMask(task));
     // Those of the picture before.
-    for (const name of ["fillStyle", "strokeStyle", "drawImage"]) Reflect.deleteProperty(context, name);
+    for (const name of Object.getOwnPropertyNames(context)) Reflect.deleteProperty(context, name);
     this.recolouring?.applyTo(context);
     try {
       task = page.render({ canvasContext: context as never, canvas: null, viewport });
@@ -134,7 +138,8 @@ export class PagePictures {
       task.onContinue = givingWay();
       await task.promise;
       this.recolouring?.finish(context);
-      return true;
+      if (!tone || clip || !hasOwnGround(context, tone)) return true;
+      this.pagesWithOwnGround.add(pageNumber);
     } catch (error) {
       if ((error as Error).name === "RenderingCancelledException") return false;
       throw error;
@@ -143,6 +148,7 @@ export class PagePictures {
       this.recolouring = undefined;
       this.letGoOf(page);
     }
+    return this.draw(pageNumber, picture, canvasKey);
   }
 }
 

@@ -32,7 +32,7 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
     initialize(_page: LinkerRef, options: InitializationArguments): void {
       document = import("./pdf_document.ts").then(
         ({ PdfDocument }) =>
-          new PdfDocument(options, (progress) => void getPage().send.initializationProgress(progress)),
+          new PdfDocument(options, (progress) => getPage().send.initializationProgress(progress).catch(closed)),
       );
     },
     getDocumentInfo: async (_page: LinkerRef, known?: PageViewport[]) => (await opened()).getDocumentInfo(known),
@@ -46,7 +46,7 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
       const startedAt = performance.now();
       const onStage = (stage: string) => {
         const elapsedMs = Math.round(performance.now() - startedAt);
-        if (requestId) void getPage().send.thumbnailProgress({ requestId, stage, elapsedMs });
+        if (requestId) getPage().send.thumbnailProgress({ requestId, stage, elapsedMs }).catch(closed);
       };
       return (await opened()).pictures.getPageThumbnailDataUrl(request, onStage);
     },
@@ -62,6 +62,9 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
     destroy: async () => (await document)?.destroy(),
   };
 }
+
+/** Nobody listens any more. */
+const closed = () => {};
 
 export type RasterWorkerCommands = ReturnType<typeof commandsOfRasterWorker>;
 

@@ -57,6 +57,16 @@ export class Recolouring {
         },
       });
     }
+    for (const name of ["createLinearGradient", "createRadialGradient"] as const) {
+      const create = context[name] as (...args: number[]) => CanvasGradient;
+      context[name] = (...args: number[]) => {
+        const gradient = create.apply(context, args);
+        const isOfMask = this.isDrawingMask();
+        gradient.addColorStop = (offset, colour) =>
+          CanvasGradient.prototype.addColorStop.call(gradient, offset, isOfMask ? colour : this.change(colour));
+        return gradient;
+      };
+    }
     const drawImage = context.drawImage as (...args: unknown[]) => void;
     context.drawImage = (...args: unknown[]) => {
       drawImage.apply(context, args);
@@ -102,6 +112,21 @@ export class Recolouring {
     const area = Math.abs((a * d - b * c) * width! * height!);
     if (area >= SCAN_COVERS * this.size.pageArea) this.isScan = isPaper(picture);
   }
+}
+
+/** Whether the edges of a finished page show something else than the ground that was drawn first. */
+export function hasOwnGround(context: Context, { background }: PdfTone): boolean {
+  const { width, height } = context.canvas;
+  const ground = toRgb(background);
+  let [own, all] = [0, 0];
+  for (const y of [2, height - 3]) {
+    const { data } = context.getImageData(0, Math.max(0, y), width, 1);
+    for (let i = 0; i < data.length; i += 4 * Math.ceil(width / SAMPLE)) {
+      all++;
+      if (Math.hypot(data[i]! - ground[0], data[i + 1]! - ground[1], data[i + 2]! - ground[2]) > 60) own++;
+    }
+  }
+  return own > 0.8 * all;
 }
 
 /** Light, without colours, and all there: neither a photo nor a stencil. */
