@@ -10,6 +10,8 @@ export interface PdfPages {
   isLoading(): boolean;
   /** One page as a picture, for export and pages seen from afar. Numbers begin at 1. */
   renderPage(pageNumber: number, scale: number): Promise<ImageBitmap | undefined>;
+  /** The file itself with the drawings over its pages. They come as a PDF with one page for each of the canvas, on nothing. */
+  exportWithDrawings(drawings: Uint8Array): Promise<Uint8Array>;
   /** After scrolling or zooming has come to rest. */
   drawSharply(): void;
   /** Undo has brought other pages. */

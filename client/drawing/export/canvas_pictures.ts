@@ -14,6 +14,8 @@ export interface PictureOptions {
   isDark: boolean;
   /** Markup for all of it, such as fonts. */
   style?: string;
+  /** Without the pages of the PDF: they are put behind the pictures. */
+  onPdf?: boolean;
 }
 
 /**
@@ -23,7 +25,7 @@ export interface PictureOptions {
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, style = "" }: PictureOptions,
+  { isDark, style = "", onPdf = false }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
   const all = store.getItemsSortedByZIndex().filter(({ occlusionCard }) => !occlusionCard);
@@ -32,10 +34,13 @@ export async function picturesOfCanvas(
   const [addresses, titles, pages] = await Promise.all([
     imageData(seen, options.knowledgeBaseId),
     titlesOfDocuments(seen, options.knowledgeBaseId),
-    pagesOfPdf(controller, boxes),
+    onPdf ? new Map<number, string>() : pagesOfPdf(controller, boxes),
   ]);
+  const papers = store
+    .getPagesInfo()
+    .map((page) => (onPdf && page.pdfPageNumber !== undefined ? { ...page, background: "transparent" } : page));
   return boxes.map((box) => {
-    const paper = paperToSvg(store.getPagesInfo(), box, { isDark, pictureOf: (number) => pages.get(number) });
+    const paper = paperToSvg(papers, box, { isDark, pictureOf: (number) => pages.get(number) });
     return itemsToSvg(
       seen.filter((item) => doBoxesMeet(drawnBox(item), box)),
       box,

@@ -16,7 +16,8 @@ const MARGIN_ON_PAPER_MM = 10;
 
 /** Each page on a sheet of its own size, with words that can be selected: dark ink on white whatever the theme. */
 export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
-  await withSheets(controller, async (sheets, boxes) => {
+  const { pdf: below } = controller;
+  const printSheets = async (sheets: HTMLElement, boxes: readonly Box[]) => {
     const [first] = boxes;
     const setup = { ...setupOf(first!), hideBackgroundHighlights: false };
     const style = document.createElement("style");
@@ -27,17 +28,21 @@ export async function exportPagesAsPdf(controller: DrawingCanvasController): Pro
           .canvas-sheet:nth-of-type(${i + 1}){page:canvas${i};height:${paperHeightMm}mm}`;
       })
       .join("\n");
+    // The pages of the file are seen through them.
+    if (below) style.textContent += "@media print{html,body{background:none !important}}";
     sheets.append(style);
     layOutForPrint(sheets, setup);
     let pdf: Uint8Array | undefined;
     await printElement(sheets, { setup, title: nameOf(controller) }, async () => {
       pdf = await ipcPrintToPdf();
     });
+    const whole = below ? await below.exportWithDrawings(pdf!) : pdf;
     await saveExportBlob(
-      new Blob([pdf as Uint8Array<ArrayBuffer>], { type: "application/pdf" }),
+      new Blob([whole as Uint8Array<ArrayBuffer>], { type: "application/pdf" }),
       `${nameOf(controller)}.pdf`,
     );
-  });
+  };
+  await withSheets(controller, printSheets, { onPdf: below !== undefined });
 }
 
 /** Each page on a sheet, as large as the paper in the printer lets it be. */
@@ -69,6 +74,7 @@ const setupOf = ({ width, height }: Box) => ({
 async function withSheets(
   controller: DrawingCanvasController,
   print: (sheets: HTMLElement, boxes: readonly Box[]) => Promise<void>,
+  { onPdf = false } = {},
 ): Promise<void> {
   const sheets = document.createElement("div");
   try {
@@ -76,7 +82,7 @@ async function withSheets(
     const content = boxOfContent(controller.store.getItemsArray().map(drawnBox));
     const boxes: readonly Box[] = pages.length > 0 ? pages : content ? [content] : [];
     if (boxes.length === 0) return;
-    for (const svg of await picturesOfCanvas(controller, boxes, { isDark: false })) {
+    for (const svg of await picturesOfCanvas(controller, boxes, { isDark: false, onPdf })) {
       const sheet = sheets.appendChild(document.createElement("div"));
       sheet.className = "canvas-sheet";
       sheet.innerHTML = svg;

@@ -1,5 +1,6 @@
 import type { PdfPages } from "#client/drawing/needs.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
+import { addressOfFile, nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -9,6 +10,11 @@ import { PdfLinks } from "./pdf_links.ts";
 import { PdfLoaderSubModule } from "./pdf_loader.ts";
 import { PdfRendererModule } from "./pdf_renderer.ts";
 import { pdfThemeStateOf } from "./pdf_theme_choice.ts";
+
+async function readPdf(url: string, knowledgeBaseId: string): Promise<Blob> {
+  if (nameOfStoredFile(url) !== undefined) return readStoredFile(url, knowledgeBaseId);
+  return (await fetch(addressOfFile(url, knowledgeBaseId))).blob();
+}
 
 const pdfsByCanvas = new WeakMap<PageCanvas, OpenedPdf>();
 
@@ -52,7 +58,22 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
   return {
     getPagesInfo: () => renderer.getRenderedPDFPagesInfo(),
     isLoading: () => loader.state.isLoading,
-    renderPage: (pageNumber, scale) => renderer.renderPage(pageNumber, scale),
+    async renderPage(pageNumber, scale) {
+      const picture = await renderer.renderPageAsPng(pageNumber, scale);
+      return picture && createImageBitmap(picture);
+    },
+    async exportWithDrawings(drawings) {
+      const { exportPdfWithDrawings } = await import("./page_export.ts");
+      return exportPdfWithDrawings({
+        file: await readPdf(
+          Tracker.nonreactive(() => loader.getRawPDFURL()),
+          pdfZib.owner,
+        ),
+        pages: canvas.store.getPagesInfo(),
+        drawings,
+        renderPage: (pageNumber, scale) => renderer.renderPageAsPng(pageNumber, scale),
+      });
+    },
     drawSharply: () => renderer.slowRepaintCanvasesAtCurrentScale(),
     drawAllInView: () => renderer.forceRerenderAllPagesInView(),
     removeAreaHighlights: (zibIds) => tools.removeAreaHighlights(zibIds),

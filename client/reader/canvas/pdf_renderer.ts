@@ -239,11 +239,9 @@ export class PdfRendererModule implements PdfRenderer {
     return { imageBlob, width: pixels(within.width), height: pixels(within.height) };
   }
 
-  async renderPage(pageNumber: number, scale: number): Promise<ImageBitmap | undefined> {
+  async renderPageAsPng(pageNumber: number, scale: number): Promise<Blob | undefined> {
     await this.initializedFlag.waitUntilTrue();
-    if (!this.getViewportForPageNumber(pageNumber)) return undefined;
-    const picture = await this.rasters.renderOnce(pageNumber, null, scale);
-    return picture && createImageBitmap(picture);
+    return this.getViewportForPageNumber(pageNumber) && this.rasters.renderOnce(pageNumber, null, scale);
   }
 
   getLoadStatusSnapshot() {

@@ -61,7 +61,9 @@ export class PagePictures {
     const urgency = layer === "detail" ? Urgency.SHARPER : isVisible === false ? Urgency.NEAR : Urgency.VISIBLE;
     await this.document.queue.run(urgency, async () => {
       if (!isWanted()) return;
-      const picture = { clip, scale: request.scale * devicePixelRatio, tone: getPdfTone(this.theme) };
+      // What is kept or printed has the colours of the file.
+      const tone = layer === "screenshot" ? undefined : getPdfTone(this.theme);
+      const picture = { clip, scale: request.scale * devicePixelRatio, tone };
       if (!(await this.draw(pageNumber, picture, canvasKey)) || !isWanted()) return;
       if (returnsImage) answer.imageBlob = await this.scratch.convertToBlob({ type: "image/png" });
       // In one step with its size: a canvas that is given another one is empty.

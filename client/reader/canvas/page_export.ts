@@ -1,0 +1,73 @@
+import { degrees, PDFDocument, type PDFEmbeddedPage, type PDFPage, type Rotation } from "@cantoo/pdf-lib";
+import type { DrawingPageInfo } from "#client/drawing/items/pages.ts";
+import type { Box } from "#client/drawing/items/points.ts";
+
+const MOST_PIXELS_A_SIDE = 4096;
+
+interface PageExportOptions {
+  file: Blob;
+  pages: readonly DrawingPageInfo[];
+  /** A PDF with one page for each of them: what is drawn there, on nothing. */
+  drawings: Uint8Array;
+  /** For a file that can be read but not taken apart. */
+  renderPage(pageNumber: number, scale: number): Promise<Blob | undefined>;
+}
+
+/** A PDF with all that was drawn on it. Its own pages stay what they are, with their words and links. */
+export async function exportPdfWithDrawings({ file, pages, drawings, renderPage }: PageExportOptions) {
+  const output = await PDFDocument.create();
+  const source = await PDFDocument.load(await file.arrayBuffer()).catch(() => undefined);
+  const isInSource = ({ pdfPageNumber }: DrawingPageInfo) =>
+    pdfPageNumber !== undefined && source !== undefined && pdfPageNumber <= source.getPageCount();
+  const fromSource = pages.filter(isInSource);
+  // All at once: what they share, such as fonts, is copied with each call.
+  const copies = source
+    ? await output.copyPages(
+        source,
+        fromSource.map(({ pdfPageNumber }) => pdfPageNumber! - 1),
+      )
+    : [];
+  const sheets = await output.embedPdf(
+    drawings,
+    pages.map((_, i) => i),
+  );
+  for (const [i, info] of pages.entries()) {
+    const copy = isInSource(info) ? copies.shift() : undefined;
+    const { width = 612, height = 792, pdfPageNumber } = info;
+    const page = output.addPage(copy ?? [width, height]);
+    if (!copy && pdfPageNumber !== undefined) {
+      const picture = await renderPage(pdfPageNumber, scaleOfPicture({ width, height }));
+      if (picture) page.drawImage(await output.embedPng(await picture.arrayBuffer()), { x: 0, y: 0, width, height });
+    }
+    drawOver(page, sheets[i]!);
+  }
+  return output.save();
+}
+
+/** Twice as fine as the page is measured, within what a canvas can hold. */
+export function scaleOfPicture({ width, height }: { width: number; height: number }): number {
+  return Math.min(2, MOST_PIXELS_A_SIDE / Math.max(width, height));
+}
+
+function drawOver(page: PDFPage, sheet: PDFEmbeddedPage): void {
+  page.drawPage(sheet, getRotatedDrawPlacement(page.getCropBox(), page.getRotation().angle, degrees));
+}
+
+/** How something is drawn upright on a page that viewers turn by the angle. */
+export function getRotatedDrawPlacement<R = Rotation>(
+  { x, y, width, height }: Box,
+  angle: number,
+  makeRotation: (degrees: number) => R,
+): Box & { rotate?: R } {
+  const turned = { width: height, height: width };
+  switch ((((Math.round(angle / 90) * 90) % 360) + 360) % 360) {
+    case 90:
+      return { x: x + width, y, ...turned, rotate: makeRotation(90) };
+    case 180:
+      return { x: x + width, y: y + height, width, height, rotate: makeRotation(-180) };
+    case 270:
+      return { x, y: y + height, ...turned, rotate: makeRotation(270) };
+    default:
+      return { x, y, width, height };
+  }
+}
