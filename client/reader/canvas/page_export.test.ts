@@ -1,0 +1,51 @@
+import { degrees, PDFDocument } from "@cantoo/pdf-lib";
+import { expect, test } from "vitest";
+import { exportPdfWithDrawings, getRotatedDrawPlacement } from "./page_export.ts";
+
+async function pdfOf(sizes: readonly [number, number][], angle = 0): Promise<Uint8Array> {
+  const file = await PDFDocument.create();
+  for (const size of sizes) {
+    const page = file.addPage(size);
+    page.drawText("Here");
+    page.setRotation(degrees(angle));
+  }
+  return file.save();
+}
+
+test("pages of the file and of the user come out in the order of the canvas", async () => {
+  const pages = [{ pdfPageNumber: 2, width: 300, height: 200 }, { width: 100, height: 100 }, { pdfPageNumber: 1 }];
+  const drawings = await pdfOf([
+    [300, 200],
+    [100, 100],
+    [400, 500],
+  ]);
+  const file = await pdfOf([
+    [400, 500],
+    [300, 200],
+  ]);
+  const asked: number[] = [];
+  const renderPage = async (pageNumber: number) => void asked.push(pageNumber);
+  const sizesOf = async (source: Uint8Array) => {
+    const options = { file: new Blob([source as Uint8Array<ArrayBuffer>]), pages, drawings, renderPage };
+    const output = await PDFDocument.load(await exportPdfWithDrawings(options));
+    return output.getPages().map((page) => [page.getWidth(), page.getHeight()]);
+  };
+  expect(await sizesOf(file)).toEqual([
+    [300, 200],
+    [100, 100],
+    [400, 500],
+  ]);
+  expect(asked).toEqual([]);
+  // One that cannot be taken apart is drawn.
+  expect(await sizesOf(new Uint8Array(20))).toHaveLength(3);
+  expect(asked).toEqual([2, 1]);
+});
+
+test("what is drawn on a turned page stands upright on it", () => {
+  const box = { x: 10, y: 20, width: 300, height: 200 };
+  const place = (angle: number) => getRotatedDrawPlacement(box, angle, (degree) => degree);
+  expect(place(0)).toEqual(box);
+  expect(place(91)).toEqual({ x: 310, y: 20, width: 200, height: 300, rotate: 90 });
+  expect(place(-180)).toEqual({ x: 310, y: 220, width: 300, height: 200, rotate: -180 });
+  expect(place(270)).toEqual({ x: 10, y: 220, width: 200, height: 300, rotate: 270 });
+});
