@@ -1,12 +1,13 @@
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { passages } from "#client/editor/references/needs.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 
-const { PDFHighlight, UploadedFile } = BuiltInPowerupCode;
+const { HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
 
 /** Called once, at start-up. The reader itself loads with the first source that is shown. */
 export function provideReader(): void {
@@ -14,10 +15,24 @@ export function provideReader(): void {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(UploadedFile),
     View: lazyComponent(async () => (await import("./view/pdf_view.tsx")).PdfView),
   });
+  // Most links only stand for an address. Those that somebody wants to read are articles.
+  sourceViews.add("article", {
+    matches: (zib, prefix) =>
+      !prefix && zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader),
+    View: lazyComponent(async () => (await import("./web/article_view.tsx")).ArticleView),
+  });
   provide(passages, {
     async open(zib) {
-      if (!zib.hasPowerup(PDFHighlight)) return false;
+      if (!zib.hasPowerup(PDFHighlight) && !zib.hasPowerup(HTMLHighlight)) return false;
       return (await import("./highlights/open_passage.ts")).openPassage(zib);
+    },
+  });
+  addCommands({
+    addSource: {
+      action: {
+        run: async ({ document }) =>
+          document && (await import("./sources/add_source.tsx")).openAddSourcePopup(document),
+      },
     },
   });
   importedFileKinds.add({

@@ -35,3 +35,29 @@ function keepAllowedAttributes(element: Element): void {
   element.setAttribute("rel", "noopener noreferrer");
   if (/^https?:/i.test(element.getAttribute("href") ?? "")) element.setAttribute("target", "_blank");
 }
+
+const articleTags = [...tags, "inline_math", "block_math"];
+const articleAttributes = ["id", "href", "src", "alt", "width", "height", "colspan", "rowspan", "start", "dir", "lang"];
+
+/**
+ * For articles from the web, which are stored and read like pages: with the ids to which their links lead, and with formulas. Their
+ * images are files of the knowledge base or stand in the text, so that showing one asks nobody on the web for anything.
+ */
+export async function cleanArticle(html: string, { keepsWebImages = false } = {}): Promise<DocumentFragment> {
+  const { default: purifier } = await import("dompurify");
+  const fragment = purifier.sanitize(html, {
+    ALLOWED_TAGS: articleTags,
+    ALLOWED_ATTR: articleAttributes,
+    ALLOW_DATA_ATTR: false,
+    ALLOW_ARIA_ATTR: false,
+    RETURN_DOM_FRAGMENT: true,
+  })!;
+  for (const link of fragment.querySelectorAll("[href]")) {
+    if (!/^(https?:|mailto:|#)/i.test(link.getAttribute("href")!)) link.removeAttribute("href");
+  }
+  const allowedImages = keepsWebImages ? /^(https?:|data:image\/|%LOCAL_FILE%)/i : /^(data:image\/|%LOCAL_FILE%)/i;
+  for (const image of fragment.querySelectorAll("img")) {
+    if (!allowedImages.test(image.getAttribute("src") ?? "")) image.remove();
+  }
+  return fragment;
+}

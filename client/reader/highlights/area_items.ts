@@ -7,7 +7,6 @@ import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { screenshotIncludeDrawing } from "./area_picture.ts";
-import type { HighlightIndex } from "./highlight_index.ts";
 import { updateImageHighlightZib } from "./highlight_zibs.ts";
 import {
   isAreaHighlight,
@@ -16,10 +15,11 @@ import {
   rectsOfHighlight,
   scaledRectToWorkspace,
 } from "./pdf_highlight.ts";
+import type { PdfHighlightIndex } from "./pdf_highlight_index.ts";
 
 interface AreaItemsOptions {
   pdf: OpenedPdf;
-  index: HighlightIndex;
+  index: PdfHighlightIndex;
   positionOf(box: Box): PdfHighlightPosition | undefined;
   /** Whether the note of an item that is there again will follow. */
   bringsBackNote(zibId: string): boolean;

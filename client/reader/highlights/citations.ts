@@ -5,7 +5,7 @@ import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import { createHighlightOnPDFZib, removeHighlightZib } from "./highlight_zibs.ts";
-import { waitForViewer } from "./open_passage.ts";
+import { waitForPdfViewer } from "./open_passage.ts";
 import { readPdfHighlight } from "./pdf_highlight.ts";
 
 const SHOWN_FOR_MS = 2000;
@@ -38,7 +38,7 @@ async function addHighlight(
   { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false }: SentenceOptions,
 ): Promise<ZibObject | undefined> {
   try {
-    const viewer = await waitForViewer(pdfZibId, TRIES);
+    const viewer = await waitForPdfViewer(pdfZibId, TRIES);
     const pdfZib = viewer && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(viewer.sourceId));
     if (!pdfZib) return warn("No open PDF for a cited sentence");
     const page = pageNumber ?? (await findPageOfSentence(await viewer.getPageTexts(), sentence));

@@ -1,6 +1,6 @@
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
-import type { HighlightIndex } from "./highlight_index.ts";
 import { isAreaHighlight, type PdfHighlight, rectsOfHighlight, scaledRectToWorkspace } from "./pdf_highlight.ts";
+import type { PdfHighlightIndex } from "./pdf_highlight_index.ts";
 
 /** The marked words on the pages in view. They lie between the page and what is drawn on it, and take no pointer. */
 export class HighlightsLayer {
@@ -10,7 +10,7 @@ export class HighlightsLayer {
 
   constructor(
     private readonly pdf: OpenedPdf,
-    private readonly index: HighlightIndex,
+    private readonly index: PdfHighlightIndex,
   ) {
     this.element.className = "pdf-highlights";
     pdf.canvas.underlay.append(this.element);

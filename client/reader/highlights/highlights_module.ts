@@ -12,7 +12,6 @@ import { doRectsOverlap, type Rect } from "../text/text_layout.ts";
 import type { PdfTextSelection } from "../text/text_selection_mode.ts";
 import { AreaItems } from "./area_items.ts";
 import { screenshotIncludeDrawing } from "./area_picture.ts";
-import { HighlightIndex } from "./highlight_index.ts";
 import {
   createHighlightOnPDFZib,
   highlightZibsOf,
@@ -30,10 +29,11 @@ import {
   scaledRectToWorkspace,
   workspaceRectToScaled,
 } from "./pdf_highlight.ts";
+import { PdfHighlightIndex } from "./pdf_highlight_index.ts";
 
 /** The highlights of one open PDF: made, shown, found and removed. */
 export class PdfHighlightsSubmodule {
-  readonly index: HighlightIndex;
+  readonly index: PdfHighlightIndex;
   private readonly layer: HighlightsLayer;
   private readonly areas: AreaItems;
   private readonly stopListening: () => void;
@@ -41,7 +41,7 @@ export class PdfHighlightsSubmodule {
   private readonly removedWithItem = new Set<string>();
 
   constructor(private readonly pdf: OpenedPdf) {
-    this.index = new HighlightIndex(pdf.pdfZib);
+    this.index = new PdfHighlightIndex(pdf.pdfZib);
     this.layer = new HighlightsLayer(pdf, this.index);
     this.areas = new AreaItems({
       pdf,

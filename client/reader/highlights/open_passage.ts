@@ -3,7 +3,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
-import { findViewer, type PdfViewer } from "../sources/open_viewers.ts";
+import { findPdfViewer, findViewer, type SourceViewer } from "../sources/open_viewers.ts";
+import { sourceIdOfWebHighlight } from "../web/web_highlights.ts";
 import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 
 const TRIES = 100;
@@ -11,21 +12,27 @@ const BETWEEN_TRIES_MS = 100;
 
 /** Leads from a reference to the marked words, beside the notes in which it stands. False for a note that is no highlight. */
 export async function openPassage(highlight: ZibObject): Promise<boolean> {
-  const pdfId = pdfIdOfHighlight(highlight);
-  const pdf = pdfId && (await getZibCollection(highlight.owner).findOneAsync(pdfId));
-  if (!pdf) return false;
-  if (!findViewer(pdf._id)) {
-    await openPDFOrWebOrAudioReader(pdf, surroundingWindow().getLastFocusedPaneComponentFocusId());
+  const sourceId = pdfIdOfHighlight(highlight) ?? sourceIdOfWebHighlight(highlight);
+  const source = sourceId && (await getZibCollection(highlight.owner).findOneAsync(sourceId));
+  if (!source) return false;
+  if (!findViewer(source._id)) {
+    await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
   }
-  const viewer = await waitForViewer(pdf._id);
+  const viewer = await waitForViewer(() => findViewer(source._id));
   await viewer?.scrollToHighlight(highlight._id);
   return true;
 }
 
+export const waitForPdfViewer = (sourceId: string | undefined, tries: number) =>
+  waitForViewer(() => findPdfViewer(sourceId), tries);
+
 /** Nothing when it can't be opened, or takes longer than anybody waits. */
-export async function waitForViewer(sourceId: string | undefined, tries = TRIES): Promise<PdfViewer | undefined> {
+async function waitForViewer<Viewer extends SourceViewer>(
+  find: () => Viewer | undefined,
+  tries = TRIES,
+): Promise<Viewer | undefined> {
   for (let i = 0; i < tries; i++) {
-    const viewer = findViewer(sourceId);
+    const viewer = find();
     if (viewer?.hasFailed()) return undefined;
     if (viewer?.isReady()) return viewer;
     await sleep(BETWEEN_TRIES_MS);

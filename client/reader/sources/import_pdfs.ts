@@ -25,6 +25,6 @@ export async function importPdf(file: File, knowledgeBaseId = CURRENT_KNOWLEDGE_
   return UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
 }
 
-async function isPdf(file: File): Promise<boolean> {
+export async function isPdf(file: File): Promise<boolean> {
   return (await file.slice(0, SIGN_WITHIN_BYTES).text()).includes("%PDF-");
 }

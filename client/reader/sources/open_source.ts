@@ -5,7 +5,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { readerPanes } from "../needs.ts";
-import { findViewer } from "./open_viewers.ts";
+import { findPdfViewer } from "./open_viewers.ts";
 
 export interface OpenReaderOptions {
   forceOtherPane?: boolean;
@@ -55,7 +55,7 @@ export async function openSourceAtPage(place: {
   if (!source) throw new Error("Zib not found");
   if (!readerPanes().isOpen(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
   for (let i = 0; i < TRIES; i++) {
-    const viewer = findViewer(sourceZibId);
+    const viewer = findPdfViewer(sourceZibId);
     if (viewer?.isReady()) {
       viewer.setPage(page);
       return;
@@ -68,7 +68,7 @@ export async function openSourceAtPage(place: {
 }
 
 function stateOfViewer(sourceZibId: string): string {
-  const viewer = findViewer(sourceZibId);
-  if (!viewer) return findViewer() ? "different-source" : "no-viewer";
+  const viewer = findPdfViewer(sourceZibId);
+  if (!viewer) return findPdfViewer() ? "different-source" : "no-viewer";
   return viewer.hasFailed() ? "pdf-load-error" : viewer.isReady() ? "pdf-ready" : "no-pdf";
 }

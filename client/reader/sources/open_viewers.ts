@@ -1,14 +1,16 @@
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
 
-/** A PDF on screen, for whoever leads there: citations, references to highlights, and other features. */
-export interface PdfViewer {
+/** A source on screen, for whoever leads there: references to highlights, citations, and other features. */
+export interface SourceViewer {
   readonly sourceId: string;
-  /** Its pages are known. */
   isReady(): boolean;
   hasFailed(): boolean;
+  scrollToHighlight(highlightId: string): Promise<boolean>;
+}
+
+export interface PdfViewer extends SourceViewer {
   getPagesCount(): number;
   setPage(pageNumber: number): void;
-  scrollToHighlight(highlightId: string): Promise<boolean>;
   getClosestSentenceMatchOnPage(
     pageNumber: number,
     sentence: string,
@@ -16,13 +18,18 @@ export interface PdfViewer {
   getPageTexts(): Promise<string[]>;
 }
 
-const viewers = new Set<PdfViewer>();
+const viewers = new Set<SourceViewer>();
 
-export function registerViewer(viewer: PdfViewer): () => void {
+export function registerViewer(viewer: SourceViewer): () => void {
   viewers.add(viewer);
   return () => viewers.delete(viewer);
 }
 
 /** The one that was opened last; without an id that of any source. */
-export const findViewer = (sourceId?: string): PdfViewer | undefined =>
+export const findViewer = (sourceId?: string): SourceViewer | undefined =>
   [...viewers].findLast((viewer) => sourceId === undefined || viewer.sourceId === sourceId);
+
+export const findPdfViewer = (sourceId?: string): PdfViewer | undefined =>
+  [...viewers].findLast(
+    (viewer): viewer is PdfViewer => "setPage" in viewer && (sourceId === undefined || viewer.sourceId === sourceId),
+  );

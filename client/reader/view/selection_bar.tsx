@@ -1,14 +1,12 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { CopyReferenceIcon, EditBoxIcon } from "#client/ui/icons/icons.ts";
 import { chooseHighlightColor } from "../highlights/highlight_zibs.ts";
 import type { PdfReadingTools } from "../highlights/reading_tools.ts";
-import { BarDivider, BarOverPage } from "./bar_over_page.tsx";
+import { BarOverPage } from "./bar_over_page.tsx";
 import { makeClozeFromSelection } from "./cloze_from_selection.ts";
-import { HighlightColours } from "./highlight_colours.tsx";
+import { SelectionActions } from "./selection_actions.tsx";
 
-/** What can be done with the selected words. */
+/** Above the words that are selected in a PDF. */
 export function SelectionBar({ tools }: { tools: PdfReadingTools }): ReactElement | null {
   const { text, highlights, pdf } = tools;
   const selection = text.selection.useHook();
@@ -19,28 +17,17 @@ export function SelectionBar({ tools }: { tools: PdfReadingTools }): ReactElemen
       getFrame={() => text.getPDFTextSelectionWorkspaceFrame()}
       label={translate("Selected text")}
     >
-      <HighlightColours
-        onChoose={(colour) => {
+      <SelectionActions
+        onHighlight={(colour) => {
           void chooseHighlightColor(undefined, colour);
           text.clearSelection();
           void highlights.addTextHighlight(selection, colour);
         }}
-      />
-      <BarDivider />
-      <Button
-        kind="quiet"
-        startEnhancer={EditBoxIcon}
-        onClick={() => {
+        onCloze={() => {
           text.clearSelection();
           void makeClozeFromSelection(selection, () => highlights.addTextHighlight(selection));
         }}
-      >
-        {translate("Cloze")}
-      </Button>
-      <IconButton
-        icon={CopyReferenceIcon}
-        label={translate("Copy")}
-        onClick={() => {
+        onCopy={() => {
           void tools.copySelection();
           text.clearSelection();
         }}

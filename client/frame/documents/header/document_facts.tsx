@@ -6,6 +6,7 @@ import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
 import { useCardCounts } from "#client/queue/card_counts.ts";
 import { practiceMenu } from "#client/queue/document_practice.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, LayersIcon, LinkSourceIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -17,6 +18,7 @@ export function DocumentFacts({ zibId, readOnly }: { zibId: string; readOnly?: b
   return (
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} />
+      <Sources zibId={zibId} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
       <CardFact zibId={zibId} />
@@ -87,6 +89,14 @@ function CardFact({ zibId }: { zibId: string }): ReactElement | null {
       {due > 0 ? translate("{{count}}, {{due, number}} due", { count, due }) : count}
     </Fact>
   );
+}
+
+const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);
+
+function Sources({ zibId }: { zibId: string }): ReactElement | null {
+  const zib = useZib(zibId);
+  const hasSources = useReactive(() => !!findZib(zibId)?.getSourcesRichText().length, [zibId], "hasSources");
+  return zib && hasSources ? <SourcePills document={zib} /> : null;
 }
 
 interface FactProps {

@@ -1,0 +1,115 @@
+import { type DragEvent, type ReactElement, useRef, useState } from "react";
+import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { UploadIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { openInReaderFromNowOn } from "../web/web_source.ts";
+import { importPdf, isPdf } from "./import_pdfs.ts";
+import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+
+/** Asks for a file or a web page that the document is written from. */
+export function openAddSourcePopup(document: ZibObject): void {
+  setPopupContent(<AddSource document={document} />, {
+    title: translate("Add a source"),
+    size: "sm",
+    allowClickOutsideToCancel: true,
+    allowCloseButtonToCancel: true,
+  });
+}
+
+function AddSource({ document }: { document: ZibObject }): ReactElement {
+  const input = useRef<HTMLInputElement>(null);
+  const [address, setAddress] = useState("");
+  const [problem, setProblem] = useState<string>();
+  const [isDropping, setDropping] = useState(false);
+
+  const add = async (source: ZibObject) => {
+    await document.addSource(source);
+    await closePopup();
+  };
+  const addFile = async (file: File | undefined) => {
+    if (!file) return;
+    if (await isPdf(file)) await add(await importPdf(file, document.owner));
+    else toast.error(translate("“{{name}}” is not a PDF file.", { name: file.name }));
+  };
+  const addAddress = async () => {
+    const url = asWebAddress(address);
+    if (url) await add(await webSourceOf(url, document.owner));
+    else setProblem(translate("This is no address of a web page."));
+  };
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    setDropping(false);
+    void addFile(event.dataTransfer.files[0]);
+  };
+
+  return (
+    <div className="flex flex-col gap-4 text-ui">
+      <input
+        ref={input}
+        type="file"
+        accept=".pdf"
+        hidden
+        data-test="source-file"
+        onChange={({ target }) => void addFile(target.files?.[0])}
+      />
+      <button
+        type="button"
+        className={`flex h-24 flex-col items-center justify-center gap-2 rounded-md border border-dashed zq-clr-content-secondary hover:zq-clr-background-secondary ${isDropping ? "zq-clr-border-accent" : "zq-clr-border-strong"}`}
+        onClick={() => input.current!.click()}
+        onDragOver={(event) => {
+          event.preventDefault();
+          setDropping(true);
+        }}
+        onDragLeave={() => setDropping(false)}
+        onDrop={onDrop}
+      >
+        <UploadIcon size={20} />
+        {translate("Choose a PDF, or drop it here")}
+      </button>
+      <form
+        className="flex items-start gap-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void addAddress();
+        }}
+      >
+        <TextField
+          icon={WebsiteIcon}
+          aria-label={translate("Address of a web page")}
+          placeholder="https://"
+          value={address}
+          error={problem}
+          onChange={(value) => {
+            setAddress(value);
+            setProblem(undefined);
+          }}
+          className="flex-1"
+        />
+        <Button type="submit" disabled={!address.trim()}>
+          {translate("Add")}
+        </Button>
+      </form>
+    </div>
+  );
+}
+
+/** Nothing for what is no address. The beginning may be missing. */
+function asWebAddress(text: string): string | undefined {
+  const address = /^[a-z]+:/i.test(text.trim()) ? text.trim() : `https://${text.trim()}`;
+  const isWeb = URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+  return isWeb && new URL(address).hostname.includes(".") ? address : undefined;
+}
+
+/** One note for each page, gathered under its site. */
+async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  const source = await getOrCreateLinkZib(address, knowledgeBaseId);
+  if (source.isTopLevel())
+    await source.setParent(await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner));
+  await openInReaderFromNowOn(source);
+  return source;
+}

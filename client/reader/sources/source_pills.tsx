@@ -1,0 +1,106 @@
+import { type MouseEvent, type ReactElement, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { useIsTaskCompleted } from "#client/settings/usage/record_usage.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  CloseIcon,
+  FileIcon,
+  RecordLectureIcon,
+  TextDocumentIcon,
+  VideoIcon,
+  WebsiteIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { surroundingWindow } from "#client/ui/needs.ts";
+import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
+import { openInReaderFromNowOn } from "../web/web_source.ts";
+import { openPDFOrWebOrAudioReader } from "./open_source.ts";
+
+const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
+
+const iconsByPowerup: readonly [code: string, icon: Icon][] = [
+  [UploadedFile, FileIcon],
+  [Video, VideoIcon],
+  [Link, WebsiteIcon],
+  [AudioRecording, RecordLectureIcon],
+];
+
+/** What a document was written from, each a way to open it beside the notes. */
+export function SourcePills({ document }: { document: ZibObject }): ReactElement {
+  const sources = useReactive(() => document.reactOnUpdates()?.getSources() ?? [], [document], "SourcePills");
+  const firstPdf = sources.find((source) => source.hasPowerup(UploadedFile));
+  return (
+    <>
+      {sources.map((source) => {
+        const pill = <SourcePill key={source._id} document={document} source={source} />;
+        return source === firstPdf ? <ReaderHint key={source._id}>{pill}</ReaderHint> : pill;
+      })}
+    </>
+  );
+}
+
+function SourcePill({ document, source }: { document: ZibObject; source: ZibObject }): ReactElement {
+  const title = useReactive(() => source.reactOnUpdates()?.getKeyAsString(), [source], "SourcePill");
+  const PillIcon = iconsByPowerup.find(([code]) => source.hasPowerup(code))?.[1] ?? TextDocumentIcon;
+  const remove = () => document.setSources((all) => all.filter((each) => idOf(each) !== source._id));
+  return (
+    <button
+      type="button"
+      className="flex h-[22px] min-w-0 max-w-64 items-center gap-1.5 rounded-full border ps-1.5 pe-2 text-sm zq-clr-content-secondary transition-colors hover:zq-clr-content-primary"
+      onClick={(event) => void openSource(event, document, source)}
+      onContextMenu={(event) =>
+        showContextMenu(event, [{ label: translate("Remove source"), artwork: CloseIcon, action: () => void remove() }])
+      }
+      data-test="Source Pill"
+    >
+      <PillIcon size={13} />
+      <span className="truncate">{title || translate("Untitled")}</span>
+    </button>
+  );
+}
+
+const idOf = (source: ZibObject | string) => (typeof source === "string" ? source : source._id);
+
+async function openSource(event: MouseEvent, document: ZibObject, source: ZibObject): Promise<void> {
+  if (source.hasPowerup(Link)) await openInReaderFromNowOn(source);
+  const focusId = surroundingWindow().getLastFocusedPaneComponentFocusId();
+  const forceOtherPane = event.shiftKey && !source.hasPowerup(Video);
+  await openPDFOrWebOrAudioReader(source, focusId, { forceOtherPane, fromDocumentSourcePill: document });
+}
+
+/** Until the first PDF was opened, or the hint was closed. */
+function ReaderHint({ children }: { children: ReactElement }): ReactElement {
+  const [isClosed, setClosed] = useState(false);
+  const hasOpenedPdf = useIsTaskCompleted("openPDF");
+  if (hasOpenedPdf || isClosed) return children;
+  return (
+    <Tooltip
+      visible
+      interactive
+      placement="bottom-start"
+      label={
+        <div className="w-[200px]">
+          <div className="flex items-center justify-between font-semibold">
+            {translate("Open in Reader")}
+            <IconButton
+              icon={CloseIcon}
+              size="small"
+              label={translate("Close")}
+              onClick={(event) => {
+                event.stopPropagation();
+                setClosed(true);
+              }}
+            />
+          </div>
+          {translate("Click to read and highlight your PDF in the reader.")}
+        </div>
+      }
+    >
+      {children}
+    </Tooltip>
+  );
+}

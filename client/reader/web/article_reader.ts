@@ -1,0 +1,211 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { HighlightColorName } from "#client/records/highlight_colors.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { pulseElements } from "#client/ui/controls/pulse_elements.ts";
+import { HighlightIndex } from "../highlights/highlight_index.ts";
+import { removeHighlightZib } from "../highlights/highlight_zibs.ts";
+import { autoHighlightPDFs } from "../reader_settings.ts";
+import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
+import type { SelectedPDFTextData } from "../text/selected_text.ts";
+import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
+import { findRange, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
+import { createWebHighlight, readWebHighlight, type WebHighlight } from "./web_highlights.ts";
+
+export interface ArticleSelection extends SelectedPDFTextData {
+  range: StoredRange;
+  /** Where the bar of actions stands in the window. */
+  top: number;
+  left: number;
+}
+
+const LETTERS_AROUND = 1000;
+const WIDTH_OF_BAR = 485;
+const HEIGHT_OF_BAR = 44;
+const EDGE = 20;
+
+/** An article on screen: what is selected in it, and its highlights. */
+export class ArticleReader implements SourceViewer {
+  readonly selection = new ReactiveVar<ArticleSelection | undefined>(undefined, Object.is, "selectedArticleText");
+  readonly openHighlight = new ReactiveVar<{ highlight: WebHighlight; rect: DOMRect } | undefined>(
+    undefined,
+    Object.is,
+    "openArticleHighlight",
+  );
+  private readonly index: HighlightIndex<WebHighlight>;
+  private readonly marks = document.createElement("div");
+  private readonly rects = new Map<WebHighlight, Rect[]>();
+  private readonly listeners = new AbortController();
+  private readonly resizing: ResizeObserver;
+  private readonly endings: (() => void)[];
+
+  constructor(
+    private readonly source: ZibObject,
+    /** Holds the article and nothing else. */
+    private readonly article: HTMLElement,
+  ) {
+    this.marks.className = "article-highlights";
+    article.before(this.marks);
+    this.index = new HighlightIndex<WebHighlight>(source, {
+      powerupCode: BuiltInPowerupCode.HTMLHighlight,
+      read: (zib) => readWebHighlight(zib, source),
+    });
+    // Images that arrive, and another width, move the words.
+    this.resizing = new ResizeObserver(() => this.draw());
+    this.resizing.observe(article);
+    this.endings = [this.index.changes.addListener(() => this.draw()), registerViewer(this)];
+    const { signal } = this.listeners;
+    article.addEventListener("click", (event) => this.onClick(event), { signal });
+    document.addEventListener("selectionchange", () => this.forgetEmptySelection(), { signal });
+    for (const type of ["pointerup", "keyup"]) addEventListener(type, () => this.readSelection(), { signal });
+  }
+
+  dispose(): void {
+    this.listeners.abort();
+    this.resizing.disconnect();
+    for (const end of this.endings) end();
+    this.index.dispose();
+    this.marks.remove();
+  }
+
+  get sourceId(): string {
+    return this.source._id;
+  }
+
+  isReady(): boolean {
+    return true;
+  }
+
+  hasFailed(): boolean {
+    return false;
+  }
+
+  async addHighlight(selection: ArticleSelection, color?: HighlightColorName): Promise<ZibObject> {
+    const { text, range } = selection;
+    this.clearSelection();
+    return createWebHighlight(this.source, { text, range, color });
+  }
+
+  async removeHighlight({ zib }: WebHighlight): Promise<void> {
+    await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
+  }
+
+  clearSelection(): void {
+    getSelection()?.removeAllRanges();
+    this.selection.set(undefined);
+  }
+
+  async scrollToHighlight(highlightId: string): Promise<boolean> {
+    const highlights = await this.index.getHighlightsAsync();
+    const highlight = highlights.find(({ id, zib }) => id === highlightId || zib._id === highlightId);
+    const range = highlight && findRange(this.article, highlight);
+    if (!range) return false;
+    this.draw();
+    const elements = [...this.marks.querySelectorAll(`[data-zib-id="${highlight.zib._id}"]`)];
+    elements[0]?.scrollIntoView({ block: "center" });
+    pulseElements(elements);
+    return true;
+  }
+
+  private draw(): void {
+    const origin = this.article.getBoundingClientRect();
+    this.rects.clear();
+    const elements = this.index.getHighlights().flatMap((highlight) => {
+      const range = findRange(this.article, highlight);
+      // The page was read anew, and has lost the passage.
+      if (!range) return [];
+      const rects = mergeAdjacentSelectionRects(
+        [...range.getClientRects()].map(({ left, top, width, height }) => ({
+          left: left - origin.left,
+          top: top - origin.top,
+          width,
+          height,
+        })),
+      );
+      this.rects.set(highlight, rects);
+      return rects.map(({ left, top, width, height }) => {
+        const element = document.createElement("div");
+        element.style.cssText = `left:${left}px;top:${top}px;width:${width}px;height:${height}px`;
+        Object.assign(element.dataset, { highlight: highlight.color, zibId: highlight.zib._id });
+        return element;
+      });
+    });
+    this.marks.replaceChildren(...elements);
+  }
+
+  private onClick(event: MouseEvent): void {
+    const link = (event.target as Element).closest("a[href]");
+    if (link) this.follow(link, event);
+    else if (getSelection()?.isCollapsed) this.openHighlightAt(event);
+  }
+
+  private follow(link: Element, event: MouseEvent): void {
+    event.preventDefault();
+    const href = link.getAttribute("href")!;
+    if (!href.startsWith("#")) {
+      void ipcOpenExternal(href);
+      return;
+    }
+    const target = this.article.querySelector(`[id="${CSS.escape(decodeURIComponent(href.slice(1)))}"]`);
+    target?.scrollIntoView({ block: "center" });
+    if (target) pulseElements([target]);
+  }
+
+  private openHighlightAt({ clientX, clientY }: MouseEvent): void {
+    const origin = this.article.getBoundingClientRect();
+    const [x, y] = [clientX - origin.left, clientY - origin.top];
+    for (const [highlight, rects] of this.rects) {
+      const rect = rects.find(
+        ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,
+      );
+      if (!rect) continue;
+      const { left, top, width, height } = rect;
+      this.openHighlight.set({ highlight, rect: new DOMRect(left + origin.left, top + origin.top, width, height) });
+      return;
+    }
+  }
+
+  private forgetEmptySelection(): void {
+    if (getSelection()?.isCollapsed !== false) this.selection.set(undefined);
+  }
+
+  private readSelection(): void {
+    const selection = getSelection();
+    const chosen =
+      selection && selection.rangeCount > 0 && !selection.isCollapsed ? selection.getRangeAt(0) : undefined;
+    const isInside =
+      chosen && this.article.contains(chosen.startContainer) && this.article.contains(chosen.endContainer);
+    const range = isInside ? widenToDrawn(this.article, chosen) : undefined;
+    const text = range && textOfRange(range).trim();
+    const stored = text && storeRange(this.article, range);
+    if (!stored) {
+      this.selection.set(undefined);
+      return;
+    }
+    const { left, width, top, bottom } = range.getBoundingClientRect();
+    const found: ArticleSelection = {
+      text,
+      ...this.textAround(range),
+      range: stored,
+      left: Math.max(EDGE, Math.min(left + width / 3, innerWidth - WIDTH_OF_BAR - EDGE)),
+      top: top < innerHeight / 2 ? bottom : top - HEIGHT_OF_BAR,
+    };
+    if (autoHighlightPDFs.getNonReactive()) void this.addHighlight(found);
+    else this.selection.set(found);
+  }
+
+  private textAround(range: Range): Pick<SelectedPDFTextData, "textBefore" | "textAfter"> {
+    const before = document.createRange();
+    before.setStart(this.article, 0);
+    before.setEnd(range.startContainer, range.startOffset);
+    const after = document.createRange();
+    after.setStart(range.endContainer, range.endOffset);
+    after.setEnd(this.article, this.article.childNodes.length);
+    return {
+      textBefore: textOfRange(before).slice(-LETTERS_AROUND),
+      textAfter: textOfRange(after).slice(0, LETTERS_AROUND),
+    };
+  }
+}

@@ -1,0 +1,103 @@
+import { z } from "zod";
+import { keepWebImage } from "#client/model/files/stored_images.ts";
+import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
+import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { cleanArticle } from "#client/ui/clean_html.ts";
+import { ArticleError, type ArticleErrorKind, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
+
+export interface Article {
+  title: string;
+  /** Clean, with images that are files of the knowledge base. */
+  html: string;
+}
+
+const IMAGES_AT_ONCE = 4;
+
+/** The article of a web page, ready to be stored. Fails with an `ArticleError`. */
+export async function fetchArticle(address: string, knowledgeBaseId: string): Promise<Article> {
+  if (!URL.canParse(address)) throw new ArticleError("NotUrl");
+  if (!/^https?:$/.test(new URL(address).protocol)) throw new ArticleError("NotHttp");
+  const { title, html } = await readArticle(address).catch((error) => {
+    if (!isBackendInReach()) throw error;
+    // It also runs the scripts of pages that are empty without them.
+    return askBackend(address, error);
+  });
+  const article = await cleanArticle(html, { keepsWebImages: true });
+  if (!article.textContent?.trim()) throw new ArticleError("NoContent");
+  leadLinksBackIntoArticle(article, address);
+  await keepImages(article, knowledgeBaseId);
+  const holder = document.implementation.createHTMLDocument().createElement("div");
+  holder.append(article);
+  return { title: title.trim() || new URL(address).hostname, html: holder.innerHTML };
+}
+
+async function readArticle(address: string): Promise<Article> {
+  const { data, contentType } = await ipcFetchHttpFile(address).catch((error: Error) => {
+    throw new ArticleError(kindOfFailure(error), { cause: error });
+  });
+  if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
+  // In a document of its own, nothing runs and nothing is loaded.
+  const page = new DOMParser().parseFromString(decode(data, contentType), "text/html");
+  if (!page.querySelector("base[href]")) {
+    // Without it "/page" would lead into this application.
+    page.head.prepend(Object.assign(page.createElement("base"), { href: address }));
+  }
+  const { Readability } = await import("@mozilla/readability");
+  const article = new Readability(page).parse();
+  if (!article?.content) throw new ArticleError("NoContent");
+  return { title: article.title ?? "", html: article.content };
+}
+
+const readableFile = z.object({
+  html: z.string().optional(),
+  title: z.string().optional(),
+  error: z.string().optional(),
+});
+
+async function askBackend(address: string, failure: unknown): Promise<Article> {
+  const { html, title, error } = await callServerApi("/files/get_readable_file", {
+    method: "POST",
+    data: { url: address },
+    schema: readableFile,
+  }).catch(() => {
+    throw failure;
+  });
+  const kind = articleErrorKinds.find((each): each is ArticleErrorKind => each === error);
+  if (kind) throw new ArticleError(kind);
+  if (!html) throw failure;
+  return { title: title ?? "", html };
+}
+
+/** As the server says, or else the page itself. */
+function decode(data: Uint8Array, contentType: string): string {
+  const start = new TextDecoder("latin1").decode(data.subarray(0, 2048));
+  const named = /charset=["']?([\w-]+)/i;
+  const label = named.exec(contentType)?.[1] ?? named.exec(start)?.[1] ?? "utf-8";
+  try {
+    return new TextDecoder(label).decode(data);
+  } catch {
+    return new TextDecoder().decode(data);
+  }
+}
+
+/** With a base, "#note" has become the whole address of the page. */
+function leadLinksBackIntoArticle(article: DocumentFragment, address: string): void {
+  const own = address.replace(/#.*$/, "");
+  for (const link of article.querySelectorAll("a[href]")) {
+    const href = link.getAttribute("href")!;
+    if (href.startsWith(`${own}#`)) link.setAttribute("href", href.slice(own.length));
+  }
+}
+
+/** One that cannot be saved is left out: reading must ask nobody on the web for anything. */
+async function keepImages(article: DocumentFragment, knowledgeBaseId: string): Promise<void> {
+  const images = [...article.querySelectorAll("img")].filter((image) => /^https?:/i.test(image.getAttribute("src")!));
+  const next = async () => {
+    for (let image = images.pop(); image; image = images.pop()) {
+      const kept = await keepWebImage(image.getAttribute("src")!, knowledgeBaseId);
+      if (kept) image.setAttribute("src", kept);
+      else image.remove();
+    }
+  };
+  await Promise.all(Array.from({ length: IMAGES_AT_ONCE }, next));
+}

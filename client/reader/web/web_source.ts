@@ -1,0 +1,46 @@
+import { readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { ArticleError } from "./article_errors.ts";
+import { fetchArticle } from "./fetch_article.ts";
+
+const { Link } = BuiltInPowerupCode;
+const { FileURL, ShouldOpenInTextReader, Title, URL: URL_SLOT } = PowerupSlotCodes.Link;
+
+export const addressOfWebSource = (source: ZibObject): string | undefined =>
+  source.getPowerupProperty(Link, URL_SLOT) || undefined;
+
+/** From then on the link is shown as an article. */
+export async function openInReaderFromNowOn(source: ZibObject): Promise<void> {
+  if (!source.getPowerupPropertyBoolean(Link, ShouldOpenInTextReader)) {
+    await source.setPowerupProperty(Link, ShouldOpenInTextReader, ["true"]);
+  }
+}
+
+/**
+ * The stored article, which is fetched once. It is never fetched anew by itself: highlights know their places by what stands
+ * around them, and another copy would move that.
+ */
+export function loadArticle(source: ZibObject): Promise<string> {
+  return withLock(`article:${source._id}`, async () => {
+    const url = source.getPowerupProperty(Link, FileURL);
+    return url ? (await readStoredFile(url, source.owner)).text() : refreshArticle(source);
+  });
+}
+
+/** The page as it is now. */
+export async function refreshArticle(source: ZibObject): Promise<string> {
+  const address = addressOfWebSource(source);
+  if (!address) throw new ArticleError("NotUrl");
+  const { title, html } = await fetchArticle(address, source.owner);
+  const url = await saveFile(new Blob([html], { type: "text/html" }), "html", source.owner);
+  await writeGuarantee("saveArticle", { pauseUndoRedo: true }, async () => {
+    await source.setPowerupProperty(Link, FileURL, [url], { storeInHistory: false });
+    await source.setPowerupProperty(Link, Title, [title]);
+    // Who pasted the address has given it no name yet.
+    if (source.getKeyAsString().trim() === address) await source.update({ key: [title] });
+  });
+  return html;
+}
