@@ -12,6 +12,7 @@ import { PdfLoadView } from "../canvas/pdf_load_view.tsx";
 import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
 import { HighlightBar } from "./highlight_bar.tsx";
+import { OcrNotice } from "./ocr_notice.tsx";
 import { ReadingToolbar } from "./reading_toolbar.tsx";
 import { SelectionBar } from "./selection_bar.tsx";
 
@@ -41,6 +42,7 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
         return (
           <>
             {pdf && <PdfLoadView pdf={pdf} />}
+            {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}
           </>

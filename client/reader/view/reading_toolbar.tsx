@@ -5,8 +5,18 @@ import type { ToolName } from "#client/drawing/tools/canvas_tool.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { DrawingPenIcon, EraserIcon, HighlightIcon, ScanIcon, TextSelectModeIcon } from "#client/ui/icons/icons.ts";
+import {
+  DrawingPenIcon,
+  EraserIcon,
+  HighlightIcon,
+  ScanIcon,
+  SidebarMoreIcon,
+  TextSelectModeIcon,
+} from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import { readingToolsOf } from "../highlights/reading_tools.ts";
+import { pdfMenuEntries } from "./pdf_menu.ts";
 
 const tools = (): { name: ToolName; label: string; icon: Icon }[] => [
   { name: "pdf_text", label: translate("Select text"), icon: TextSelectModeIcon },
@@ -51,6 +61,15 @@ export function ReadingToolbar({ controller }: { controller: DrawingCanvasContro
             }}
           />
         ))}
+        <IconButton
+          icon={SidebarMoreIcon}
+          label={translate("More")}
+          tooltipPlacement="top"
+          onClick={({ currentTarget }) => {
+            const opened = readingToolsOf(controller);
+            if (opened) showMenu(currentTarget, pdfMenuEntries(opened, controller));
+          }}
+        />
       </div>
     </div>
   );

@@ -28,17 +28,12 @@ export function textOfRange(range: Range): string {
   return (content.textContent ?? "").replace(/\s+/g, " ");
 }
 
-export function storeRange(root: Element, range: Range): StoredRange | undefined {
-  const start = pathOf(root, range.startContainer);
-  const end = pathOf(root, range.endContainer);
-  if (start === undefined || end === undefined) return undefined;
-  const offsetIn = (node: Node, offset: number) => (drawnAround(root, node) ? 0 : offset);
-  return {
-    startXPath: start,
-    startOffset: offsetIn(range.startContainer, range.startOffset),
-    endXPath: end,
-    endOffset: offsetIn(range.endContainer, range.endOffset),
-  };
+/** For a range whose ends lie in nothing that is drawn. */
+export function storeRange(
+  root: Element,
+  { startContainer, startOffset, endContainer, endOffset }: Range,
+): StoredRange {
+  return { startXPath: pathOf(root, startContainer), startOffset, endXPath: pathOf(root, endContainer), endOffset };
 }
 
 /** Nothing when the article has no such place any more. */
@@ -49,8 +44,7 @@ export function findRange(root: Element, stored: StoredRange): Range | undefined
   const range = document.createRange();
   try {
     range.setStart(start, stored.startOffset);
-    if (isDrawn(end)) range.setEndAfter(end);
-    else range.setEnd(end, stored.endOffset);
+    range.setEnd(end, stored.endOffset);
     return range;
   } catch {
     return undefined;
@@ -58,14 +52,12 @@ export function findRange(root: Element, stored: StoredRange): Range | undefined
 }
 
 /** The place of each node among its siblings, from the root down. */
-function pathOf(root: Element, node: Node): string | undefined {
-  const steps: number[] = [];
-  let current: Node | null = drawnAround(root, node) ?? node;
-  while (current && current !== root) {
-    steps.unshift([...current.parentNode!.childNodes].indexOf(current as ChildNode));
-    current = current.parentNode;
+function pathOf(root: Element, node: Node): string {
+  const steps: string[] = [];
+  for (let current = node; current !== root; current = current.parentNode!) {
+    steps.unshift(`node()[${[...current.parentNode!.childNodes].indexOf(current as ChildNode) + 1}]`);
   }
-  return current ? `/${steps.map((step) => `node()[${step + 1}]`).join("/")}` : undefined;
+  return `/${steps.join("/")}`;
 }
 
 function nodeAt(root: Element, path: string): Node | undefined {
@@ -73,8 +65,6 @@ function nodeAt(root: Element, path: string): Node | undefined {
   for (const [, step] of path.matchAll(/\[(\d+)\]/g)) node = node?.childNodes[Number(step) - 1];
   return node;
 }
-
-const isDrawn = (node: Node): boolean => node instanceof Element && node.hasAttribute(DRAWN);
 
 function drawnAround(root: Element, node: Node): Element | undefined {
   const element = node instanceof Element ? node : node.parentElement;

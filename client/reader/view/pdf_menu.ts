@@ -1,0 +1,85 @@
+import type { DrawingCanvasController } from "#client/drawing/canvas/controller.ts";
+import { canvasMenuEntries } from "#client/drawing/toolbar/canvas_menus.ts";
+import { addressOfFile, saveFile } from "#client/model/files/stored_files.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { CheckIcon, NotesIcon } from "#client/ui/icons/icons.ts";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { lastPDFTheme, pdfThemeStateOf } from "../canvas/pdf_theme_choice.ts";
+import type { PdfReadingTools } from "../highlights/reading_tools.ts";
+import { notesBeside } from "../needs.ts";
+import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
+import { confirmReplaceWithOcrCopy, restoreOriginalPdf } from "../ocr/pdf_ocr.ts";
+import { autoHighlightPDFs } from "../reader_settings.ts";
+import { recogniseText } from "./ocr_notice.tsx";
+
+const { UploadedFile } = BuiltInPowerupCode;
+
+/** What can be done with an open PDF, then what can be done with any canvas. */
+export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvasController): MenuEntry[] {
+  const { pdfZib } = tools.pdf;
+  return Tracker.nonreactive(() => {
+    const isSolarized = ["sepia", "invert"].includes(pdfThemeStateOf(pdfZib).pdfTheme);
+    const marksAtOnce = autoHighlightPDFs.get();
+    const checked = (isOn: boolean) => (isOn ? { artwork: CheckIcon } : {});
+    return [
+      { label: translate("Notes"), artwork: NotesIcon, action: () => void notesBeside().show(pdfZib, pdfZib) },
+      "divider",
+      {
+        label: translate("Solarized"),
+        ...checked(isSolarized),
+        action: () => void setPdfTheme(pdfZib, isSolarized ? ownTheme() : "sepia"),
+      },
+      {
+        label: translate("Highlight what is selected at once"),
+        ...checked(marksAtOnce),
+        action: () => void autoHighlightPDFs.set(!marksAtOnce, NOT_FOR_UNDO),
+      },
+      "divider",
+      { label: translate("Recognise text"), action: () => void recogniseAll(tools) },
+      ...(hasOriginalBeforeOcr(pdfZib)
+        ? [{ label: translate("Restore the original file"), action: () => void restoreOriginalPdf(pdfZib) }]
+        : []),
+      { label: translate("Store the file anew"), action: () => void reuploadPDF(pdfZib) },
+      "divider",
+      ...canvasMenuEntries(controller),
+    ];
+  });
+}
+
+/** A page that keeps its colours would stay white in the dark for good. */
+const ownTheme = () => (isDarkMode() ? "kessaro" : "light");
+
+async function setPdfTheme(pdfZib: ZibObject, theme: string): Promise<void> {
+  void lastPDFTheme.set(theme, NOT_FOR_UNDO);
+  await pdfZib.setPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.Theme, [theme]);
+}
+
+async function recogniseAll(tools: PdfReadingTools): Promise<void> {
+  const hasText = pdfHasTextLayer(tools.pdf.pdfZib);
+  if (hasText && !(await confirmReplaceWithOcrCopy())) return;
+  await recogniseText(tools, { forceOcr: true });
+}
+
+/** For a damaged copy. The note stays the same one, with all that is marked in it. */
+async function reuploadPDF(pdfZib: ZibObject): Promise<void> {
+  const url = readSlot(pdfZib, "URL");
+  if (!url) {
+    toast.error(translate("No stored PDF URL found"));
+    return;
+  }
+  try {
+    const response = await fetch(addressOfFile(url, pdfZib.owner), { credentials: "include" });
+    if (!response.ok) throw new Error(`${response.status} ${response.statusText}`);
+    const file = new Blob([await response.arrayBuffer()], { type: "application/pdf" });
+    await writeSlots(pdfZib, { URL: await saveFile(file, "pdf", pdfZib.owner) });
+  } catch (error) {
+    const errorMessage = (error as Error).message;
+    toast.error(translate("Error reuploading PDF: {{errorMessage}}", { errorMessage }));
+  }
+}

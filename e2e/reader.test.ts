@@ -1,0 +1,132 @@
+import http from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await Application.start();
+  page = await application.window();
+});
+afterAll(() => application?.stop());
+
+/** A place on the PDF's first page, in its points. */
+async function pointOnPage(x: number, line: number): Promise<readonly [number, number]> {
+  return page.evaluate(
+    ([x, y]) => {
+      const { zoomModule } = (globalThis as any).drawingCanvas;
+      const { clientX, clientY } = zoomModule.workspaceToClientPoint({ x, y });
+      return [clientX, clientY] as const;
+    },
+    [x, MARGIN + line * LINE_HEIGHT + 8] as const,
+  );
+}
+
+async function drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
+  await page.mouse.move(...(await pointOnPage(...from)));
+  await page.mouse.down();
+  await page.mouse.move(...(await pointOnPage(...to)), { steps: 3 });
+  await page.mouse.up();
+}
+
+const marks = () => page.locator(".zq-pdf-highlight-rect");
+
+async function openPdf(): Promise<void> {
+  await page.getByRole("toolbar", { name: "Reading tools" }).waitFor();
+  // The words can be selected once the pages are known.
+  await expect.poll(() => page.evaluate(() => (globalThis as any).drawingCanvas?.store.getPagesInfo().length)).toBe(2);
+}
+
+test("what is marked in a PDF stays, with its note, after the application was killed", async () => {
+  const lines = ["The pump moves three ions.", "The heart is an art."];
+  await dropPdf(page, "Cells.pdf", await writtenPdf(lines, ["Another page."]));
+  await openPdf();
+  await drag([MARGIN - 5, 0], [300, 0]);
+  await page.getByRole("button", { name: "Green Highlight" }).click();
+  await expect.poll(() => marks().count()).toBe(1);
+
+  await page.mouse.click(...(await pointOnPage(100, 0)));
+  await page.getByRole("button", { name: "Add a note" }).click();
+  await page.getByText("Page 1").waitFor();
+  await press(page, "Why three?");
+  await page.getByText("Why three?").waitFor();
+  const place = await marks().getAttribute("style");
+  await page.waitForTimeout(3000);
+
+  await application.restart();
+  page = await application.window();
+  await openPdf();
+  await expect.poll(() => marks().count()).toBe(1);
+  expect(await marks().getAttribute("style")).toBe(place);
+  await page.mouse.click(...(await pointOnPage(100, 0)));
+  await page.getByRole("button", { name: "Open notes" }).click();
+  await page.getByText("Why three?").waitFor();
+});
+
+test("the second of two same words becomes the gap of its sentence", async () => {
+  const [x, y] = await pointOnPage(149, 1);
+  await page.mouse.dblclick(x, y);
+  await page.getByRole("button", { name: "Cloze" }).click();
+  const line = page.locator("aside .outline-line", { hasText: "The heart is an art." });
+  await expect.poll(() => line.locator(".mark-cloze, [class*=cloze]").first().textContent()).toBe("art");
+  expect(await line.textContent()).toContain("an art.");
+});
+
+test("undo takes a highlight back, and redo brings the same one again", async () => {
+  const before = await marks().count();
+  await drag([MARGIN - 5, 0], [90, 0]);
+  await page.getByRole("button", { name: "Blue Highlight" }).click();
+  await expect.poll(() => marks().count()).toBe(before + 1);
+  const ids = () =>
+    page
+      .locator(".pdf-viewer__highlight-container")
+      .evaluateAll((all) => all.map((each) => (each as HTMLElement).dataset.zibId).sort());
+  const made = await ids();
+  await page.locator(".drawing-canvas").focus();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => marks().count()).toBe(before);
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(ids).toEqual(made);
+});
+
+test("an article is read without its site, and nothing in it runs", async () => {
+  const paragraph = `<p>${"Ions are moved against the gradient, which has to be paid for. ".repeat(12)}</p>`;
+  const picture = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
+  const content = `<title>Pumps</title><article><h1>Pumps</h1>${paragraph}
+    <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
+    <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
+    <form><input></form>${paragraph}${paragraph}<p id="note">The note.</p></article>`;
+  const site = http.createServer(({ url }, answer) => {
+    if (url === "/pumps") answer.setHeader("content-type", "text/html").end(content);
+    else if (url === "/a.gif") answer.setHeader("content-type", "image/gif").end(picture);
+    else answer.writeHead(404).end();
+  });
+  await new Promise<void>((listening) => site.listen(0, "127.0.0.1", listening));
+  const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+
+  await press(page, "Control+n");
+  await press(page, "My notes on pumps", "Enter", "/add source");
+  await page.getByRole("option", { name: "Add Source" }).first().waitFor();
+  await press(page, "Enter");
+  await page.getByRole("textbox", { name: "Address of a web page" }).fill(`${origin}/pumps`);
+  await press(page, "Enter");
+  await page.locator("[data-test='Source Pill']").click();
+  const article = page.locator(".article");
+  await article.getByText("The note.").waitFor();
+  site.closeAllConnections();
+  site.close();
+
+  await page.reload();
+  await article.getByText("The note.").waitFor();
+  expect(await page.evaluate(() => (globalThis as { hit?: number }).hit)).toBeUndefined();
+  expect(await article.locator("form, input, script, svg, [style], [onerror]").count()).toBe(0);
+  await expect
+    .poll(() => article.locator("img").evaluateAll((all) => all.map((each) => (each as HTMLImageElement).naturalWidth)))
+    .toEqual([1]);
+  const links = await article.locator("a").evaluateAll((all) => all.map((each) => each.getAttribute("href")));
+  expect(links).toEqual([expect.stringMatching(/^#.+note$/), `${origin}/wiki`]);
+});
