@@ -9,6 +9,8 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import type { CaretLine } from "#client/editor/outline/editing/outline_focus.ts";
+import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -23,7 +25,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { DocumentFind, type FindState } from "./document_find.ts";
+import { DocumentFind, type FindState, type FoundText } from "./document_find.ts";
 import { FilterChips } from "./filter_chips.tsx";
 import { withoutTypedFilter } from "./find_filters.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
@@ -44,11 +46,14 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
   const bar = useRef<HTMLDivElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const replaceField = useRef<HTMLInputElement>(null);
+  const cameFrom = useRef<CaretLine>(undefined);
   const { mode } = request;
   const state = useReactive(() => find.state.get(), [find], "CtrlFSearchBar");
   useFoundText(outline, find, bar);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each request asks for the caret
   useLayoutEffect(() => {
+    const { caretLine } = outline.focus;
+    if (caretLine) cameFrom.current = caretLine;
     findField.current?.focus();
     findField.current?.select();
   }, [request]);
@@ -70,22 +75,21 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     flushSync(() => Tracker.flush());
   };
   /** To where something was found, else back to where it was. */
-  const placeOfCaret = () => {
-    const { current } = find;
-    return current ? { portalId: current.node.portalId, zibId: current.zibId } : outline.focus.lastFocusedZib;
-  };
-  const giveCaretBack = (line = placeOfCaret()) => {
-    if (line) outline.focusOnChild(line.portalId, line.zibId);
+  const giveCaretBack = (found: FoundText | undefined) => {
+    const { node, start, end } = cameFrom.current ?? {};
+    if (found) outline.focusOnChild(found.node.portalId, found.zibId);
+    else if (node) outline.focus.focusOnZib(node.portalId, node.zibId, start, end);
   };
   /** Else the line that the application thinks is in use would take the caret back. */
   const noteFocus = (type: FocusContext) =>
     FocusManager.setFocusedElementId([...outline.focus.focusId, { type: FocusContext.CtrlF }, { type }]);
   const close = () => {
-    const line = placeOfCaret();
+    const found = find.current;
     openFindBars.delete(outline);
     // The next key belongs to the line, which a filter may have hidden until now.
     flushSync(() => Tracker.flush());
-    giveCaretBack(line);
+    // The filter may have opened the lines above it.
+    giveCaretBack(found && isInClosedLine(found.node, outline) ? undefined : found);
   };
   const canReplace = state.numMatches > 0 && find.query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
@@ -109,7 +113,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
     } else if (step) find.step(step);
     else if (key === "Escape") close();
     else if (key === "Tab" && mode === FILTER_REPLACE) (isInFind ? replaceField : findField).current?.focus();
-    else if (key === "Tab" && isInFind) giveCaretBack();
+    else if (key === "Tab" && isInFind) giveCaretBack(find.current);
     else if (key === "Backspace" && isInFind && query === "") find.choose(state.chosenFilters.slice(0, -1));
     else if (hasMod && letterOfKey(event) === "f")
       setMode(modesInOrder[(modesInOrder.indexOf(mode) + 1) % modesInOrder.length]);
@@ -231,6 +235,13 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
       </div>
     </div>
   );
+}
+
+function isInClosedLine({ parentNode }: EditorTreeNode, { notes, tree }: HierarchyEditorTreeController): boolean {
+  for (let above = parentNode; above && above !== tree.root; above = above.parentNode) {
+    if (notes.look(above.zibId, above.portalId).isCollapsed) return true;
+  }
+  return false;
 }
 
 function ModeMenu({ mode, choose }: { mode: CtrlFSearchMode; choose(mode: CtrlFSearchMode): void }): ReactElement {
