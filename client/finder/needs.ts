@@ -2,3 +2,6 @@ import { service } from "#libs/shared/service.ts";
 
 /** The documents that the window shows now, the one in use first. */
 export const openDocuments = service<{ ids(): readonly string[] }>("openDocuments", { ids: () => [] });
+
+/** Those that it has shown before, the latest first. They may be open again. */
+export const leftDocuments = service<{ ids(): readonly string[] }>("leftDocuments", { ids: () => [] });

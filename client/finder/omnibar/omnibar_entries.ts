@@ -13,7 +13,7 @@ import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { FuzzyMatcher } from "#client/ui/hooks/use_fuzzy_search.ts";
-import { openDocuments } from "../needs.ts";
+import { leftDocuments, openDocuments } from "../needs.ts";
 import { type OmnibarRequest, searchOptionsOf } from "./omnibar_kinds.ts";
 
 /** A place that is no note yet, or never will be. */
@@ -67,11 +67,26 @@ async function suggestions(request: OmnibarRequest): Promise<OmnibarEntry[]> {
     filterFn: (entry) => !entry.ALIAS_ID && isMeant(entry) && isLikely(entry),
   });
   if (request.kind !== "search" || parentContextId) return hits;
-  const open = await getOpenDocumentResults();
-  const openIds = new Set(open.map(({ zibId }) => zibId));
-  const others = hits.filter((hit) => hit.type === "zib" && !openIds.has(hit.zibId));
+  const shown = openDocuments().ids();
+  const others = hits.filter((hit): hit is ZibHit => hit.type === "zib" && !shown.includes(hit.zibId));
+  // Enter leads back to where the user comes from: the document in use is of no use.
+  const last = (await lastLeft(shown)) ?? others[0];
+  const open = (await getOpenDocumentResults()).filter(({ zibId }) => zibId !== last?.zibId);
+  const listedIds = new Set([last, ...open].map((hit) => hit?.zibId));
   const category = translate("Documents");
-  return [...open, ...others.map((hit) => ({ ...hit, category }))];
+  return [
+    ...(last ? [{ ...last, category: translate("Last visited") }] : []),
+    ...open,
+    ...others.filter(({ zibId }) => !listedIds.has(zibId)).map((hit) => ({ ...hit, category })),
+  ];
+}
+
+async function lastLeft(shown: readonly string[]): Promise<ZibHit | undefined> {
+  const zibId = leftDocuments()
+    .ids()
+    .find((id) => !shown.includes(id));
+  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  return zib && hitOf(zib);
 }
 
 /** Each open document, followed by the documents directly below it. */

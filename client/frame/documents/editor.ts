@@ -1,8 +1,11 @@
 import { translatePrompts } from "#client/editor/menus/prompts.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
+import { leftDocuments } from "#client/finder/needs.ts";
+import { provide } from "#libs/shared/service.ts";
 import { provideFeatures } from "../startup/features.ts";
 import { provideReaderPanes } from "../startup/reader_panes.ts";
+import { leftDocumentIds } from "./left_places.ts";
 
 export { MultipleWindows } from "../panes/multiple_windows.tsx";
 export { DocumentActions } from "./document_actions.tsx";
@@ -15,4 +18,5 @@ export function provideEditor(): void {
   provideOutline();
   provideCommands();
   translatePrompts();
+  provide(leftDocuments, { ids: leftDocumentIds });
 }

@@ -17,6 +17,7 @@ import { panes, tabs } from "../tabs/window_tabs.ts";
 import { noteReadingPlace, readingPlaceOf } from "./reading_places.ts";
 
 interface LeftPlace {
+  zibId: string;
   place: PlaceInOutline;
   /** Where the caret was, below the path of the outline. Not if the user had scrolled away from it. */
   caret?: Caret;
@@ -29,6 +30,11 @@ const NOTE_EVERY_MS = 1000;
 /** By tab and document, the one that was left last at the end. */
 const placesByVisit = new Map<string, LeftPlace>();
 const keyOf = (zibId: string) => `${tabs.currentId}.${zibId}`;
+
+/** The one that was left last comes first. */
+export function leftDocumentIds(): string[] {
+  return [...new Set([...placesByVisit.values()].reverse().map(({ zibId }) => zibId))];
+}
 
 /** Where a document opens: as it was left in this tab, else where it was read last. */
 export function placeToReadOn(zibId: string): PlaceInOutline | undefined {
@@ -85,7 +91,7 @@ export function returnToLeftPlace(
     if (isPlaced) {
       const isInView = caret && isCaretInView(caret, outline.controller, scroller);
       placesByVisit.delete(key);
-      placesByVisit.set(key, { place: outline.place, caret: isInView ? caret : undefined });
+      placesByVisit.set(key, { zibId, place: outline.place, caret: isInView ? caret : undefined });
       if (placesByVisit.size > MOST_PLACES) placesByVisit.delete(placesByVisit.keys().next().value!);
     }
     // What is no line of this document, such as its find bar, goes with it.
