@@ -72,3 +72,14 @@ test("only a reference that holds the query counts far less than own text", () =
   expect(costs([named], "photo").onlyMatchRefsPenalty).toBe(200_000);
   expect(costs([named], "see photo").onlyMatchRefsPenalty).toBe(0);
 });
+
+test("however often it is used, what has only some of the words stands below what has all", () => {
+  const query = makeRankedQuery("photosynthesis light", [], { now });
+  const costOf = (stored: StoredRow) => rankSearchMatch(new SearchInfoReader([stored]).read(stored), query).cost;
+  const oftenUsed = row(1, "Photosynthesis", { flags: SearchFlag.DOCUMENT, freq: 10_000, freq_time: now });
+  const deep = row(2, `${"Light ".repeat(50)} and \ue000photosynthesis\ue001`, {
+    type: ZibType.DEFAULT_TYPE,
+    depth: 9,
+  });
+  expect(costOf(oftenUsed)).toBeGreaterThan(costOf(deep));
+});

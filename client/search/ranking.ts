@@ -29,6 +29,8 @@ export interface SearchMatchInfo {
   tokensInSearchText: number;
 }
 
+/** More than all that speaks for an entry together: what has only some of the words stands below all that has every one. */
+const MISSING_WORDS_PENALTY = 1_000_000;
 const RECENCY_HALF_LIFE = 180 * ONE_DAY_MS;
 
 /** How well an entry answers the query, as a sum of named costs: the smallest comes first. */
@@ -48,6 +50,7 @@ export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery, ownWor
     hierarchicalBonus: place.hierarchicalBonus,
     onlyMatchRefsPenalty: keyHasSearchTextOrReference && !keyHasSearchText && !isNamedAbove(entry, query) ? 200_000 : 0,
     tokenMatchBonus: -10_000 * matchInfo.tokensInSearchText,
+    missingWordsPenalty: countMissing(query, matchInfo) > 0 ? MISSING_WORDS_PENALTY : 0,
     searchAliasBonus: searchAliasHasSearchText ? -10_000 : 0,
     wordOrderBonus: -1000 * wordOrderScore(query.words, entry.RAW_KEY_TEXT),
     recFreqBonus: -1000 * Math.sqrt(Math.max(recency, 0)),
@@ -63,17 +66,22 @@ export function rankSearchMatch(entry: ZibSearchInfo, query: RankedQuery, ownWor
 
 /** Whatever stands above the entry, its cost is not below this. `entry` has no texts of ancestors. */
 export function lowestSearchCost(entry: ZibSearchInfo, query: RankedQuery): number {
-  const { words, phrases } = query;
+  const { words } = query;
   const ownWords = findOwnWords(entry, words);
   const { cost, costBreakdown, matchInfo } = rankSearchMatch(entry, query, ownWords);
-  const numMissing = words.length + phrases.length - matchInfo.tokensInSearchText;
+  const numMissing = countMissing(query, matchInfo);
   const sumOf = (place: PlaceCosts) =>
     place.hasPrefixBonus + place.exactKeyMatchBonus + place.exactWordMatchBonus + place.hierarchicalBonus;
   let bestPlace = 0;
   for (let numAbove = 0; numAbove <= words.length; numAbove++) {
     bestPlace = Math.min(bestPlace, sumOf(placeCosts(entry, words, numAbove, true, ownWords)));
   }
-  return cost - costBreakdown.onlyMatchRefsPenalty - 10_000 * numMissing - sumOf(costBreakdown) + bestPlace;
+  const penalties = costBreakdown.onlyMatchRefsPenalty + costBreakdown.missingWordsPenalty;
+  return cost - penalties - 10_000 * numMissing - sumOf(costBreakdown) + bestPlace;
+}
+
+function countMissing({ words, phrases }: RankedQuery, { tokensInSearchText }: SearchMatchInfo): number {
+  return words.length + phrases.length - tokensInSearchText;
 }
 
 /** The part of the cost that no query changes. The index sorts by it. */

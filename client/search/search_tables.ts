@@ -90,4 +90,11 @@ export const searchMigrations: Migration[] = [
       await transaction.run({ type: "usual", values });
     },
   },
+  {
+    id: 1203,
+    name: "search folds letters that are written in two ways",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
 ];

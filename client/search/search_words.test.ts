@@ -21,6 +21,8 @@ test.each([
   ["hello, world", "Hello world"],
   ["cooperate", "co\u00adoperate"],
   ["ガス", "ガスの法則"],
+  ["ｶﾞｽ", "ガスの法則"],
+  ["strasse", "Straße"],
 ])("%s finds %s", (query, text) => {
   expect(finds(query, text)).toBe(true);
   // The ranking compares in another form, and must not drop what the index has found.

@@ -1,3 +1,5 @@
+import { foldLetters } from "#client/runtime/remove_diacritics.ts";
+
 /**
  * How texts are compared: notes, queries and index pass through the same functions here. A text that was prepared in
  * another way is found and then dropped, or never found.
@@ -20,8 +22,7 @@ const looseMark = /^(?:%7E|(?![#&*@%])\p{P})$/u;
 export function normalizeSearchText(text: string): string {
   const cut = text.slice(0, LONGEST_TEXT);
   if (isPlain(cut)) return cut;
-  return cut
-    .normalize("NFD")
+  return foldLetters(cut.normalize("NFD"))
     .replace(/[\u0300-\u036f\ufe0f]|\p{Cf}/gu, "")
     .replace(/[~()]/g, "%7E ")
     .slice(0, LONGEST_TEXT);

@@ -24,7 +24,7 @@ const toleratedTypos = (text: string): number => (text.length < 5 ? 0 : Math.rou
 const numbersIn = (text: string): string | undefined => text.match(/-?\p{N}+/gu)?.join();
 
 function comparable(text: string): string {
-  return removeDiacritics(text.toLowerCase().replaceAll("ß", "ss"))
+  return removeDiacritics(text.toLowerCase())
     .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
     .replace(/[^\p{L}\p{N}+\-/*=<>%.,\s]/gu, "")
     .replace(/[.,]+(?=\s|$)/g, "")
