@@ -31,5 +31,18 @@ export const settingsPage = service<{
   close(): Promise<void>;
 }>("settingsPage", { open() {}, async close() {} });
 
+/** On a phone: asks where something new belongs. Without it nobody is asked, and it stays where it is. */
+export const folderQuestions = service<{
+  /** The upload is on screen in the end, whatever the answer. */
+  ofUpload?(upload: ZibObject): void;
+  /** Of a recording that is still to be saved. `onBack` is called in any case. */
+  ofRecording?(options: {
+    initialFolder?: ZibObject;
+    /** Nothing stands for the top level. */
+    onSelectFolder(folder: ZibObject | undefined): unknown;
+    onBack(): void;
+  }): void;
+}>("folderQuestions", {});
+
 /** Makes documents of files. Without it the sidebar takes none. */
 export const fileImport = service<{ uploadFiles?(files: File[], context: "global"): Promise<void> }>("fileImport", {});

@@ -37,7 +37,7 @@ export async function findEntries(
   numResults: number,
 ): Promise<readonly OmnibarEntry[]> {
   if (request.kind === "remove-tag") return tagsOf(request, query);
-  const places = request.kind === "move" ? placesNamed(query) : [];
+  const places = ["move", "quickAddTarget"].includes(request.kind) ? placesNamed(query) : [];
   if (query.trim() === "") return [...(await suggestions(request)), ...places];
   const hits = await searchWhileTyping(query, { ...searchOptionsOf(request), numResults });
   const isFound = places.length > 0 || hits.some(({ type }) => type === "zib");

@@ -30,7 +30,7 @@ export interface OmnibarRequest {
 }
 
 /** What the field asks for. */
-export function promptOf({ kind, parentContextId }: OmnibarRequest): string {
+export function promptOf({ kind, onlyFolders, parentContextId }: OmnibarRequest): string {
   switch (kind) {
     case "move":
       return translate("Move to…");
@@ -43,7 +43,7 @@ export function promptOf({ kind, parentContextId }: OmnibarRequest): string {
     case "search":
       return parentContextId ? translate("Search below this bullet") : translate("Find a note");
     default:
-      return translate("Choose a document");
+      return onlyFolders ? translate("Choose a folder") : translate("Choose a document");
   }
 }
 
@@ -68,7 +68,7 @@ export function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFo
     case "add-documents-to-exam-deck":
       return entry.IS_DOCUMENT || entry.IS_FOLDER;
     case "quickAddTarget":
-      return !onlyFolders || entry.IS_FOLDER;
+      return (!onlyFolders || entry.IS_FOLDER) && !zibIds.includes(entry.ZIB_ID);
     case "move":
       // Nothing can stand below itself.
       return !zibIds.includes(entry.ZIB_ID) && !entry.shown.path.some(({ zibId }) => zibIds.includes(zibId));

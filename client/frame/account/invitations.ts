@@ -1,5 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
@@ -21,6 +22,7 @@ export async function sendFriendInvite(email: string, setBusy?: (isBusy: boolean
     await callServerApi("/invite_friend/send_invite", { method: "POST", data: { toEmail: email } });
     toast.success(translate("Send invite"));
     for (const event of ["InviteSentEmail", "InviteFriendCTASentEmail"]) void recordUsage(event);
+    trackSignificantEvent("INVITED_FRIEND");
   } catch (error) {
     if (error instanceof DomainError && error.code === HAS_ACCOUNT) {
       toast.error(translate("Your friend is already on Kessaro"));

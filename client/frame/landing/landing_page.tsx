@@ -3,6 +3,7 @@ import { openSignUpPopup } from "#client/frame/account/ways_in.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { LayersIcon, LinkV2Icon, NotesIcon } from "#client/ui/icons/icons.ts";
+import { Env } from "#libs/shared/env.ts";
 import type { LandingText } from "./landing_pages.ts";
 
 export function LandingPage({ title, sentence }: LandingText): ReactElement {
@@ -13,6 +14,7 @@ export function LandingPage({ title, sentence }: LandingText): ReactElement {
   ];
   return (
     <main className="h-full overflow-y-auto px-6">
+      {(Env.deploy.isStaging || Env.deploy.isPreview) && <meta name="robots" content="noindex" />}
       <div className="mx-auto flex min-h-full max-w-[640px] flex-col items-center justify-center gap-10 py-16 text-center">
         <div>
           <h1 className="text-balance font-bold text-3xl">{title}</h1>

@@ -1,13 +1,31 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { PlusIcon } from "#client/ui/icons/icons.ts";
-import { Menu } from "#client/ui/popups/menu.tsx";
-import { createMenu } from "../documents/create_menu.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  BottomMenuDocumentIcon,
+  BottomMenuFolderIcon,
+  ChevronRightIcon,
+  FolderOneIcon,
+  PlusIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { iconOf, openDocument, startDocument, titleOf } from "../documents/documents.ts";
+import { folderInUse } from "./add_target.ts";
+import { FolderSearch } from "./folder_search.tsx";
 
-/** What can be begun, the same as in the sidebar of a computer. */
+/** What can be begun, and where. */
 export function MobileAddMenu(): ReactElement {
   return (
-    <Menu options={createMenu} placement="top">
+    <PopupWithTrigger
+      placement="top"
+      gap={10}
+      aria-label={translate("Create")}
+      renderContent={({ close }) => <AddMenu onDone={close} />}
+    >
       <button
         type="button"
         aria-label={translate("Create")}
@@ -15,6 +33,97 @@ export function MobileAddMenu(): ReactElement {
       >
         <PlusIcon size={22} />
       </button>
-    </Menu>
+    </PopupWithTrigger>
+  );
+}
+
+function AddMenu({ onDone }: { onDone(): void }): ReactElement {
+  const usual = useReactive(folderInUse, [], "folderInUse");
+  const [chosen, setChosen] = useState<{ folder?: ZibObject }>();
+  const [isChoosing, setChoosing] = useState(false);
+  const folder = chosen ? chosen.folder : usual;
+  const choose = (next?: ZibObject) => {
+    setChosen({ folder: next });
+    setChoosing(false);
+  };
+  if (isChoosing) {
+    return (
+      <div className="w-[min(344px,100vw-24px)] overflow-hidden px-4 pt-4">
+        <FolderSearch onChoose={choose} />
+      </div>
+    );
+  }
+  const begin = (run: () => unknown) => () => {
+    void run();
+    onDone();
+  };
+  return (
+    <div className="flex w-[min(344px,100vw-24px)] flex-col gap-2 p-2">
+      <button
+        type="button"
+        className="flex h-10 items-center gap-2 rounded-sm px-2 text-ui active:zq-clr-background-tertiary"
+        onClick={() => setChoosing(true)}
+      >
+        <span className="zq-clr-content-tertiary">{translate("Add in")}</span>
+        <Target folder={folder} />
+        <ChevronRightIcon size={16} className="ml-auto shrink-0 zq-clr-content-tertiary" />
+      </button>
+      <div className="grid grid-cols-4 gap-1">
+        <Tile
+          icon={BottomMenuFolderIcon}
+          label={translate("Folder")}
+          onPress={begin(() => {
+            void recordUsage("CreateFolderFromSidebar");
+            return startDocument({ folder, isFolder: true });
+          })}
+        />
+        <Tile
+          icon={BottomMenuDocumentIcon}
+          label={translate("Document")}
+          onPress={begin(() => {
+            void recordUsage("DocumentCreated", { triggeredBy: "sidebarButton" });
+            return startDocument({ folder });
+          })}
+        />
+        {newDocumentKinds.all().map(({ create, getLabel, icon }) => (
+          <Tile
+            key={getLabel()}
+            icon={icon}
+            label={getLabel()}
+            onPress={begin(async () => {
+              const zib = await create();
+              if (folder) await zib.setParentMove(folder);
+              openDocument(zib);
+            })}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function Target({ folder }: { folder?: ZibObject }): ReactElement {
+  const title = useReactive(() => folder && titleOf(folder), [folder], "titleOfTarget");
+  const TargetIcon = folder ? iconOf(folder) : FolderOneIcon;
+  return (
+    <>
+      <TargetIcon size={16} className="shrink-0" />
+      <span className="truncate font-medium">{folder ? title || translate("Untitled") : translate("No folder")}</span>
+    </>
+  );
+}
+
+function Tile({ icon: TileIcon, label, onPress }: { icon: Icon; label: string; onPress(): void }): ReactElement {
+  return (
+    <button
+      type="button"
+      onClick={onPress}
+      className="flex min-w-0 flex-col items-center gap-1 rounded-sm py-2 text-center text-xs active:zq-clr-background-tertiary"
+    >
+      <span className="grid size-11 place-items-center rounded-md zq-clr-background-secondary">
+        <TileIcon size={24} />
+      </span>
+      <span className="w-full text-balance leading-tight">{label}</span>
+    </button>
   );
 }

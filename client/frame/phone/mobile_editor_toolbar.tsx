@@ -1,13 +1,16 @@
 import type { ReactElement } from "react";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { rowOfCommand, usableAction } from "#client/editor/commands/slash_command_controller.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AddFlashcardsIcon,
+  HighlightIcon,
   IndentMobileIcon,
   OutdentMobileIcon,
   PlusIcon,
@@ -16,6 +19,7 @@ import {
   UndoIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { writtenOutlineOf } from "../panes/pane_focus.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { floatingToolbarInsertActions } from "../toolbar/insert_actions.ts";
@@ -32,6 +36,7 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
   const card = useReactive(() => floatingToolbarInsertActions().find(({ id }) => id === "basicCard"), [], "basicCard");
   const insertCard = () => {
     void recordUsage("MobileToolbarInsertCard");
+    if (++insertedCards === 5) trackSignificantEvent("CREATE_5_FLASHCARDS_IN_SESSION");
     void card?.insert(outline);
   };
   // Also for who has chosen that Enter never splits: there is no Alt here.
@@ -53,6 +58,9 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
     >
       <Tool icon={PlusIcon} label={translate("All commands")} onPress={openCommands} />
       {card && <Tool icon={AddFlashcardsIcon} label={translate("Flashcard")} onPress={insertCard} />}
+      <Menu options={() => highlightEntries(outline)} placement="top">
+        <Tool icon={HighlightIcon} label={translate("Highlight")} />
+      </Menu>
       <Tool icon={OutdentMobileIcon} label={translate("Outdent")} onPress={() => void outline.outdent()} />
       <Tool icon={IndentMobileIcon} label={translate("Indent")} onPress={() => void outline.indent()} />
       <Tool icon={UndoIcon} label={translate("Undo")} isDisabled={!canUndo} onPress={() => void outline.undo()} />
@@ -62,11 +70,36 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
   );
 }
 
+/** Since the page has loaded. */
+let insertedCards = 0;
+
+function highlightEntries(outline: HierarchyEditorTreeController): MenuEntry[] {
+  void recordUsage("MobileToolbarHighlight");
+  const lookup = new CommandLookup(outline);
+  return highlightCommands.flatMap((id) => {
+    const action = usableAction(id, lookup);
+    return action
+      ? [
+          {
+            label: translate(rowOfCommand(id).name),
+            isSelected: action.isOn?.(lookup),
+            action: () => void action.run(lookup),
+          },
+        ]
+      : [];
+  });
+}
+
+const highlightCommands = [
+  ...["highlightRed", "highlightOrange", "highlightYellow", "highlightGreen", "highlightBlue", "highlightPurple"],
+  "noHighlight",
+];
+
 interface ToolProps {
   icon: Icon;
   label: string;
   isDisabled?: boolean;
-  onPress(): void;
+  onPress?(): void;
 }
 
 function Tool({ icon: ToolIcon, label, isDisabled, onPress }: ToolProps): ReactElement {

@@ -3,6 +3,7 @@ import { searchFor } from "#client/finder/lazy_screens.ts";
 import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, HouseIcon, LayersIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -10,13 +11,16 @@ import { findZib, openToday } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { MobileAddMenu } from "./mobile_add_menu.tsx";
+import { recordingBar } from "./shell/recording_bar.ts";
 
 type Place = "home" | "today" | "flashcards";
 
 /** The ways around, for the thumb. */
-export function MobileTabBar(): ReactElement {
+export function MobileTabBar(): ReactElement | null {
   const place = useReactive(currentPlace, [], "MobileTabBar");
   const hasCards = editingSettings.enableFlashcardFeatures.useHook();
+  const isHidden = useReactive(isPlaceNeeded, [], "isTabBarHidden");
+  if (isHidden) return null;
   return (
     <nav
       aria-label={translate("Tabs")}
@@ -94,6 +98,9 @@ function SearchButton(): ReactElement {
     </span>
   );
 }
+
+/** Reactive. For what is done with several selected lines, or by the recorder. */
+const isPlaceNeeded = () => FastSession.isMultiSelectModeActiveOnDocument.get() || recordingBar().hidesTabs();
 
 /** Reactive. */
 function currentPlace(): Place | undefined {

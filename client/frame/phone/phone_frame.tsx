@@ -1,4 +1,6 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
+import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -9,7 +11,9 @@ import { screenOf } from "../routes/screens.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { panes } from "../tabs/window_tabs.ts";
 import { RefusedWritesNotice } from "../trouble/refused_writes_notice.tsx";
+import { DayHeader, DayStrip } from "./day_strip.tsx";
 import { MobileTabBar } from "./mobile_tab_bar.tsx";
+import "./start_phone.ts";
 
 const MobileEditorToolbar = lazyComponent(
   async () => (await import("./mobile_editor_toolbar.tsx")).MobileEditorToolbar,
@@ -23,7 +27,9 @@ export interface PhoneFrameProps {
 
 /** A header that says where one is, the screen, and the ways around. */
 export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
-  const { isHome, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  const { dayText, isHome, title, visit } = useReactive(readPlace, [], "PhoneFrame");
+  const [month, setMonth] = useState<Date>();
+  const day = parseDayText(dayText);
   return (
     <div className="flex h-full flex-col overflow-hidden pt-[env(safe-area-inset-top)]">
       {!isHome && (
@@ -36,10 +42,15 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
           >
             <ArrowLeftIcon size={20} />
           </button>
-          <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
+          {day ? (
+            <DayHeader key={dayText} day={day} month={month} />
+          ) : (
+            <span className="min-w-0 flex-1 truncate font-semibold text-base">{title}</span>
+          )}
           {actions}
         </header>
       )}
+      {day && <DayStrip day={day} onShowMonth={setMonth} />}
       <RefusedWritesNotice />
       <main data-window-region className="min-h-0 flex-1">
         <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
@@ -52,5 +63,10 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
 function readPlace() {
   const { context: visit, name, path } = router.current();
   const document = name?.endsWith("DocumentTree.show") && panes.focusedPane && findZib(panes.focusedPane.zibId);
-  return { visit, isHome: name === "MobileHome", title: document ? titleOf(document) : screenOf(path).title };
+  return {
+    visit,
+    isHome: name === "MobileHome",
+    title: document ? titleOf(document) : screenOf(path).title,
+    dayText: document ? dayOfDailyDocument(document) : undefined,
+  };
 }

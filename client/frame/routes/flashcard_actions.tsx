@@ -7,6 +7,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -28,6 +29,7 @@ export function practiseDeck(subQueueId: string, way: QueuePageProps): void {
 let visits = 0;
 
 export function practise(props: QueuePageProps): void {
+  trackSignificantEvent("VISITED_QUEUE");
   showScreen(<QueuePage {...props} visit={++visits} />, { actions: <QueueActions /> });
 }
 

@@ -1,11 +1,14 @@
+import { createElement } from "react";
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { openSignUpPopup } from "../account/ways_in.ts";
 import { demonstrations } from "../needs.ts";
 import { router } from "./page_router.ts";
 import { makeRouteDefinitionTable } from "./route_table.ts";
+import { showScreen } from "./show_screen.tsx";
 
+const loadTargetPage = () => import("#client/frame/phone/quick_add_target_page.tsx");
 const withoutBackend = () => !backendBaseUrl;
 
 /** Only links from outside lead to these addresses. */
@@ -47,6 +50,12 @@ export const linkedRoutes = makeRouteDefinitionTable()
     path: "/extension_connect",
     disabled: withoutBackend,
     action: async () => (await import("#client/frame/account/extension_connect.tsx")).showExtensionConnect(),
+  })
+  .route({
+    name: "QuickAddTarget",
+    path: "/quick_add_target",
+    disabled: () => !Env.mobile.mode.isPhone,
+    action: async () => showScreen(createElement((await loadTargetPage()).QuickAddTargetSelectorPage)),
   })
   .merge(landingRoutes);
 

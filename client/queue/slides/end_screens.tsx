@@ -14,6 +14,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { shouldShowStudyReminder } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
@@ -28,6 +29,7 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   const goal = useReactive(() => practice.goal, [practice], "goalReached");
   const { firstGoalTarget, stretchTargets, studiedToday, totalDue: count } = goal;
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
+  useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
   return (
     <QueueSlide
       picture={<SlidePicture of={TrophyIcon} isSuccess celebration={stretch ? "Stars" : "Firework"} />}
@@ -64,6 +66,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
   const offersReminder = useReactive(shouldShowStudyReminder, [], "queueShowStudyReminder");
   useEffect(() => {
     void recordUsage(Trackables.FlashcardsClearedQueue);
+    trackSignificantEvent("EMPTIED_QUEUE");
   }, []);
 
   const next = props.subQueueAllMode ? 0 : (outlook.nextPracticeTime ?? 0) - currentTimeMs();

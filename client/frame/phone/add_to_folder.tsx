@@ -1,0 +1,83 @@
+import type { ReactElement } from "react";
+import { createDocument } from "#client/model/documents/new_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { FolderAddIcon } from "#client/ui/icons/icons.ts";
+import { askForWord } from "#client/ui/popups/confirm_user.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { openDocument } from "../documents/documents.ts";
+import { FolderSearch } from "./folder_search.tsx";
+
+/** After an upload: where it belongs. However the question ends, the upload is then on screen. */
+export function openAddToFolderPopup(upload: ZibObject): void {
+  const finish = () => openDocument(upload);
+  ask({
+    ...{ excludedIds: [upload._id, ...(upload.parent ? [upload.parent] : [])] },
+    ...{ createHint: translate("Your uploaded file will be added to this folder."), canSkip: true, onEnd: finish },
+    onChoose: (folder) => upload.setParentMove(folder),
+  });
+}
+
+export interface RecordingFolderOptions {
+  initialFolder?: ZibObject;
+  /** Nothing stands for the top level. */
+  onSelectFolder(folder: ZibObject | undefined): unknown;
+  /** The recorder comes back, whether a folder was chosen or not. */
+  onBack(): void;
+}
+
+export function openAddRecordingToFolderPopup({ initialFolder, onSelectFolder, onBack }: RecordingFolderOptions): void {
+  ask({
+    ...{ excludedIds: initialFolder && [initialFolder._id], onChoose: onSelectFolder, onEnd: onBack },
+    createHint: translate("Your recording will be saved to this folder."),
+  });
+}
+
+interface FolderQuestion {
+  excludedIds?: readonly string[];
+  createHint: string;
+  canSkip?: boolean;
+  onChoose(folder: ZibObject | undefined): unknown;
+  onEnd(): void;
+}
+
+function ask(question: FolderQuestion): void {
+  setPopupContent(<FolderChoice {...question} />, {
+    title: translate("Add to folder"),
+    onClose: question.onEnd,
+    allowClickOutsideToCancel: false,
+  });
+}
+
+function FolderChoice({ excludedIds, createHint, canSkip, onChoose }: FolderQuestion): ReactElement {
+  const choose = async (folder: ZibObject | undefined) => {
+    await onChoose(folder);
+    await closePopup(false);
+  };
+  const create = async () => {
+    const name = await askForWord(translate("New folder"), {
+      hint: createHint,
+      acceptButtonLabel: translate("Create"),
+    });
+    if (name?.trim()) {
+      await choose(await createDocument(undefined, { isFolder: true, fields: { [ZibFieldKeys.KEY]: [name.trim()] } }));
+    }
+  };
+  return (
+    <div className="flex flex-col gap-2">
+      <FolderSearch excludedIds={excludedIds} onChoose={choose} />
+      <div className="flex justify-between">
+        <Button kind="quiet" startEnhancer={FolderAddIcon} onClick={create}>
+          {translate("New folder")}
+        </Button>
+        {canSkip && (
+          <Button kind="quiet" onClick={() => void closePopup(false)}>
+            {translate("Skip")}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

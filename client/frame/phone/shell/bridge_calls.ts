@@ -1,0 +1,39 @@
+import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
+
+interface BridgeCallOptions {
+  timeoutMs?: number;
+  meta?: Record<string, unknown>;
+  /** How many entries the answer has. */
+  logCount?: boolean;
+}
+
+const LOG = "native_bridge";
+
+/** The shell waits for an answer, and must not wait for ever. What comes too late is dropped. */
+export async function runNativeBridgeCall<T>(
+  name: string,
+  call: () => Promise<T>,
+  { timeoutMs = 10_000, meta, logCount = false }: BridgeCallOptions = {},
+): Promise<T> {
+  addInMemoryLog(LOG, `${name}.start`, { timeoutMs, ...meta });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isTooLate = false;
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      isTooLate = true;
+      reject(new Error(`${name} timeout`));
+    }, timeoutMs);
+  });
+  try {
+    const result = await Promise.race([call(), timeout]);
+    const count = Array.isArray(result) ? result.length : 0;
+    addInMemoryLog(LOG, `${name}.success`, { ...meta, ...(logCount && { count }) });
+    return result;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    addInMemoryLog(LOG, `${name}.${isTooLate ? "timeout" : "error"}`, { ...meta, error: message });
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}

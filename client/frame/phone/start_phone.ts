@@ -1,0 +1,35 @@
+import { readQueueCount } from "#client/queue/queue_count.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { countSession, getSignificantHistory } from "#client/settings/usage/significant_events.ts";
+import { folderQuestions } from "#client/ui/needs.ts";
+import { provide } from "#libs/shared/service.ts";
+import { maybeAskForNotifications } from "../notifications/push_permission.ts";
+import { runNativeBridgeCall } from "./shell/bridge_calls.ts";
+import { getPracticeReminderSettings, quickCaptureToTarget } from "./shell/calls_of_shell.ts";
+import { recordingBarAction } from "./shell/recording_bar.ts";
+import { phoneShell } from "./shell/shell.ts";
+import { getFlashcardHomeTodayData, pushFlashcardHomeTodayData } from "./shell/today_data.ts";
+
+const handlers = { getFlashcardHomeTodayData, getPracticeReminderSettings, quickCaptureToTarget, recordingBarAction };
+type Handler = (...args: any[]) => Promise<unknown>;
+
+provide(folderQuestions, {
+  ofUpload: async (upload) => (await import("./add_to_folder.tsx")).openAddToFolderPopup(upload),
+  ofRecording: async (options) => (await import("./add_to_folder.tsx")).openAddRecordingToFolderPopup(options),
+});
+
+onAppStarted(() => {
+  countSession();
+  Tracker.runOnDepsChange(getSignificantHistory, () => void maybeAskForNotifications(), "maybeAskForNotifications");
+  const answers = Object.entries<Handler>(handlers).map(([name, handler]): [string, Handler] => [
+    name,
+    (...args) => runNativeBridgeCall(name, () => handler(...args)),
+  ]);
+  phoneShell().answer(Object.fromEntries(answers));
+  Tracker.autorun(() => {
+    if (!phoneShell().isConnected()) return;
+    readQueueCount();
+    void pushFlashcardHomeTodayData();
+  }, "pushFlashcardHomeTodayData");
+});
