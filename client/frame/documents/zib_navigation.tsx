@@ -17,12 +17,13 @@ import { router } from "../routes/page_router.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { openDocumentPopup } from "./document_popup.tsx";
 import { contentOf, findZib, openDocument, openInNewTab } from "./documents.ts";
 
 const END_OF_TEXT = 99_999;
 /** In pixels. */
 const ROOM_FOR_SIDEBAR = 1000;
+
+const openInPopup = async (zib: ZibObject) => (await import("./document_popup.tsx")).openDocumentPopup(zib);
 
 /** Fills the slot through which every note is opened. */
 export function provideZibNavigation(): void {
@@ -40,10 +41,10 @@ export function provideZibNavigation(): void {
     showAsPageInSidebar: async (zib) => setSidebarDocument(zib._id),
     showLineInPopup: async ({ document, portalId, zib }) => {
       if (zib !== document) markLineToShow(portalId, zib._id);
-      openDocumentPopup(document);
+      await openInPopup(document);
       focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
     },
-    showAsPageInPopup: async (zib) => openDocumentPopup(zib),
+    showAsPageInPopup: openInPopup,
     showInformation: async (zib) => (await import("#client/queue/mending/card_information.tsx")).openZibInfoPopup(zib),
   });
 }

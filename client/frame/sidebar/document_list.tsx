@@ -33,7 +33,6 @@ import {
   rowsOf,
 } from "./document_rows.ts";
 import { documentSections } from "./document_sections.ts";
-import { moveDocument } from "./move_document.ts";
 import { openRow } from "./open_row.ts";
 import { rowLook } from "./sidebar_row.tsx";
 
@@ -224,4 +223,9 @@ function DocumentRow(props: DocumentRowProps): ReactElement {
 
 function rowOf(zibId: string | undefined, besideRow: HTMLElement): HTMLElement | null | undefined {
   return besideRow.closest("aside")?.querySelector<HTMLElement>(`[data-row="${zibId}"]`);
+}
+
+/** Its rules load when the first document is moved. */
+async function moveDocument(...move: Parameters<typeof import("./move_document.ts").moveDocument>): Promise<void> {
+  await (await import("./move_document.ts")).moveDocument(...move);
 }

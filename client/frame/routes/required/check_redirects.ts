@@ -2,12 +2,16 @@ import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { mount } from "../mount.tsx";
 import { router } from "../page_router.ts";
-import { isInitialSyncDoneForDisplay, Syncing } from "./first_download.tsx";
-import { MigrationPage, migrationProgress } from "./migration_page.tsx";
+import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
 import { isOnboardingDue, isWelcomeBackSlideDue, onboardingSettings } from "./onboarding_state.ts";
 import { RequiredPages } from "./required_pages.ts";
+
+const screens = () => import("./waiting_screens.tsx");
+const MigrationPage = lazyComponent<object>(async () => (await screens()).MigrationPage, null);
+const Syncing = lazyComponent<object>(async () => (await screens()).Syncing, null);
 
 const requiredPages = new RequiredPages(router, [
   { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },

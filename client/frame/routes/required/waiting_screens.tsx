@@ -1,14 +1,10 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FullWindow } from "../../screen/full_window.tsx";
-
-/** Reactive. From 0 to 1; nothing while no migration runs that the user has to wait for. */
-export function migrationProgress(): number | undefined {
-  return TabSyncedSession.migrationPageProgress.get() ?? TabSyncedSession.powerupMigrationPageProgress.get();
-}
+import { migrationProgress } from "./loading_notes.ts";
 
 /** While what is derived from all notes is built anew, or they are brought into a newer form. */
 export function MigrationPage(): ReactElement {
@@ -17,6 +13,16 @@ export function MigrationPage(): ReactElement {
     <FullWindow title={translate("Preparing your notes")}>
       <p>{translate("This happens once after an update, and takes a minute or two in large collections.")}</p>
       <ProgressBar percentage={progress * 100} aria-label={translate("Preparing your notes")} className="mt-6" />
+    </FullWindow>
+  );
+}
+
+/** While a large knowledge base comes to this device as a whole. */
+export function Syncing(): ReactElement {
+  return (
+    <FullWindow title={translate("Getting your notes")}>
+      <p>{translate("This happens once on each device. Kessaro opens by itself when they are here.")}</p>
+      <Spinner className="mx-auto mt-6 zq-clr-content-accent" />
     </FullWindow>
   );
 }
