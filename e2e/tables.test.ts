@@ -64,13 +64,31 @@ test("arrow keys lead through a table into the lines around it", async () => {
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
+test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
+  await writeDocument(page, "Lists", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await expect.poll(async () => (await cells())[1]).toBe("*||");
+  await press(page, "emma", "Tab", "one", "Escape", "F2", "/ctl");
+  await page.getByText("Turn Cell Into List").waitFor();
+  await press(page, "Enter", "two", "Enter", "three", "Tab", "Escape");
+  await shown("Name|Column 1|Column 2", "emma|onetwothree*|", "||", "||");
+  await press(page, "ArrowDown", "Control+f", "three");
+  await expect.poll(() => page.locator("[data-num-matches]").textContent()).toBe("1 of 1");
+  await press(page, "Escape");
+  await expect.poll(async () => (await cells())[1]).toBe("emma|onetwothree*|");
+  // Backspace makes a text of the last line again.
+  await press(page, "Enter", "Control+a", "Control+a", "Backspace", "four", "Home", "Backspace", "Escape");
+  await expect.poll(async () => (await cells())[1]).toBe("emma|four*|");
+});
+
 test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {
   await writeDocument(page, "Shelf", "/t");
   await page.getByText("Table", { exact: true }).first().waitFor();
   await press(page, "Enter");
   await expect.poll(async () => (await cells())[1]).toBe("*||");
   await press(page, "emma", "Enter", "dune", "Enter", "ulysses", "Enter");
-  const filter = page.locator(".outline-table-bar button").first();
+  const filter = page.locator(".outline-table-bar button[aria-label=Filter]");
   await filter.click();
   await page.locator("[data-test='Query Text']").fill("un");
   await expect.poll(async () => (await cells()).slice(1)).toEqual(["dune||"]);

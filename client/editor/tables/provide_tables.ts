@@ -19,7 +19,8 @@ export function provideTables(): void {
     cellToList: {
       action: {
         isOffered: holdsText,
-        run: async (lookup) => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup),
+        run: (lookup) =>
+          holdingKeys(async () => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup)),
       },
     },
     existingTable: { action: { run: async (lookup) => (await load()).insertTableOfTag(lookup) } },

@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { type CellPlace, type CellRange, isSamePlace, keyOfPlace, placeOfKey, rangeBetween } from "./cell_places.ts";
+import { ColumnFitting } from "./editing/column_fitting.ts";
 import { LiveCell } from "./editing/live_cell.ts";
 import { LiveList, type LiveListOptions } from "./editing/live_list.ts";
 import { TableClipboard } from "./editing/table_clipboard.ts";
@@ -52,6 +53,7 @@ export class TableBlock implements OutlineBlock {
   readonly edits: TableEdits;
   readonly keys: TableKeys;
   readonly clipboard: TableClipboard;
+  readonly fitting = new ColumnFitting(this);
   private readonly bar: TableBar;
   private readonly listening = new AbortController();
   private readonly stopFollowing: () => void;
@@ -145,7 +147,7 @@ export class TableBlock implements OutlineBlock {
     if (this.listening.signal.aborted) return;
     this.notes.read();
     this.bar.draw();
-    this.view.addRow.hidden = this.readOnly;
+    for (const part of [this.view.addRow, this.view.addColumn, this.view.corner]) part.hidden = this.readOnly;
     this.view.draw();
     this.live?.takeStoredText();
     this.follow();
@@ -166,6 +168,13 @@ export class TableBlock implements OutlineBlock {
   get range(): CellRange | undefined {
     const { focus } = this;
     return focus && rangeBetween(this.notes.grid, focus.anchor, focus.place);
+  }
+
+  /** Those that are selected as a whole. A header that is shown as cells is none. */
+  get selectedRows(): readonly string[] {
+    const { notes, range } = this;
+    const isWhole = range && range.left === 0 && range.right === notes.grid.columns.length - 1;
+    return isWhole ? notes.grid.rows.slice(range.top, range.bottom + 1).filter((id) => notes.isRow(id)) : [];
   }
 
   select(place: CellPlace, anchor = place): void {
@@ -259,6 +268,7 @@ export class TableBlock implements OutlineBlock {
   private follow(): void {
     const { focus, notes, view } = this;
     const { grid } = notes;
+    this.bar.showSelection();
     const isThere = focus && grid.rows.includes(focus.place.rowId) && grid.columns.includes(focus.place.columnId);
     if (!focus || !isThere) {
       this.endTyping();

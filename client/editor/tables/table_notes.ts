@@ -2,6 +2,7 @@ import type { HierarchyEditorTreeController } from "#client/editor/outline/contr
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { type CellFormat, formatOfCell } from "#client/model/tables/cell_formats.ts";
 import {
   cellsOfRow,
   fieldTypeOf,
@@ -24,8 +25,7 @@ import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
 import { type CellLook, isComputed, type ListLine } from "./view/cell_drawing.ts";
 
-const { SIMPLE_TABLE_COL_CELL_FILL_COLOR, SIMPLE_TABLE_ROW_CELL_FILL_COLOR, SIMPLE_TABLE_SHOW_HEADER_ROW } =
-  ZibFieldKeys;
+const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
 const { UsedAsTag } = BuiltInPowerupCode;
 
 /** What a table on screen knows of its notes. Only rows that were asked for have their cells in memory. */
@@ -141,14 +141,17 @@ export class TableNotes {
     return (name && richTextToString(name)) || translate("Name");
   }
 
-  /** Its own colour counts before that of the column, and that before the colour of the row. */
-  private fillOf({ rowId, columnId }: CellPlace, cell: ZibObject | undefined): string | undefined {
-    if (!this.isSimple) return undefined;
-    const fill =
-      cell?.getHighlightColor() ??
-      this.find(columnId)?.[SIMPLE_TABLE_COL_CELL_FILL_COLOR] ??
-      this.find(rowId)?.[SIMPLE_TABLE_ROW_CELL_FILL_COLOR];
-    return fill === undefined || fill === null ? undefined : String(fill);
+  private formatOf({ rowId, columnId }: CellPlace, cell: ZibObject | undefined): CellFormat | undefined {
+    const [row, column] = [this.find(rowId), this.find(columnId)];
+    return this.isSimple && row && column ? formatOfCell(cell, column, row) : undefined;
+  }
+
+  isRow(zibId: string): boolean {
+    return this.rowSet.has(zibId);
+  }
+
+  isColumn(zibId: string): boolean {
+    return this.columnSet.has(zibId);
   }
 
   /** The cell of a note: of the row itself, of one of its values, or of a line in one. */
@@ -226,7 +229,7 @@ export class TableNotes {
       const time = type === FieldType.CREATED_AT ? row?.[ZibFieldKeys.CREATED_AT] : row?.getTableRowLastUpdatedTime();
       return { type, text: [], time: time ?? undefined, find };
     }
-    return { type, text: this.textOf(place), lines: this.linesOf(place), fill: this.fillOf(place, cell), find };
+    return { type, text: this.textOf(place), lines: this.linesOf(place), format: this.formatOf(place, cell), find };
   }
 
   /** As its own outline shows them while somebody writes in them. */

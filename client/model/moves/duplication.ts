@@ -11,6 +11,8 @@ interface DuplicationOptions {
   /** Nothing below a Zib that passes is copied. */
   dontAddChildren?(source: ZibObject): boolean;
   mutateNewZib?(copy: ZibObject, source: ZibObject): unknown;
+  /** The notes below a tag that have it. Without this only the rows of a simple table are copied. */
+  instances?: "copied" | "leftOut";
 }
 
 export interface Duplication {
@@ -93,7 +95,7 @@ defineZibMethods<Duplication>(
 export async function copySubtree(
   root: ZibObject,
   target: ZibObject,
-  { dontAddChildren, mutateNewZib }: DuplicationOptions = {},
+  { dontAddChildren, instances, mutateNewZib }: DuplicationOptions = {},
 ): Promise<MapId> {
   // The target may stand inside what is copied: nothing is written before all of it is known.
   const sources: ZibObject[] = [];
@@ -102,8 +104,8 @@ export async function copySubtree(
     if (dontAddChildren?.(parent)) return;
     for (const zib of await parent.childrenZibAsync()) {
       // The instances of a tag are no part of it, but the rows of a simple table are.
-      const isInstance = zib.isTaggedWithParent() && !parent.isSimpleTableTag();
-      if (copyIds.has(zib._id) || zib[EMBEDDED_SEARCH_ID] || isInstance) continue;
+      const areCopied = instances ? instances === "copied" : parent.isSimpleTableTag();
+      if (copyIds.has(zib._id) || zib[EMBEDDED_SEARCH_ID] || (zib.isTaggedWithParent() && !areCopied)) continue;
       copyIds.set(zib._id, generateId());
       sources.push(zib);
       await collect(zib);

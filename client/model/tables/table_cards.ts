@@ -15,6 +15,11 @@ export interface TableCards {
   isPrimaryTable(): boolean;
   /** Whether the table as a whole can be a card. */
   canEnableTableTestShowEntireTable(): boolean;
+  /**
+   * Called on a table. The first column with cards decides that its cards show the whole table, as far as that can be: then
+   * the other rows are there to compare.
+   */
+  setCardsOfTableColumn(column: ZibObject, cards: GenerateCards | undefined): Promise<void>;
   setTableTestShowEntireTable(mode: "none" | "show_entire_table" | "test_cells"): Promise<void>;
   /** Called on a tag, a column or a cell. */
   getAssociatedTableForTableCell(): Promise<ZibObject | undefined>;
@@ -28,7 +33,7 @@ const { GENERATE_CARDS_FOR_COLUMN, TABLE_TEST_INDIVIDUAL_CELLS } = ZibFieldKeys;
 const { CardCluster, UsedAsTag } = BuiltInPowerupCode;
 
 defineZibMethods<TableCards>(
-  { write: ["setTableTestShowEntireTable"] },
+  { write: ["setCardsOfTableColumn", "setTableTestShowEntireTable"] },
   {
     isSimpleTableTag() {
       return this.getPowerupPropertyBoolean(UsedAsTag, PowerupSlotCodes.UsedAsTag.IsSimpleTableTag);
@@ -42,6 +47,15 @@ defineZibMethods<TableCards>(
     },
     canEnableTableTestShowEntireTable() {
       return this.isPrimaryTable();
+    },
+    async setCardsOfTableColumn(column, cards) {
+      const tag = await this.getTagForSearchPortalAsync();
+      await Promise.all([this, tag].map((zib) => zib?.getAncestorsAsync()));
+      if (cards && !this[TABLE_TEST_INDIVIDUAL_CELLS] && !clusterAround(this)) {
+        if (this.canEnableTableTestShowEntireTable()) await this.addPowerupByCode(CardCluster);
+        else await this.update({ [TABLE_TEST_INDIVIDUAL_CELLS]: true });
+      }
+      await column.setColumnGenerateCardsDirection(cards);
     },
     async setTableTestShowEntireTable(mode) {
       const tag = await this.getTagForSearchPortalAsync();

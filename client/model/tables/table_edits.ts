@@ -10,7 +10,6 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysForOrder } from "../order_keys.ts";
-import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -22,6 +21,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { getTableData, rowsOfTable } from "./table_data.ts";
+import { colorNewOptions } from "./table_options.ts";
 
 const {
   FIELD_TYPE,
@@ -29,6 +29,7 @@ const {
   KEY,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   SELECT_SOURCE_TYPE,
+  SIMPLE_TABLE_SHOW_HEADER_ROW,
   TABLE_SORT,
   TABLE_TURN_EVERY_ROW_INTO_A_DOCUMENT,
   TABLE_WIDTH,
@@ -94,6 +95,33 @@ export async function orderColumns(table: ZibObject, columns: readonly ZibObject
   const siblings = columns.map(({ _id }) => ({ i: _id, f: order[_id]?.f ?? "" }));
   const changed = Object.fromEntries(keysForOrder(siblings).map(([id, f]) => [id, { f }]));
   if (Object.keys(changed).length > 0) await table.setSearchPortalColumnOrder({ ...order, ...changed });
+}
+
+/** Adds rows and columns at the end, or takes empty ones away there. What holds anything stays. `rows` counts a header too. */
+export function resizeSimpleTable(table: ZibObject, size: { rows: number; columns: number }): Promise<void> {
+  return writeGuarantee("resizeSimpleTable", async () => {
+    const { tag, visible } = getTableData(table)!;
+    const rows = await getZibCollection(table.owner).findManyAsync(rowsOfTable(table));
+    const height = size.rows - (table[SIMPLE_TABLE_SHOW_HEADER_ROW] ? 1 : 0);
+    for (let count = visible.length; count < size.columns; count++)
+      await addTableColumn(table, Number.POSITIVE_INFINITY);
+    if (rows.length < height) await addTableRows(table, rows.length, height - rows.length);
+
+    const options = { skipLargeDeletionConfirmation: true };
+    for (const column of visible.slice(size.columns).reverse()) {
+      const cells = await cellsOfColumn(column);
+      if (column === tag || column.key?.length || !(await areEmpty(cells))) break;
+      await removeZibs([...cells, column], RemoveReason.EDITOR_REMOVE_COLUMN, options);
+    }
+    for (const row of rows.slice(Math.max(1, height)).reverse()) {
+      if (row.key?.length || !(await areEmpty(await row.childrenZibAsync()))) break;
+      await removeZibs([row], RemoveReason.DELETE_ROW, options);
+    }
+  });
+}
+
+async function areEmpty(cells: readonly ZibObject[]): Promise<boolean> {
+  return cells.every((cell) => !cell.value?.length && !cell.hasChildren() && cell.getSlotThisRepresentsId());
 }
 
 /** With the values that notes have for it, also of rows that this table does not show. */
@@ -263,12 +291,6 @@ export function setColumnType(column: ZibObject, type: FieldType): Promise<void>
 function isText(column: ZibObject): boolean {
   const type = column[FIELD_TYPE] ?? FieldType.TEXT;
   return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
-}
-
-async function colorNewOptions(column: ZibObject): Promise<void> {
-  for (const option of await column.childrenZibAsync()) {
-    if (!option.getHighlightColor()) await assignUnusedHighlightColor(column, option);
-  }
 }
 
 export function setColumnWidths(table: ZibObject, widths: ReadonlyMap<string, number>): Promise<void> {

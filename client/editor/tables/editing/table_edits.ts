@@ -1,5 +1,7 @@
+import { actionsForKey } from "#client/editor/keys/key_bindings.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { richTextFromString } from "#client/model/rich_text/elements.ts";
+import { modifyMarkOnRange } from "#client/model/rich_text/marks.ts";
 import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
 import { turnListIntoText } from "#client/model/tables/list_cells.ts";
 import {
@@ -11,19 +13,34 @@ import {
   writeCells,
 } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { HighlightColor } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CellPlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTicked, isTyped } from "../view/cell_drawing.ts";
 
-const markOfLetter: Readonly<Record<string, "b" | "l" | "u" | undefined>> = {
+const markOfLetter: Readonly<Record<string, "b" | "l" | "u">> = {
   b: RichTextMark.BOLD,
   i: RichTextMark.ITALIC,
   u: RichTextMark.UNDERLINE,
 };
+
+type TextMark = (typeof markOfLetter)[string] | typeof RichTextMark.TEXT_COLOR;
+
+const colorOfAction = {
+  TextColorLevelRed: 1,
+  TextColorLevelOrange: 2,
+  TextColorLevelYellow: 3,
+  TextColorLevelGreen: 4,
+  TextColorLevelPurple: 5,
+  TextColorLevelBlue: 6,
+  TextColorGray: 7,
+  TextColorClear: undefined,
+} as const;
 
 /** What is done with the cells, rows and columns of one table. Each edit is one step for undo. */
 export class TableEdits {
@@ -85,26 +102,38 @@ export class TableEdits {
   /** Bold, italic or underlined: all of the texts, or none when all are. Answers whether the letter stands for one. */
   toggleMark(letter: string): boolean {
     const mark = markOfLetter[letter];
-    if (mark) void this.toggleMarkIn(this.selectedPlaces, mark);
+    if (mark) void this.setMark(mark, true);
     return mark !== undefined;
   }
 
-  private async toggleMarkIn(selected: readonly CellPlace[], mark: "b" | "l" | "u"): Promise<void> {
-    const { notes } = this.block;
-    await this.block.readRows([...new Set(selected.map(({ rowId }) => rowId))]);
-    const places = selected.filter((place) => isTyped(notes.typeOf(place)));
+  /** The user's keys for colours. The colour that all texts have goes. */
+  toggleColor(event: KeyboardEvent): boolean {
+    const action = actionsForKey(event).find((each) => each in colorOfAction);
+    if (action) void this.setMark(RichTextMark.TEXT_COLOR, colorOfAction[action as keyof typeof colorOfAction]);
+    return action !== undefined;
+  }
+
+  /** On the texts of the selected cells, with the lines in them. What all of them have already is taken away. */
+  async setMark(mark: TextMark, value: true | HighlightColor | undefined): Promise<void> {
+    const { block, selectedPlaces } = this;
+    const { notes } = block;
+    await block.readRows([...new Set(selectedPlaces.map(({ rowId }) => rowId))]);
+    const places = selectedPlaces.filter((place) => isTyped(notes.typeOf(place)));
     const texts = places
       .map((place) => ({ ...place, text: notes.textOf(place) }))
       .filter(({ text }) => text.length > 0);
+    const lines = places.flatMap((place) => notes.lookOf(place).lines ?? []);
     const hasMark = (item: RichText[number]) =>
-      typeof item !== "string" && (item.i !== RichTextElementKind.TEXT || item[mark] === true);
-    const isOn = texts.every(({ text }) => text.every(hasMark));
-    const change = (item: RichText[number]): RichText[number] => {
-      if (typeof item !== "string" && item.i !== RichTextElementKind.TEXT) return item;
-      const element = typeof item === "string" ? { i: RichTextElementKind.TEXT, text: item } : item;
-      return { ...element, [mark]: isOn ? undefined : true } as RichText[number];
-    };
-    await this.writeTexts(texts.map((cell) => ({ ...cell, text: cell.text.map(change) })));
+      typeof item !== "string" && (item.i !== RichTextElementKind.TEXT || item[mark] === value);
+    const isOn = value !== undefined && [...texts, ...lines].every(({ text }) => text.every(hasMark));
+    const change = (text: RichText) => modifyMarkOnRange(text, 0, lengthOfText(text), mark, isOn ? undefined : value);
+    await this.write("formatCells", async (table) => {
+      await writeCells(
+        table,
+        texts.map((cell) => ({ ...cell, text: change(cell.text) })),
+      );
+      for (const { id, text } of lines) await notes.find(id)?.update({ [ZibFieldKeys.KEY]: change(text) });
+    });
   }
 
   /** The new row has the selection, in the column where the user is, and the keys that follow. */
@@ -166,7 +195,7 @@ export class TableEdits {
       const anchor = block.view.cellAt(place);
       const load = () => import("./cell_pickers.tsx");
       // The next keys are meant for what opens.
-      if (anchor) void holdingKeys(async () => (await load()).openPicker(block, place, anchor, typed));
+      if (anchor) void holdingKeys(async () => (await load()).openPicker(block, [place], anchor, typed));
     }
   }
 }

@@ -52,6 +52,7 @@ export class TableKeys {
     const { rows, columns } = block.notes.grid;
     const letter = letterOfKey(event);
     const step = steps[event.key];
+    if (!block.readOnly && block.edits.toggleColor(event)) return true;
     if (event.altKey) return commandKeys().run(event, block.outline);
     if (letter === "a") {
       const last = { rowId: rows.at(-1)!, columnId: columns.at(-1)! };
@@ -85,7 +86,7 @@ export class TableKeys {
   }
 
   /** Tab behind the last cell makes a row. */
-  private goOn(place: CellPlace, direction: 1 | -1): boolean {
+  goOn(place: CellPlace, direction: 1 | -1): boolean {
     const { block } = this;
     const next = nextInOrder(block.notes.grid, place, direction);
     if (next) block.select(next);

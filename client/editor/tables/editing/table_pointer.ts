@@ -1,9 +1,12 @@
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
-import { setColumnWidths } from "#client/model/tables/table_edits.ts";
 import { type CellPlace, isSamePlace, placesIn } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isTyped } from "../view/cell_drawing.ts";
 import { LEAST_WIDTH } from "../view/table_view.ts";
+import { dragCorner } from "./corner_drag.ts";
+
+const NOT_CELLS =
+  ".outline-table-bar, .outline-table-add-row, .outline-table-add-column, .outline-table-corner, .outline-table-list";
 
 /** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
 export class TablePointer {
@@ -11,22 +14,19 @@ export class TablePointer {
     private readonly block: TableBlock,
     private readonly signal: AbortSignal,
   ) {
-    const { element, addRow } = block.view;
+    const { element, addColumn, addRow, corner } = block.view;
     element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
     element.addEventListener("contextmenu", (event) => this.onContextMenu(event), { signal });
     element.addEventListener("dblclick", (event) => this.onDoubleClick(event), { signal });
     addRow.addEventListener("click", () => void block.edits.addRow(block.notes.rows.length), { signal });
+    addColumn.addEventListener("click", () => void block.edits.addColumn(Number.POSITIVE_INFINITY), { signal });
+    corner.addEventListener("pointerdown", (event) => dragCorner(event, block, signal), { signal });
   }
 
   private onPress(event: PointerEvent): void {
     const { block } = this;
     const { target } = event;
-    if (
-      event.button !== 0 ||
-      !(target instanceof Element) ||
-      target.closest(".outline-table-bar, .outline-table-add-row, .outline-table-list")
-    )
-      return;
+    if (event.button !== 0 || !(target instanceof Element) || target.closest(NOT_CELLS)) return;
     const place = block.view.placeOf(target);
     if (target.closest(".outline-table-row-handle"))
       this.pressRow(event, target.closest<HTMLElement>(".outline-table-row")!);
@@ -98,19 +98,15 @@ export class TablePointer {
     event.preventDefault();
     const { block, signal } = this;
     const rowId = element.dataset.row!;
-    const { focus, notes, range, view } = block;
+    const { focus, selectedRows, view } = block;
     if (event.shiftKey && focus) {
       block.selectRows(focus.anchor.rowId, rowId);
       return;
     }
-    const { columns, rows } = notes.grid;
-    const isWhole = range && range.left === 0 && range.right === columns.length - 1;
-    // A header that is shown as cells may be selected too, but is no row.
-    const selected = isWhole ? rows.slice(range.top, range.bottom + 1).filter((id) => notes.rows.includes(id)) : [];
-    const moved = selected.includes(rowId) ? selected : [rowId];
+    const moved = selectedRows.includes(rowId) ? selectedRows : [rowId];
     if (moved.length === 1) block.selectRows(rowId);
     const showMenu = () =>
-      void import("./table_menus.ts").then(({ showRowMenu }) => showRowMenu(block, moved, event.target as Element));
+      void import("../menus/row_menu.ts").then(({ showRowMenu }) => showRowMenu(block, moved, event.target as Element));
     let beforeId: string | undefined | null = null;
     const marked = () => view.element.querySelector(".is-drop-above, .is-drop-below");
     const unmark = () => marked()?.classList.remove("is-drop-above", "is-drop-below");
@@ -164,7 +160,7 @@ export class TablePointer {
       },
       click: () => {
         block.selectColumn(columnId);
-        void import("./table_menus.ts").then(({ showColumnMenu }) =>
+        void import("../menus/column_menu.ts").then(({ showColumnMenu }) =>
           showColumnMenu(block, columnId, anchor as Element),
         );
       },
@@ -188,8 +184,7 @@ export class TablePointer {
         return false;
       },
       end: (isReleased) => {
-        if (isReleased)
-          void block.edits.write("table-width", (table) => setColumnWidths(table, new Map([[columnId, width]])));
+        if (isReleased) void block.fitting.setWidths(new Map([[columnId, width]]));
         else view.setWidth(columnId, before);
       },
     });
@@ -198,7 +193,7 @@ export class TablePointer {
   private onDoubleClick(event: MouseEvent): void {
     const place = this.block.view.placeOf(event.target);
     if (!place || !(event.target as Element).closest(".outline-table-column-edge")) return;
-    void import("./column_fitting.ts").then(({ fitColumns }) => fitColumns(this.block, [place.columnId]));
+    void this.block.fitting.fitColumn(place.columnId);
   }
 
   private onContextMenu(event: MouseEvent): void {
@@ -214,10 +209,9 @@ export class TablePointer {
         .some((each) => isSamePlace(each, place));
     if (!isSelected && grid.rows.includes(place.rowId)) block.select(place);
     const at = { x: event.clientX, y: event.clientY };
-    void import("./table_menus.ts").then(({ showCellMenu, showColumnMenu }) => {
-      if (this.isHeader(place) && !block.notes.hasHeaderCells) showColumnMenu(block, place.columnId, at);
-      else showCellMenu(block, place, at);
-    });
+    if (this.isHeader(place) && !block.notes.hasHeaderCells)
+      void import("../menus/column_menu.ts").then(({ showColumnMenu }) => showColumnMenu(block, place.columnId, at));
+    else void import("../menus/cell_menu.ts").then(({ showCellMenu }) => showCellMenu(block, place, at));
   }
 }
 

@@ -1,5 +1,6 @@
 import { renderLine } from "#client/editor/line/view/draw_line.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
+import type { CellFormat } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
@@ -19,8 +20,7 @@ export interface CellLook {
   /** They stand in the cell below its text. */
   lines?: readonly ListLine[];
   time?: number;
-  /** The colour behind it. */
-  fill?: string;
+  format?: CellFormat;
   find(zibId: string): ZibObject | undefined;
 }
 
@@ -40,9 +40,8 @@ export const isComputed = (type: FieldType): boolean =>
 export const isTicked = (text: RichText | null | undefined): boolean =>
   typeof text?.[0] === "string" && text[0].trim() === "Yes";
 
-export function drawCell(element: HTMLElement, { type, text, lines = [], time, fill, find }: CellLook): void {
-  if (fill) element.dataset.highlight = fill;
-  else delete element.dataset.highlight;
+export function drawCell(element: HTMLElement, { type, text, lines = [], time, format = {}, find }: CellLook): void {
+  setFormat(element, format);
   element.classList.toggle("is-checkbox", type === FieldType.CHECKBOX);
   if (type === FieldType.CHECKBOX) {
     const box = make("span", "outline-table-checkbox");
@@ -56,9 +55,19 @@ export function drawCell(element: HTMLElement, { type, text, lines = [], time, f
   } else {
     const line = make("div", "outline-table-text linear-editor");
     renderLine(line, text);
+    line.dataset.highlight = String(format.highlight ?? "");
     line.hidden = text.length === 0 && lines.length > 0;
     element.replaceChildren(line, ...lines.map(drawListLine));
   }
+}
+
+function setFormat(element: HTMLElement, { fill, color, marks = {}, align }: CellFormat): void {
+  if (fill) element.dataset.highlight = fill;
+  else delete element.dataset.highlight;
+  if (color) element.dataset.color = String(color);
+  else delete element.dataset.color;
+  for (const mark of ["b", "l", "u", "str"] as const) element.classList.toggle(`has-${mark}`, marks[mark] === true);
+  element.style.textAlign = align ?? "";
 }
 
 const timeFormat = { dateStyle: "medium", timeStyle: "short" } as const;

@@ -16,6 +16,7 @@ import {
   ImageTwoIcon,
   LinkSourceIcon,
   NumberIcon,
+  PlusIcon,
   TagIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -31,7 +32,7 @@ interface DrawnRow {
   cells: Map<string, { element: HTMLElement; look?: Omit<CellLook, "find"> }>;
 }
 
-const { TABLE_SORT, TABLE_WIDTH } = ZibFieldKeys;
+const { TABLE_CELL_HEIGHT, TABLE_SORT, TABLE_WIDTH } = ZibFieldKeys;
 const WIDTH = { simple: 120, tag: 225 };
 export const LEAST_WIDTH = 40;
 const LEAST_HEIGHT = 36;
@@ -61,6 +62,11 @@ export class TableView {
   private readonly gaps = [1, 2, 3].map(() => make("div", "outline-gap"));
   private readonly sheet = make("div", "outline-table-sheet", this.header, this.body);
   readonly scroller = make("div", "outline-table-scroller", this.sheet);
+  readonly addColumn = make("button", "outline-table-add-column", iconElement(PlusIcon, 16));
+  /** Makes a simple table larger or smaller. */
+  readonly corner = make("span", "outline-table-corner");
+  /** What stands in it beside the cells neither scrolls with them nor gives them something to scroll to. */
+  readonly frame = make("div", "outline-table-frame", this.scroller, this.addColumn, this.corner);
   readonly addRow = make("button", "outline-table-add-row");
   private readonly notice = make("div", "outline-table-notice");
   private readonly sticky: StickyHeader;
@@ -89,7 +95,8 @@ export class TableView {
     this.element.tabIndex = -1;
     this.element.setAttribute("role", "grid");
     this.addRow.textContent = translate("New row");
-    this.element.append(this.bar, this.sticky.element, this.scroller, this.addRow, this.notice);
+    this.addColumn.ariaLabel = translate("Add column");
+    this.element.append(this.bar, this.sticky.element, this.frame, this.addRow, this.notice);
   }
 
   dispose(): void {
@@ -103,6 +110,8 @@ export class TableView {
     const { data, isSimple, table } = this.notes;
     if (!data || !table) return;
     this.element.classList.toggle("is-simple", isSimple);
+    this.element.classList.toggle("is-sorted", !!table[TABLE_SORT]?.length);
+    this.element.dataset.cellHeight = table[TABLE_CELL_HEIGHT] ?? "";
     const stored = table[TABLE_WIDTH] ?? {};
     const usual = isSimple ? WIDTH.simple : WIDTH.tag;
     this.widths = new Map(data.visible.map(({ _id }) => [_id, Math.max(LEAST_WIDTH, stored[_id]?.w ?? usual)]));
@@ -127,6 +136,8 @@ export class TableView {
   private applyWidths(): void {
     const columns = [...this.widths.values()].map((width) => `${Math.round(width)}px`).join(" ");
     this.sheet.style.setProperty("--columns", columns);
+    const width = [...this.widths.values()].reduce((sum, each) => sum + Math.round(each), 0);
+    this.frame.style.setProperty("--sheet-width", `${width}px`);
   }
 
   private drawHeader(columns: readonly ZibObject[]): void {

@@ -1,17 +1,14 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { QueryBuilder } from "#client/editor/query_builder/query_builder.tsx";
-import { STANDARD_QUERY, withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { STANDARD_QUERY } from "#client/editor/query_builder/query_edits.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
-import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import type { TableBlock } from "../table_block.ts";
+import { storedFilter, writeFilter } from "./stored_filter.ts";
 
-const { SearchPortal } = BuiltInPowerupCode;
 /** The rows follow the edits, but not every key: each write is a step for undo. */
 const WRITE_AFTER_MS = 400;
 
@@ -25,7 +22,7 @@ export function openTableFilter(block: TableBlock, anchor: HTMLElement): void {
 
 function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose(): void }): ReactElement {
   const { block, anchor, onClose } = props;
-  const [stored] = useState(() => storedFilter(block));
+  const [stored] = useState(() => storedFilter(block) ?? STANDARD_QUERY);
   const [query, setQuery] = useState(stored);
   const [writing] = useState(() => new FilterWriting(block));
   useEffect(() => () => writing.finish(), [writing]);
@@ -54,15 +51,6 @@ function TableFilter(props: { block: TableBlock; anchor: HTMLElement; onClose():
   );
 }
 
-function storedFilter({ notes }: TableBlock): SearchQuery {
-  const text = notes.table?.getPowerupPropertyAsRichText(SearchPortal, PowerupSlotCodes.SearchPortal.Filter);
-  try {
-    return (text && parseQueryTextToSearchQuery(text)) || STANDARD_QUERY;
-  } catch {
-    return STANDARD_QUERY;
-  }
-}
-
 class FilterWriting {
   private latest?: SearchQuery;
   private readonly timer = new NamedTimer("writeFilterOfTable", () => this.finish(), WRITE_AFTER_MS);
@@ -78,10 +66,6 @@ class FilterWriting {
     this.timer.cancel();
     const { block, latest } = this;
     this.latest = undefined;
-    if (!latest) return;
-    const query = withoutBlanks(latest);
-    // An empty group is a filter too, though one that holds for all rows.
-    const text = queryIsEmpty(query) ? [] : searchQueryToText(query);
-    void block.edits.write("setSearchFilter", (table) => table.setSearchFilter(text)).then(() => block.runQuery());
+    if (latest) void writeFilter(block, latest);
   }
 }

@@ -1,0 +1,254 @@
+import { type KeyboardEvent, type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
+import { writeCells } from "#client/model/tables/table_edits.ts";
+import { createOption, moveOption, optionsBelow } from "#client/model/tables/table_options.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
+import { showOptionMenu } from "../menus/option_menu.ts";
+import type { PickerProps } from "./cell_pickers.tsx";
+
+/** An option, or words that can become one. */
+type Choice = { option: ZibObject } | { name: string };
+
+/** Where the user was before going into an option. */
+interface Level {
+  parent: ZibObject;
+  query: string;
+  active: number;
+}
+
+/** The options of a column. Typed words leave those that fit, and the last entry makes a new one of them. */
+export function OptionPicker({ block, places, anchor, typed, onClose }: PickerProps): ReactElement {
+  const { notes } = block;
+  const [place] = places;
+  const column = notes.find(place!.columnId)!;
+  const isMulti = notes.typeOf(place!) === FieldType.MULTI_SELECT;
+  const [query, setQuery] = useState(typed);
+  const [active, setActive] = useState(0);
+  const [levels, setLevels] = useState<readonly Level[]>([]);
+  const [chosen, setChosen] = useState(() => (places.length > 1 ? [] : getZibIdsFromRichText(notes.textOf(place!))));
+  const [, redraw] = useState(0);
+  const list = useRef<HTMLDivElement>(null);
+  const parent = levels.at(-1)?.parent ?? column;
+  const choices = choicesFor(optionsBelow(parent), query);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the row that is marked now must be in view
+  useEffect(() => {
+    list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }, [active]);
+
+  const write = (next: (before: RichText) => Promise<RichText>) =>
+    block.edits.write("chooseOption", async (table) => {
+      const text = await next(places.length > 1 ? toReferences(chosen) : notes.textOf(place!));
+      await writeCells(
+        table,
+        places.map((each) => ({ ...each, text })),
+      );
+      return getZibIdsFromRichText(text);
+    });
+  const choose = async (choice: Choice | undefined) => {
+    if (!isMulti) onClose();
+    if (!choice) return;
+    setQuery("");
+    setActive(0);
+    const ids = await write(async (before) => {
+      const option = "option" in choice ? choice.option : await createOption(parent, column, choice.name);
+      const had = getZibIdsFromRichText(before);
+      if (!isMulti) return toReferences([option._id]);
+      return toReferences(had.includes(option._id) ? had.filter((id) => id !== option._id) : [...had, option._id]);
+    });
+    if (ids && isMulti) setChosen(ids);
+  };
+
+  const goIn = (option: ZibObject) => {
+    void option.childrenZibAsync().then(() => redraw((count) => count + 1));
+    setLevels([...levels, { parent: option, query, active }]);
+    setQuery("");
+    setActive(0);
+  };
+  const goOut = () => {
+    const left = levels.at(-1)!;
+    setLevels(levels.slice(0, -1));
+    setQuery(left.query);
+    setActive(left.active);
+  };
+  /** Into the options below one, and back; elsewhere it leads on to the next cell. */
+  const onTab = (isBack: boolean) => {
+    const choice = choices[active];
+    if (isBack && levels.length > 0) goOut();
+    else if (!isBack && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
+    else {
+      onClose();
+      block.keys.goOn(place!, isBack ? -1 : 1);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const next = moveActiveIndex(event.key, active, choices.length);
+    if (next !== undefined) setActive(next);
+    else if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
+      void choose(choices.find((choice) => "name" in choice) ?? choices[active]);
+    else if (event.key === "Enter") void choose(choices[active]);
+    else if (event.key === "Tab") onTab(event.shiftKey);
+    else if (event.key === "Backspace" && query === "" && chosen.length > 0) {
+      const rest = isMulti ? chosen.slice(0, -1) : [];
+      setChosen(rest);
+      void write(async () => toReferences(rest));
+    } else return;
+    event.preventDefault();
+  };
+  const drag = (event: PointerEvent, option: ZibObject) =>
+    dragOption(event.nativeEvent, list.current!, (targetId) => {
+      const target = notes.find(targetId);
+      if (!target || target === option) return;
+      void block.edits.write("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
+    });
+
+  return (
+    <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
+      <div className="w-60">
+        <div className="p-1.5">
+          <TextField
+            autoFocus
+            aria-label={translate("Options")}
+            placeholder={translate("Find or create an option")}
+            value={query}
+            onChange={(text) => {
+              setQuery(text);
+              setActive(0);
+            }}
+            onKeyDown={onKeyDown}
+          />
+        </div>
+        {levels.length > 0 && (
+          <div className="truncate px-3 pb-1 text-sm zq-clr-content-tertiary">
+            {levels.map((level) => level.parent.getKeyAsString()).join(" › ")}
+          </div>
+        )}
+        <div ref={list} role="listbox" aria-multiselectable={isMulti} className="p-1.5 pt-0">
+          {choices.map((choice, index) => (
+            <ChoiceRow
+              key={"option" in choice ? choice.option._id : "new"}
+              choice={choice}
+              isActive={index === active}
+              isChosen={"option" in choice && chosen.includes(choice.option._id)}
+              onActivate={() => setActive(index)}
+              onChoose={() => void choose(choice)}
+              onDrag={query === "" && !block.readOnly ? drag : undefined}
+              onMenu={(option, button) => showOptionMenu(block, option, button, () => redraw((count) => count + 1))}
+            />
+          ))}
+        </div>
+      </div>
+    </Popup>
+  );
+}
+
+interface ChoiceRowProps {
+  choice: Choice;
+  isActive: boolean;
+  isChosen: boolean;
+  onActivate(): void;
+  onChoose(): void;
+  /** Only while all are shown: among some, nobody could say where it goes. */
+  onDrag?(event: PointerEvent, option: ZibObject): void;
+  onMenu(option: ZibObject, button: Element): void;
+}
+
+function ChoiceRow(props: ChoiceRowProps): ReactElement {
+  const { choice, isActive, isChosen, onActivate, onChoose, onDrag, onMenu } = props;
+  const option = "option" in choice ? choice.option : undefined;
+  return (
+    // biome-ignore lint/a11y/useFocusableInteractive: the text keeps the focus
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the text has the keys
+    <div
+      role="option"
+      aria-selected={isActive}
+      data-option={option?._id}
+      className="outline-table-choice"
+      onPointerMove={() => !isActive && onActivate()}
+      // The text would lose its caret.
+      onMouseDown={(event) => event.preventDefault()}
+      onPointerDown={(event) => option && isOnHandle(event) && onDrag?.(event, option)}
+      onClick={(event) => !isOnHandle(event) && onChoose()}
+    >
+      {option && onDrag && <span className="outline-table-choice-handle" />}
+      {option ? (
+        <span className="outline-table-option" data-highlight={option.getHighlightColor() ?? "Gray"}>
+          {option.getKeyAsString()}
+        </span>
+      ) : (
+        <>
+          <PlusIcon size={14} />
+          <span className="truncate">
+            {translate("Create")} <span className="outline-table-option">{"name" in choice && choice.name}</span>
+          </span>
+        </>
+      )}
+      {isChosen && (
+        <span aria-hidden className="ml-auto zq-clr-content-accent">
+          ✓
+        </span>
+      )}
+      {option && isActive && (
+        <button
+          type="button"
+          aria-label={translate("Change this option")}
+          className={`outline-table-choice-menu ${isChosen ? "" : "ml-auto"}`}
+          onClick={(event) => {
+            event.stopPropagation();
+            onMenu(option, event.currentTarget);
+          }}
+        >
+          <SidebarMoreIcon size={16} />
+        </button>
+      )}
+    </div>
+  );
+}
+
+const isOnHandle = ({ target }: { target: EventTarget }) =>
+  (target as Element).closest(".outline-table-choice-handle") !== null;
+
+function choicesFor(options: readonly ZibObject[], query: string): Choice[] {
+  const name = query.trim();
+  const wanted = name.toLocaleLowerCase();
+  const nameOf = (option: ZibObject) => option.getKeyAsString().toLocaleLowerCase();
+  const found: Choice[] = options.filter((option) => nameOf(option).includes(wanted)).map((option) => ({ option }));
+  const isNew = name !== "" && !options.some((option) => nameOf(option).trim() === wanted);
+  return isNew ? [...found, { name }] : found;
+}
+
+const toReferences = (ids: readonly string[]): RichText =>
+  ids.flatMap((_id) => createRichTextWithSingleReference({ _id }));
+
+/** Marks the row that it would take the place of. */
+function dragOption(press: globalThis.PointerEvent, list: HTMLElement, drop: (targetId: string) => void): void {
+  press.preventDefault();
+  let target: HTMLElement | undefined;
+  const mark = (next: HTMLElement | undefined) => {
+    target?.classList.remove("is-drop-target");
+    target = next;
+    target?.classList.add("is-drop-target");
+  };
+  followPointer(press, list.parentElement!.parentElement!, {
+    begin: () => true,
+    move: (x, y) => {
+      mark(document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-option]") ?? undefined);
+      return true;
+    },
+    end: (isReleased) => {
+      const id = target?.dataset.option;
+      mark(undefined);
+      if (isReleased && id) drop(id);
+    },
+  });
+}

@@ -1,0 +1,29 @@
+import { translate } from "#client/runtime/translate.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import type { CellPlace } from "../cell_places.ts";
+import type { TableBlock } from "../table_block.ts";
+import { columnEntries } from "./column_menu.ts";
+import { cellFormatEntries } from "./format_menu.ts";
+import { showRowMenu } from "./row_menu.ts";
+import { showTableMenu } from "./table_menu.ts";
+
+export function showCellMenu(block: TableBlock, place: CellPlace, anchor: PopupAnchor): void {
+  const { notes, range } = block;
+  const column = notes.find(place.columnId);
+  if (!column || block.readOnly) return;
+  const selected = range ? notes.grid.rows.slice(range.top, range.bottom + 1) : [];
+  const rows = (selected.includes(place.rowId) ? selected : [place.rowId]).filter((id) => id !== notes.data!.tag._id);
+  const later = (show: () => void) => () => setTimeout(show);
+  showMenu(anchor, [
+    ...(rows.length > 0 ? [{ label: translate("Row"), action: later(() => showRowMenu(block, rows, anchor)) }] : []),
+    { label: translate("Column"), options: columnEntries(block, column) },
+    {
+      label: translate("Table"),
+      action: later(() => showTableMenu(block, anchor)),
+    },
+    ...(notes.isSimple ? [{ label: translate("Format"), options: cellFormatEntries(block) }] : []),
+    "divider",
+    { label: translate("Clear"), action: () => void block.edits.clear() },
+  ]);
+}

@@ -1,0 +1,121 @@
+import {
+  cellsOfColumn,
+  duplicateTableColumn,
+  removeTableColumn,
+  setColumnType,
+} from "#client/model/tables/table_edits.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { FieldType, GenerateCards, HideColumn, SortDirection } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import type { TableBlock } from "../table_block.ts";
+import { formatEntries } from "./format_menu.ts";
+import { renameColumn } from "./names.ts";
+import { sortTable, sortWithout } from "./sorting.ts";
+
+const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
+
+export function showColumnMenu(block: TableBlock, columnId: string, anchor: PopupAnchor): void {
+  const { notes, readOnly } = block;
+  const column = notes.find(columnId);
+  if (column && notes.data && !readOnly) showMenu(anchor, columnEntries(block, column));
+}
+
+export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const { edits, notes } = block;
+  const { columns, tag } = notes.data!;
+  const isNames = column._id === tag._id;
+  const at = columns.findIndex(({ _id }) => _id === column._id);
+  const type = notes.typeOf({ rowId: "", columnId: column._id });
+  const sortBy = (order: SortDirection) => () =>
+    void sortTable(block, [...sortWithout(block, column._id), { zibId: column._id, order, id: crypto.randomUUID() }]);
+  const own: MenuEntry[] = [
+    {
+      label: translate("Type"),
+      options: namesOfTypes().map(([each, label]) => ({
+        label,
+        isSelected: each === type,
+        action: () => void edits.write("setColumnType", () => setColumnType(column, each)),
+      })),
+    },
+    { label: translate("Flashcards"), options: cardEntries(block, column) },
+    "divider",
+  ];
+  return [
+    // In the cells of a header one types.
+    ...(notes.hasHeaderCells ? [] : [{ label: translate("Rename"), action: () => void renameColumn(block, column) }]),
+    ...(isNames ? [] : own),
+    ...(notes.isSimple ? [{ label: translate("Format"), options: formatEntries(block, "column", [column]) }] : []),
+    { label: translate("Sort A to Z"), action: sortBy(SortDirection.ASCENDING) },
+    { label: translate("Sort Z to A"), action: sortBy(SortDirection.DESCENDING) },
+    "divider",
+    { label: translate("Insert column before"), action: () => void edits.addColumn(at) },
+    { label: translate("Insert column after"), action: () => void edits.addColumn(at + 1) },
+    { label: translate("Move left"), action: () => void edits.moveColumn(column, -1) },
+    { label: translate("Move right"), action: () => void edits.moveColumn(column, 1) },
+    { label: translate("Fit to content"), action: () => void block.fitting.fitColumn(column._id) },
+    { label: translate("Hide"), disabled: notes.data!.visible.length < 2, action: () => void hide(block, column) },
+    ...(isNames
+      ? []
+      : ([
+          {
+            label: translate("Duplicate"),
+            action: () => void edits.write("duplicateSlot", (table) => duplicateTableColumn(table, column)),
+          },
+          "divider",
+          { label: translate("Delete column"), isDangerous: true, action: () => void removeColumn(block, column) },
+        ] satisfies MenuEntry[])),
+  ];
+}
+
+const namesOfTypes = (): [FieldType, string][] => [
+  [FieldType.TEXT, translate("Text")],
+  [FieldType.NUMBER, translate("Number")],
+  [FieldType.CHECKBOX, translate("Checkbox")],
+  [FieldType.SINGLE_SELECT, translate("Single select")],
+  [FieldType.MULTI_SELECT, translate("Multi select")],
+  [FieldType.DATE, translate("Date")],
+  [FieldType.IMAGE, translate("Image")],
+  [FieldType.URL, translate("Web address")],
+  [FieldType.CREATED_AT, translate("Created")],
+  [FieldType.LAST_UPDATED, translate("Last edited")],
+];
+
+function cardEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
+  const current = column[GENERATE_CARDS_FOR_COLUMN];
+  const choices: [GenerateCards | undefined, string][] = [
+    [undefined, translate("None")],
+    [GenerateCards.FORWARD, translate("Name asks for this")],
+    [GenerateCards.BACKWARD, translate("This asks for the name")],
+    [GenerateCards.BOTH, translate("Both")],
+  ];
+  return choices.map(([cards, label]) => ({
+    label,
+    isSelected: (current ?? undefined) === cards,
+    action: () => void block.edits.write("setCardsOfColumn", (table) => table.setCardsOfTableColumn(column, cards)),
+  }));
+}
+
+/** Rows that this table does not show have values for it too. */
+async function removeColumn(block: TableBlock, column: ZibObject): Promise<void> {
+  const cells = await cellsOfColumn(column);
+  const shown = new Set(block.notes.rows);
+  const count = cells.filter((cell) => !shown.has(cell.parent ?? "") && !!cell.value?.length).length;
+  const question = translate("{{count}} notes that this table does not show have a value in this column too.", {
+    count,
+  });
+  if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete column") }))) return;
+  await block.edits.write("removeTableColumn", () => removeTableColumn(column));
+  // A filter may have asked for it.
+  await block.runQuery();
+}
+
+async function hide(block: TableBlock, column: ZibObject): Promise<void> {
+  await block.edits.write("hideColumn", (table) =>
+    table.updateHiddenColumns([...table.getTableHiddenColumns(), { zibId: column._id, type: HideColumn.HIDE }]),
+  );
+}

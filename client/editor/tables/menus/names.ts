@@ -1,0 +1,48 @@
+import { askForText } from "#client/editor/line/text_question.tsx";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import type { TableBlock } from "../table_block.ts";
+
+const { KEY } = ZibFieldKeys;
+const { UsedAsTag } = BuiltInPowerupCode;
+
+export async function renameColumn(block: TableBlock, column: ZibObject): Promise<void> {
+  const { edits, notes } = block;
+  const before = notes.nameOf(column);
+  const name = await askForName(block, translate("Name of the column"), before, column._id);
+  // References in it would become words.
+  if (name === undefined || name === before) return;
+  const text = name ? [name] : [];
+  const isNames = column._id === notes.data?.tag._id;
+  await edits.write("renameColumn", () =>
+    isNames && !notes.isSimple
+      ? column.setPowerupProperty(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName, text)
+      : column.update({ [KEY]: text }),
+  );
+}
+
+/** A tag that stands in its table has the same name: other notes are tagged by it. */
+export async function renameTable(block: TableBlock): Promise<void> {
+  const before = block.hasName ? block.name : "";
+  const name = await askForName(block, translate("Name of the table"), before);
+  if (name === undefined || name === before) return;
+  await block.edits.write("renameTable", async (table) => {
+    const tag = await table.getTagForSearchPortalAsync();
+    const text = name ? [name] : [];
+    await table.update({ [KEY]: text });
+    if (tag?.parent === table._id) await tag.update({ [KEY]: text });
+  });
+}
+
+function askForName(block: TableBlock, label: string, before: string, columnId?: string): Promise<string | undefined> {
+  const { element } = block.view;
+  const header = columnId && element.querySelector(`.outline-table-header > [data-column="${CSS.escape(columnId)}"]`);
+  return askForText({
+    anchor: (header || element.firstElementChild!).getBoundingClientRect(),
+    label,
+    before,
+    keepsWords: true,
+  });
+}

@@ -1,0 +1,49 @@
+import { askForText } from "#client/editor/line/text_question.tsx";
+import { removeZibs } from "#client/model/removal/removal.ts";
+import { cellsWithOption } from "#client/model/tables/table_options.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { HighlightColorNumbers } from "#client/records/highlight_colors.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { TableBlock } from "../table_block.ts";
+import { colorEntries } from "./color_entries.ts";
+
+/** What is changed here holds in all cells that name the option. */
+export function showOptionMenu(block: TableBlock, option: ZibObject, anchor: Element, changed: () => void): void {
+  const { edits } = block;
+  const write = (name: string, body: () => Promise<unknown>) => void edits.write(name, body).then(changed);
+  const rename = async () => {
+    const before = option.getKeyAsString();
+    const name = await askForText({ anchor: anchor.getBoundingClientRect(), label: translate("Name"), before });
+    if (name && name !== before) write("renameOption", () => option.update({ [ZibFieldKeys.KEY]: [name] }));
+  };
+  const remove = async () => {
+    const cells = await cellsWithOption(option);
+    const question = translate("{{count, number}} cells have this option. It will be gone from them too.", {
+      count: cells.length,
+    });
+    if (cells.length > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete") }))) return;
+    write("removeOption", async () => {
+      for (const cell of cells) await cell.update({ [ZibFieldKeys.VALUE]: withoutOption(cell, option) });
+      await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
+    });
+  };
+  showMenu(anchor, [
+    { label: translate("Rename"), action: () => setTimeout(() => void rename()) },
+    {
+      label: translate("Colour"),
+      options: colorEntries((color) => () => {
+        write("colorOption", () => option.setHighlightColor(color && HighlightColorNumbers[color]));
+      }),
+    },
+    { label: translate("Open"), action: () => void option.goToZib() },
+    "divider",
+    { label: translate("Delete"), isDangerous: true, action: () => setTimeout(() => void remove()) },
+  ]);
+}
+
+const withoutOption = (cell: ZibObject, { _id }: ZibObject) =>
+  (cell.value ?? []).filter((item) => typeof item === "string" || !("_id" in item) || item._id !== _id);

@@ -1,0 +1,43 @@
+import { setTableSort } from "#client/model/tables/table_edits.ts";
+import { SortDirection } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import type { TableBlock } from "../table_block.ts";
+
+const { TABLE_SORT } = ZibFieldKeys;
+
+type Sort = Parameters<typeof setTableSort>[1];
+export const sortWithout = (block: TableBlock, columnId: string): Sort =>
+  (block.notes.table?.[TABLE_SORT] ?? []).filter(({ zibId }) => zibId !== columnId);
+
+/** The rows move at once, also under the selection: it was asked for. */
+export async function sortTable(block: TableBlock, entries: Sort): Promise<void> {
+  await block.edits.write("tableSort", (table) => setTableSort(table, entries));
+  await block.runQuery();
+}
+
+export function showSortMenu(block: TableBlock, anchor: PopupAnchor): void {
+  const { notes } = block;
+  const { data, table } = notes;
+  const current = table?.[TABLE_SORT] ?? [];
+  const entries: MenuEntry[] = (data?.visible ?? []).map((column) => {
+    const order = current.find(({ zibId }) => zibId === column._id)?.order;
+    const next = order === SortDirection.ASCENDING ? SortDirection.DESCENDING : SortDirection.ASCENDING;
+    const name = notes.nameOf(column);
+    return {
+      label: order ? `${name} ${order === SortDirection.ASCENDING ? "↑" : "↓"}` : name,
+      isSelected: order !== undefined,
+      action: () =>
+        void sortTable(block, [
+          ...sortWithout(block, column._id),
+          { zibId: column._id, order: next, id: crypto.randomUUID() },
+        ]),
+    };
+  });
+  if (current.length > 0)
+    entries.push("divider", { label: translate("Don't sort"), action: () => void sortTable(block, []) });
+  showMenu(anchor, entries);
+}

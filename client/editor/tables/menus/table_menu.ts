@@ -1,0 +1,159 @@
+import {
+  turnAdvancedTableIntoSimpleTable,
+  turnSimpleTableIntoGlobalTagTable,
+} from "#client/model/tables/new_tables.ts";
+import {
+  convertPre119TagTableToStandalone,
+  isTableOfOldKind,
+  linesBesideTable,
+} from "#client/model/tables/old_tables.ts";
+import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { TableCellListHeight } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { FitMode } from "../editing/column_fitting.ts";
+import type { TableBlock } from "../table_block.ts";
+import { renameTable } from "./names.ts";
+
+const { SIMPLE_TABLE_SHOW_HEADER_ROW, TABLE_CELL_HEIGHT, TABLE_TEST_INDIVIDUAL_CELLS } = ZibFieldKeys;
+
+export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
+  const { edits, notes } = block;
+  const { data, isSimple, table } = notes;
+  if (!data || !table) return;
+  const toggleHeader = () =>
+    void edits.write("toggleHeader", () =>
+      table.update({ [SIMPLE_TABLE_SHOW_HEADER_ROW]: !table[SIMPLE_TABLE_SHOW_HEADER_ROW] }),
+    );
+  const copy = (kind: TableCopyKind) => () => void edits.write("duplicateTable", () => duplicateTable(table, kind));
+  const isOwnPage = block.isOnPageOfTag;
+  showMenu(anchor, [
+    ...(isOwnPage ? [] : [{ label: translate("Open as a page"), action: () => void table.zoomIntoZib() }]),
+    ...(isSimple
+      ? [{ label: translate("Header row"), isSelected: notes.hasHeaderCells, action: toggleHeader }]
+      : [{ label: translate("Rename"), action: () => void renameTable(block) }]),
+    "divider",
+    { label: translate("Add column"), action: () => void edits.addColumn(data.columns.length) },
+    ...hiddenColumns(
+      block,
+      data.columns.filter((column) => !data.visible.includes(column)),
+      table,
+    ),
+    { label: nameOfFit(block.fitting.mode), action: () => void block.fitting.advance() },
+    { label: translate("Height of cells"), options: heights(block, table) },
+    { label: translate("Flashcards"), options: cardEntries(block, table) },
+    "divider",
+    {
+      label: translate("Duplicate"),
+      options: [
+        { label: translate("With contents"), action: copy("contents") },
+        { label: translate("Columns only"), action: copy("structure") },
+        ...(isSimple ? [] : [{ label: translate("Another view of these notes"), action: copy("view") }]),
+      ],
+    },
+    ...conversions(block, table),
+    ...(isOwnPage ? [] : (["divider", deletion(block)] satisfies MenuEntry[])),
+  ]);
+}
+
+function nameOfFit(mode: FitMode): string {
+  const names = {
+    fit: translate("Fit columns to the page"),
+    expand: translate("Fit columns to their content"),
+    stored: translate("Back to my column widths"),
+  };
+  return names[mode];
+}
+
+function hiddenColumns({ edits, notes }: TableBlock, hidden: readonly ZibObject[], table: ZibObject): MenuEntry[] {
+  const show = (column: ZibObject) => () =>
+    void edits.write("showColumn", () =>
+      table.updateHiddenColumns(table.getTableHiddenColumns().filter(({ zibId }) => zibId !== column._id)),
+    );
+  const options = hidden.map((column) => ({ label: notes.nameOf(column), action: show(column) }));
+  return hidden.length > 0 ? [{ label: translate("Hidden columns"), options }] : [];
+}
+
+/** Of lists and long texts. */
+function heights({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
+  const current = table[TABLE_CELL_HEIGHT] ?? TableCellListHeight.FULL;
+  const names = [
+    [TableCellListHeight.FULL, translate("Everything")],
+    [TableCellListHeight.COMFORTABLE, translate("A few lines")],
+    [TableCellListHeight.COMPACT, translate("One line")],
+  ] as const;
+  return names.map(([height, label]) => ({
+    label,
+    isSelected: height === current,
+    action: () => void edits.write("setCellHeight", () => table.update({ [TABLE_CELL_HEIGHT]: height })),
+  }));
+}
+
+function cardEntries({ edits }: TableBlock, table: ZibObject): MenuEntry[] {
+  const isWhole = table.hasPowerup(BuiltInPowerupCode.CardCluster);
+  const current = isWhole ? "show_entire_table" : table[TABLE_TEST_INDIVIDUAL_CELLS] ? "test_cells" : "none";
+  const names = [
+    ["none", translate("None")],
+    ["show_entire_table", translate("Within the whole table")],
+    ["test_cells", translate("Each cell by itself")],
+  ] as const;
+  return names.map(([mode, label]) => ({
+    label,
+    isSelected: mode === current,
+    action: () => void edits.write("setCardsOfTable", () => table.setTableTestShowEntireTable(mode)),
+  }));
+}
+
+function conversions(block: TableBlock, table: ZibObject): MenuEntry[] {
+  const { edits, notes } = block;
+  if (isTableOfOldKind(table)) {
+    const convert = (makeSimple: boolean) => () => void convertOldTable(block, table, makeSimple);
+    return [
+      { label: translate("Make it a table of its own"), action: convert(false) },
+      { label: translate("Turn into a simple table"), action: convert(true) },
+    ];
+  }
+  const [label, convert] = notes.isSimple
+    ? [translate("Turn into a table with properties"), turnSimpleTableIntoGlobalTagTable]
+    : [translate("Turn into a simple table"), turnAdvancedTableIntoSimpleTable];
+  return [{ label, action: () => void edits.write("turnTable", convert) }];
+}
+
+async function convertOldTable(block: TableBlock, table: ZibObject, makeSimple: boolean): Promise<void> {
+  if ((await linesBesideTable(table)).length > 0) {
+    toast.error(
+      "You have some bullets with text as children of this tag. Move or delete them first so they won't get hidden by the table after conversion. ",
+    );
+    return;
+  }
+  const question = "Move the tag into the table to make it standalone? No data will be changed.";
+  if (!(await confirmUser(question))) return;
+  const wasInTag = await block.edits.write("convertTable", () =>
+    convertPre119TagTableToStandalone(table, { makeSimple }),
+  );
+  if (!wasInTag) return;
+  toast.info(
+    "We moved this table to today's note for you. The tag and rows are now stored directly in the table, making it standalone. You can move the table if you wish. Or press, ctrl+z on your keyboard to undo if this was unintentional.",
+    { autoClose: false },
+  );
+  await table.goToZib();
+}
+
+function deletion({ outline, place }: TableBlock): MenuEntry {
+  return {
+    label: translate("Delete table"),
+    isDangerous: true,
+    action: () => {
+      outline.selection.select([place.node]);
+      void outline.removeZibs([place.node], RemoveReason.EDITOR_REMOVE_TABLE);
+    },
+  };
+}

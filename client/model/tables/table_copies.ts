@@ -1,0 +1,39 @@
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
+import { createChildZib } from "../zib/new_zib.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { rowsOfTable } from "./table_data.ts";
+
+/** Another look at the same notes; the columns without rows; or everything anew. */
+export type TableCopyKind = "view" | "structure" | "contents";
+
+/** Right behind the table. What is written into a copy with a tag of its own changes nothing in the original. */
+export function duplicateTable(table: ZibObject, kind: TableCopyKind): Promise<ZibObject> {
+  return writeGuarantee("duplicateTable", async () => {
+    const [parent, tag] = await Promise.all([table.parentZibAsync(), table.getTagForSearchPortalAsync()]);
+    const position = (table.positionAmongSiblings() ?? 0) + 1;
+    const copy = await createChildZib(parent!, fieldsOfCopy(table), position);
+    if (kind !== "view" && tag) await copyTag(table, tag, copy, kind === "contents");
+    await copy.runSearchPortalQuery({ forceRun: true });
+    return copy;
+  });
+}
+
+async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRows: boolean): Promise<void> {
+  const newTag = await createChildZib(copy, fieldsOfCopy(tag));
+  const copied = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut" });
+  const ids = new Map([[tag._id, newTag._id]]);
+  const mapId = (id: string) => ids.get(id) ?? copied(id);
+  // Rows that live in other documents come too, but to the new table.
+  const elsewhere = withRows ? rowsOfTable(table).filter((id) => copied(id) === id) : [];
+  for (const row of await getZibCollection(table.owner).findManyAsync(elsewhere)) {
+    const newRow = await createChildZib(newTag, fieldsOfCopy(row, mapId));
+    ids.set(row._id, newRow._id);
+    await copySubtree(row, newRow);
+  }
+  const fields = fieldsOfCopy(table, mapId);
+  await copy.update(fields);
+  if (!withRows) await copy.update({ [ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });
+}
