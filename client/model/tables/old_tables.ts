@@ -1,7 +1,6 @@
 import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { getTodaysDocument } from "../daily/daily_documents.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { linkSearchPortalToTag, turnAdvancedTableIntoSimpleTable } from "./new_tables.ts";
 
@@ -23,22 +22,26 @@ export async function linesBesideTable(table: ZibObject): Promise<ZibObject[]> {
   );
 }
 
-/**
- * The tag moves into its table. A table that stood below the tag itself makes room first, in today's document. Answers
- * whether it did.
- */
-export function convertPre119TagTableToStandalone(table: ZibObject, { makeSimple = false } = {}): Promise<boolean> {
+/** It has to go elsewhere before the tag can stand in it. */
+export async function standsInItsTag(table: ZibObject): Promise<boolean> {
+  const tag = await table.getTagForSearchPortalAsync();
+  return tag !== undefined && (await table.isDescendantOfAsync(tag));
+}
+
+/** The tag moves into its table. `home`: where the table goes first. */
+export function convertPre119TagTableToStandalone(
+  table: ZibObject,
+  { home, makeSimple }: { home?: ZibObject; makeSimple?: boolean } = {},
+): Promise<void> {
   return writeGuarantee("onTurnPre119TagsTableIntoStandaloneTable", async () => {
     const tag = await table.getTagForSearchPortalAsync();
-    if (!tag) return false;
+    if (!tag) return;
     await table.update({ [EMBEDDED_SEARCH_ID]: undefined });
     await table.setViewType(SearchPortalViewType.TABLE);
-    const wasInTag = await table.isDescendantOfAsync(tag);
-    if (wasInTag) await table.setParent(await getTodaysDocument(table.owner), 0);
+    if (home) await table.setParent(home, 0);
     await linkSearchPortalToTag({ searchPortal: table, tag });
     await tag.setParent(table, 0, { allowAttachToPortal: true });
     await table.update({ [KEY]: tag.key ?? [] });
     if (makeSimple) await turnAdvancedTableIntoSimpleTable(table);
-    return wasInTag;
   });
 }

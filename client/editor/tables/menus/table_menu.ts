@@ -1,3 +1,4 @@
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import {
   turnAdvancedTableIntoSimpleTable,
   turnSimpleTableIntoGlobalTagTable,
@@ -6,6 +7,7 @@ import {
   convertPre119TagTableToStandalone,
   isTableOfOldKind,
   linesBesideTable,
+  standsInItsTag,
 } from "#client/model/tables/old_tables.ts";
 import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -136,10 +138,9 @@ async function convertOldTable(block: TableBlock, table: ZibObject, makeSimple: 
   }
   const question = "Move the tag into the table to make it standalone? No data will be changed.";
   if (!(await confirmUser(question))) return;
-  const wasInTag = await block.edits.write("convertTable", () =>
-    convertPre119TagTableToStandalone(table, { makeSimple }),
-  );
-  if (!wasInTag) return;
+  const home = (await standsInItsTag(table)) ? await getTodaysDocument(table.owner) : undefined;
+  await block.edits.write("convertTable", () => convertPre119TagTableToStandalone(table, { home, makeSimple }));
+  if (!home) return;
   toast.info(
     "We moved this table to today's note for you. The tag and rows are now stored directly in the table, making it standalone. You can move the table if you wish. Or press, ctrl+z on your keyboard to undo if this was unintentional.",
     { autoClose: false },

@@ -1,0 +1,92 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { EmbeddedSearchKind, FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { openOutline } from "../zib/test_zibs.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+import { createBlankTable, createTableOfTag } from "./new_tables.ts";
+import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } from "./old_tables.ts";
+import { duplicateTable } from "./table_copies.ts";
+import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
+import { resizeSimpleTable, setColumnType, writeCells } from "./table_edits.ts";
+
+beforeEach(() => {
+  registerBuiltInPowerups([]);
+  // There are no settings here in which uses could be counted.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+async function openDocument(isSimple: boolean) {
+  const zib = await openOutline("doc\n  line");
+  const table = await createBlankTable(zib("doc"), 0, isSimple);
+  await loadTableData(table);
+  const { tag, columns } = getTableData(table)!;
+  const [rowId] = rowsOfTable(table);
+  await writeCells(table, [
+    { rowId: rowId!, columnId: tag._id, text: ["Emma"] },
+    { rowId: rowId!, columnId: columns[1]!._id, text: ["Austen"] },
+  ]);
+  return { zib, table: table.refind()!, tag, columns };
+}
+
+const firstRow = (table: ZibObject) => table.refind()!.directlyIncludedZibAsync();
+const textsOf = (row: ZibObject) => [row.key, ...[...cellsOfRow(row).cells.values()].map(({ value }) => value)];
+
+test.each([true, false])("a copy with contents has notes of its own (simple: %s)", async (isSimple) => {
+  const { zib, table, tag } = await openDocument(isSimple);
+  const copy = await duplicateTable(table, "contents");
+  await loadTableData(copy);
+  const data = getTableData(copy)!;
+  expect(data.tag._id).not.toBe(tag._id);
+  const emma = (await firstRow(copy)).find(({ key }) => key?.[0] === "Emma")!;
+  expect(textsOf(emma)).toEqual([["Emma"], ["Austen"]]);
+  // The cell names the column of the copy.
+  expect([...cellsOfRow(emma).cells.keys()]).toEqual([data.columns[1]!._id]);
+  await emma.update({ [ZibFieldKeys.KEY]: ["Persuasion"] });
+  expect(zib(rowsOfTable(table)[0]!).key).toEqual(["Emma"]);
+});
+
+test("a copy of the columns has no rows, and another view has the same ones", async () => {
+  const { table, tag } = await openDocument(false);
+  const copy = await duplicateTable(table, "structure");
+  await loadTableData(copy);
+  expect([rowsOfTable(copy), getTableData(copy)!.columns.length]).toEqual([[], 3]);
+  const view = await duplicateTable(table, "view");
+  await loadTableData(view);
+  expect([rowsOfTable(view), getTableData(view)!.tag._id]).toEqual([rowsOfTable(table), tag._id]);
+});
+
+test("a simple table that is made smaller keeps every row and column that holds something", async () => {
+  const { table } = await openDocument(true);
+  const size = () => [rowsOfTable(table.refind()!).length + 1, getTableData(table.refind()!)!.visible.length];
+  await resizeSimpleTable(table, { rows: 6, columns: 5 });
+  expect(size()).toEqual([6, 5]);
+  await resizeSimpleTable(table, { rows: 1, columns: 1 });
+  expect(size()).toEqual([2, 2]);
+});
+
+test("a table of an older version takes in the tag below which it stood, unless that has lines besides", async () => {
+  const { zib, tag } = await openDocument(false);
+  await tag.setParent(zib("doc"));
+  const table = await createTableOfTag(tag, 0, tag);
+  await table.update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TYPE_CHILD });
+  expect(await linesBesideTable(table)).toEqual([]);
+  await zib("line").setParent(tag);
+  expect(await linesBesideTable(table)).toHaveLength(1);
+
+  expect(await standsInItsTag(table)).toBe(true);
+  await convertPre119TagTableToStandalone(table, { home: zib("doc") });
+  expect([zib(table._id).parent, zib(tag._id).parent]).toEqual(["doc", table._id]);
+});
+
+test("who only looks at another type of a column finds the options as they were", async () => {
+  const { table, columns, zib } = await openDocument(false);
+  const [column, rowId] = [columns[1]!, rowsOfTable(table)[0]!];
+  await setColumnType(column, FieldType.MULTI_SELECT);
+  const optionOf = () => cellsOfRow(zib(rowId)).cells.get(column._id)!.value;
+  const before = optionOf();
+  await setColumnType(zib(column._id), FieldType.TEXT);
+  await setColumnType(zib(column._id), FieldType.MULTI_SELECT);
+  expect(optionOf()).toEqual(before);
+  expect(zib(column._id).childrenZibLazy()).toHaveLength(1);
+});
