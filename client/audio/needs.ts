@@ -2,7 +2,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
 import type { RecordedWords } from "./player/recorded_words.ts";
-import type { FinishedRecording } from "./recording/recording_controller.ts";
 
 export interface OpenReaderOptions {
   /** Never in the pane in which the user is. */
@@ -24,8 +23,8 @@ export const sourceReaders = service<{
 export const recordingWords = service<{
   /** Begins with a segment of a recording and ends with it. */
   listen?(segment: { stream: MediaStream; audioFileName: string; offsetSeconds: number }): { stop(): Promise<void> };
-  /** Once the recording is finished and uploaded. */
-  writeDown?(recording: FinishedRecording): Promise<void>;
+  /** What is in these files of a recording, once the server has them. */
+  writeDown?(recording: ZibObject, audioFileNames: readonly string[]): Promise<void>;
   /** Texts for the player, by the names of the files. */
   read?(recording: ZibObject, audioFileNames: readonly string[]): Promise<RecordedWords>;
 }>("recordingWords", {});

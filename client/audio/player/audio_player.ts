@@ -133,6 +133,10 @@ export class AudioPlayerController {
   getTotalDurationSeconds = (): number => lengthOf(this.files);
   includesAudioFile = (audioFileName: string): boolean => this.files.some(({ name }) => name === audioFileName);
 
+  get timeline(): readonly TimelineFile[] {
+    return this.files;
+  }
+
   /** Reactive. */
   readSnapshot = (): PlayerSnapshot => this.snapshot.get();
   /** Reactive. */

@@ -12,21 +12,28 @@ import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
 
 /** The recording is safe: shows it beside its notes, and brings it to the server where there is one. */
-export async function routeAfterRecordingStop(recording: FinishedRecording): Promise<void> {
+export async function routeAfterRecordingStop({ files, transcriptionMode }: FinishedRecording): Promise<void> {
   FastSession.audioViewerTranscriptType.set(null);
-  await openRecording(recording.files[0]!);
+  await openRecording(files[0]!);
   await uploadAllQueuedAudioRecordings();
-  if (isBackendInReach()) await recordingWords().writeDown?.(recording);
+  const recording = await recordingOf(files[0]!);
+  if (!recording || transcriptionMode !== "post" || !isBackendInReach()) return;
+  const names = files.map(({ audioFileName }) => audioFileName);
+  await recordingWords()
+    .writeDown?.(recording, names)
+    .catch((error) => reportAudioError("post-transcription", error));
 }
 
 export async function openRecording(entry: QueuedRecording): Promise<void> {
-  const { audioRecordingDocumentId: id, userNotesDocumentId, knowledgeBaseId } = entry;
-  const zibs = getZibCollection(knowledgeBaseId);
-  const recording = id && (await zibs.findOneAsync(id));
+  const recording = await recordingOf(entry);
   if (!recording) return;
-  const notes = userNotesDocumentId ? await zibs.findOneAsync(userNotesDocumentId) : undefined;
+  const { userNotesDocumentId: notesId, knowledgeBaseId } = entry;
+  const notes = notesId ? await getZibCollection(knowledgeBaseId).findOneAsync(notesId) : undefined;
   await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, { fromDocumentSourcePill: notes });
 }
+
+const recordingOf = async ({ audioRecordingDocumentId: id, knowledgeBaseId }: QueuedRecording) =>
+  id ? getZibCollection(knowledgeBaseId).findOneAsync(id) : undefined;
 
 /** All recordings that no server has yet, one after another. What fails stays for the next time. */
 export function uploadAllQueuedAudioRecordings(): Promise<void> {

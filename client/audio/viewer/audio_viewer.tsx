@@ -12,12 +12,12 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/current_player.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
+import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
 
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
 export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
@@ -46,10 +46,11 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
   const hasFailed = useLoadedRecording(recording, player);
   return (
     <section className="flex h-full flex-col">
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
+      <div data-transcript-scroller className="min-h-0 flex-1 overflow-y-auto px-6 pt-11">
         <div className="mx-auto max-w-[720px]">
           <Title recording={recording} />
           <div className="-ml-3 mt-3 flex flex-wrap gap-1">
+            <TranscriptViewMenu player={player} />
             <RecordMore recording={recording} focusId={focusId} />
             <Button kind="quiet" startEnhancer={DownloadIcon} onClick={() => void download(recording)}>
               {translate("Download")}
@@ -61,11 +62,7 @@ function LoadedViewer({ recording, player, focusId }: LoadedViewerProps): ReactE
               {translate("This recording cannot be played.")}
             </p>
           )}
-          {!backendBaseUrl && (
-            <p className="mt-6 text-ui zq-clr-content-tertiary">
-              {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
-            </p>
-          )}
+          <Transcript recording={recording} player={player} />
         </div>
       </div>
       <PlaybackBar player={player} />

@@ -29,7 +29,7 @@ export function PlaybackBar({ player }: { player: AudioPlayerController }): Reac
         onClick={() => (isPlaying ? player.pause() : void player.play())}
         className="grid size-9 shrink-0 place-items-center rounded-full bg-(--content-accent) zq-clr-content-on-accent disabled:opacity-50"
       >
-        <PlayIcon size={16} />
+        <PlayIcon size={16} className="[&_*]:fill-current" />
       </button>
       <IconButton
         icon={After15sIcon}

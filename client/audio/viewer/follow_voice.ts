@@ -1,0 +1,83 @@
+import "./transcript.css";
+import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import type { AudioPlayerController } from "../player/audio_player.ts";
+import { type Following, followPosition } from "./transcript_text.ts";
+
+const HIGHLIGHT = "spoken-word";
+/** How long scrolling may go on after the text has been moved. It is not the reader's then. */
+const OWN_SCROLL_MS = 700;
+
+/** Marks the paragraph and the word that are being spoken, and keeps them in view until the reader looks elsewhere. */
+export class VoiceFollower {
+  private following: Following = { previousHighlightInView: null, userHasScrolledSinceLastAutoScroll: false };
+  private ownScrollUntil = 0;
+  private readonly watch: Computation;
+  private readonly scroller: HTMLElement;
+
+  /** Each timed paragraph of the text has its seconds in `data-seconds`. */
+  constructor(
+    private readonly text: HTMLElement,
+    private readonly player: AudioPlayerController,
+  ) {
+    this.scroller = text.closest<HTMLElement>("[data-transcript-scroller]") ?? text;
+    this.scroller.addEventListener("scroll", this.onScroll);
+    this.watch = Tracker.autorun(() => {
+      const { loaded, currentTime } = player.readSnapshot();
+      this.show(loaded ? currentTime : undefined);
+    }, "VoiceFollower");
+  }
+
+  dispose(): void {
+    this.watch.stop();
+    this.scroller.removeEventListener("scroll", this.onScroll);
+    CSS.highlights.delete(HIGHLIGHT);
+  }
+
+  private show(now: number | undefined): void {
+    const paragraphs = [...this.text.querySelectorAll<HTMLElement>("[data-seconds]")];
+    const index =
+      now === undefined ? -1 : paragraphs.findLastIndex((each) => Number(each.dataset.seconds) <= now + 0.1);
+    const paragraph = paragraphs[index];
+    for (const each of paragraphs) each.parentElement!.toggleAttribute("data-spoken", each === paragraph);
+    const end = Number(paragraphs[index + 1]?.dataset.seconds ?? Number.POSITIVE_INFINITY);
+    const word = paragraph && this.wordIn(paragraph, now!, end);
+    if (word) CSS.highlights.set(HIGHLIGHT, new Highlight(word));
+    else CSS.highlights.delete(HIGHLIGHT);
+    this.follow(word ?? paragraph);
+  }
+
+  /** The text was cleaned up, so it may have fewer words than were spoken. The place is then about right. */
+  private wordIn(paragraph: HTMLElement, now: number, end: number): Range | undefined {
+    const node = paragraph.firstChild;
+    if (!(node instanceof Text) || paragraph.childNodes.length > 1) return undefined;
+    const start = Number(paragraph.dataset.seconds) * 1000;
+    const spoken = this.player
+      .readWords()
+      .turns.flatMap((turn) => turn.words)
+      .filter((each) => each.start >= start && each.start < end * 1000);
+    const index = spoken.findLastIndex((each) => each.start <= now * 1000);
+    const words = [...node.data.matchAll(/\S+/g)];
+    const found = words[Math.floor((index * words.length) / spoken.length)];
+    if (index < 0 || !found) return undefined;
+    const range = document.createRange();
+    range.setStart(node, found.index);
+    range.setEnd(node, found.index + found[0].length);
+    return range;
+  }
+
+  private follow(place: Range | HTMLElement | undefined): void {
+    const [box, view] = [place?.getBoundingClientRect(), this.scroller.getBoundingClientRect()];
+    const isInView = box && box.bottom > view.top && box.top < view.bottom;
+    const { scrolls, following } = followPosition(this.following, isInView, !this.player.isPlaying());
+    this.following = following;
+    if (!scrolls || !box) return;
+    this.ownScrollUntil = performance.now() + OWN_SCROLL_MS;
+    const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const top = this.scroller.scrollTop + box.top - view.top - (view.height - box.height) / 2;
+    this.scroller.scrollTo({ top, behavior: isCalm ? "instant" : "smooth" });
+  }
+
+  private readonly onScroll = (): void => {
+    if (performance.now() > this.ownScrollUntil) this.following.userHasScrolledSinceLastAutoScroll = true;
+  };
+}

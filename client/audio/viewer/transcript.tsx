@@ -1,0 +1,190 @@
+import { type ReactElement, useEffect, useRef, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  AiSummaryIcon,
+  AlignJustifyIcon,
+  ChevronDownIcon,
+  ListIcon,
+  OriginalTextIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { Menu } from "#client/ui/popups/menu.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { recordingWords } from "../needs.ts";
+import type { AudioPlayerController } from "../player/audio_player.ts";
+import { formatRecordingClock } from "../player/timeline.ts";
+import { recordedFilesOf } from "../recording/recording_document.ts";
+import { VoiceFollower } from "./follow_voice.ts";
+import { blocksOfRecording, type TranscriptBlock, type TranscriptView, transcriptViews } from "./transcript_text.ts";
+
+const iconsByView: Record<TranscriptView, Icon> = {
+  transcript: AlignJustifyIcon,
+  paragraphs: OriginalTextIcon,
+  notes: ListIcon,
+};
+
+const labelOf = (view: TranscriptView) =>
+  ({ transcript: translate("Transcript"), paragraphs: translate("Paragraphs"), notes: translate("Outline") })[view];
+
+/** Reactive. All recordings of this page are shown in the same way. */
+function chosenView(): TranscriptView {
+  const chosen = FastSession.audioViewerTranscriptType.get();
+  return transcriptViews.find((view) => view === chosen) ?? transcriptViews[0];
+}
+
+/** Nothing while there are no words to look at. */
+export function TranscriptViewMenu({ player }: { player: AudioPlayerController }): ReactElement | null {
+  const view = useReactive(chosenView, [], "TranscriptViewMenu");
+  const hasWords = useReactive(() => player.readWords().files.length > 0, [player], "TranscriptViewMenu.words");
+  if (!hasWords) return null;
+  const choose = (next: TranscriptView) => {
+    void recordUsage("AudioViewerSwitchedTranscriptView");
+    FastSession.audioViewerTranscriptType.set(next);
+  };
+  return (
+    <Menu
+      options={transcriptViews.map((each) => ({
+        label: labelOf(each),
+        artwork: iconsByView[each],
+        isSelected: each === view,
+        action: () => choose(each),
+      }))}
+    >
+      <Button
+        startEnhancer={iconsByView[view]}
+        endEnhancer={ChevronDownIcon}
+        aria-label={translate("Transcript view: {{view}}", { view: labelOf(view) })}
+      >
+        {labelOf(view)}
+      </Button>
+    </Menu>
+  );
+}
+
+interface TranscriptProps {
+  recording: ZibObject;
+  player: AudioPlayerController;
+}
+
+/** What was said, with its times. A click on one plays from there. */
+export function Transcript({ recording, player }: TranscriptProps): ReactElement | null {
+  const text = useRef<HTMLDivElement>(null);
+  const view = useReactive(chosenView, [], "Transcript.view");
+  const blocks = useReactive(
+    () => blocksOfRecording(player.readWords(), player.timeline, view),
+    [player, view],
+    "Transcript.blocks",
+  );
+  const isLoaded = useReactive(() => player.hasLoadedFlag.getReactive(), [player], "Transcript.loaded");
+  const hasText = blocks.length > 0;
+  useEffect(() => {
+    if (!hasText || !text.current) return;
+    const follower = new VoiceFollower(text.current, player);
+    return () => follower.dispose();
+  }, [hasText, player]);
+  if (!isLoaded) return null;
+  if (!hasText) return <WithoutTranscript recording={recording} player={player} />;
+  const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
+  return (
+    <div ref={text} className="pb-16">
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
+        <Block key={index} block={block} onPlay={play} />
+      ))}
+    </div>
+  );
+}
+
+function Block({ block, onPlay }: { block: TranscriptBlock; onPlay(seconds: number): void }): ReactElement {
+  if (block.kind === "heading") return <h2 className="pt-[18px] pb-1 pl-14 font-[650] text-lg">{block.text}</h2>;
+  if (block.kind === "silent") {
+    const [start, end] = [block.start, block.end].map(formatRecordingClock);
+    return (
+      <Button
+        kind="quiet"
+        className="my-2 ml-11"
+        aria-label={translate("Play Audio")}
+        onClick={() => onPlay(block.start)}
+      >
+        {start} – {end}
+      </Button>
+    );
+  }
+  const { seconds, text, level = 0 } = block;
+  return (
+    <div className={`flex ${level > 0 ? "mb-1" : "mb-3"}`}>
+      <span className="w-14 shrink-0">
+        {seconds !== undefined && (
+          <button
+            type="button"
+            title={translate("Play from here")}
+            onClick={() => onPlay(seconds)}
+            className="text-xs tabular-nums zq-clr-content-tertiary hover:zq-clr-content-accent"
+          >
+            {formatRecordingClock(seconds)}
+          </button>
+        )}
+      </span>
+      {level > 0 ? (
+        <div data-seconds={seconds} style={{ marginInlineStart: 20 * (level - 1) }}>
+          <SanitizedMarkdownView>{`- ${text}`}</SanitizedMarkdownView>
+        </div>
+      ) : (
+        <p data-seconds={seconds}>{text}</p>
+      )}
+    </div>
+  );
+}
+
+function WithoutTranscript({ recording, player }: TranscriptProps): ReactElement | null {
+  const [isWriting, setWriting] = useState(false);
+  if (!backendBaseUrl) {
+    return (
+      <p className="mt-6 text-ui zq-clr-content-tertiary">
+        {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
+      </p>
+    );
+  }
+  if (player.transcriptLoadError) {
+    return (
+      <div role="alert" className="mt-6 text-ui">
+        <p className="mb-3 zq-clr-content-danger">{translate("The transcript could not be loaded.")}</p>
+        <Button onClick={() => void player.reloadTranscripts()}>{translate("Try again")}</Button>
+      </div>
+    );
+  }
+  const { writeDown } = recordingWords();
+  if (!writeDown) return null;
+  const write = async () => {
+    setWriting(true);
+    try {
+      await writeDown(
+        recording,
+        recordedFilesOf(recording).map(({ name }) => name),
+      );
+      await player.reloadTranscripts();
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    } finally {
+      setWriting(false);
+    }
+  };
+  return (
+    <section className="mt-6 flex flex-col items-start gap-3 rounded-md border zq-clr-border p-4">
+      <h2 className="flex items-center gap-2 font-semibold text-md">
+        <AiSummaryIcon size={18} />
+        {translate("Generate AI Transcript with Summary")}
+      </h2>
+      <Button kind="primary" isLoading={isWriting} onClick={() => void write()}>
+        {translate("Generate Transcript")}
+      </Button>
+    </section>
+  );
+}
