@@ -26,6 +26,11 @@ export const CardTable = lazyComponent<object>(
   null,
 );
 
+export const StatisticsPageCardFilterBar = lazyComponent<object>(
+  async () => (await import("./card_table/statistics_bar.tsx")).StatisticsPageCardFilterBar,
+  null,
+);
+
 /** Practice alone in a window, without what stands around other screens. */
 export function StandaloneQueue(): ReactElement {
   return (

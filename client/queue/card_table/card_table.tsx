@@ -181,7 +181,7 @@ export function CardTable(): ReactElement {
   );
 }
 
-function Figure({ label, count }: { label: string; count: number | undefined }): ReactElement {
+export function Figure({ label, count }: { label: string; count: number | undefined }): ReactElement {
   return (
     <div className="min-w-20">
       <div className="font-semibold text-md">

@@ -45,19 +45,30 @@ export function FilterBar({ filter, setFilter, list, searchField }: FilterBarPro
       <NoteChip name={translate("Tag")} ids={filter.tags} onChange={(tags) => setFilter({ tags })} />
       <QueryChip query={filter.query} onChange={(query) => setFilter({ query })} />
       <span className="mx-1 h-4 shrink-0 border-s" />
-      {quickFilters.map((key) => {
-        const isChosen = filter.quickFilter === key;
-        const count = key === "struggling" ? undefined : list?.counts[key];
-        if (!isChosen && (count === 0 || !list || (key === "struggling" && list.enabled === 0))) return null;
-        return (
-          <Chip key={key} isChosen={isChosen} onClick={() => setFilter({ quickFilter: isChosen ? null : key })}>
-            {nameOf(key)}
-            {isChosen ? <CloseIcon size={12} /> : count !== undefined && <Count count={count} />}
-          </Chip>
-        );
-      })}
+      <QuickFilterChips filter={filter} list={list} onChoose={(quickFilter) => setFilter({ quickFilter })} />
     </div>
   );
+}
+
+interface QuickFilterChipsProps {
+  filter: CardTableFilter;
+  list: CardList | undefined;
+  onChoose(filter: QuickFilter | null): void;
+}
+
+/** Sorts of cards, with the number of each. A second press takes the choice back. */
+export function QuickFilterChips({ filter, list, onChoose }: QuickFilterChipsProps): ReactNode {
+  return quickFilters.map((key) => {
+    const isChosen = filter.quickFilter === key;
+    const count = key === "struggling" ? undefined : list?.counts[key];
+    if (!isChosen && (count === 0 || !list || (key === "struggling" && list.enabled === 0))) return null;
+    return (
+      <Chip key={key} isChosen={isChosen} onClick={() => onChoose(isChosen ? null : key)}>
+        {nameOf(key)}
+        {isChosen ? <CloseIcon size={12} /> : count !== undefined && <Count count={count} />}
+      </Chip>
+    );
+  });
 }
 
 function nameOf(filter: QuickFilter): string {

@@ -9,7 +9,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FireStreakIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { DailyGoalScope, DailyTargetModes } from "../goal/daily_goal_choices.tsx";
-import { CardTable } from "../lazy_queue.tsx";
+import { CardTable, StatisticsPageCardFilterBar } from "../lazy_queue.tsx";
 import { type FlashcardHomeTab, type FlashcardsHomeProps, flashcardScreens } from "../needs.ts";
 import { StreakHistory } from "../streaks/streak_history_page.tsx";
 import { DeckList, ExamsSection, FolderLine, Section } from "./deck_sections.tsx";
@@ -52,7 +52,7 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
     <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
       {header}
       <div className="mx-auto max-w-[720px] pt-8 pb-10">
-        {tab === "STATISTICS" ? <StreakHistory /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}
+        {tab === "STATISTICS" ? <Statistics /> : tab === "EXAMS_AND_GOALS" ? <ExamsAndGoals /> : <Home />}
       </div>
     </div>
   );
@@ -103,6 +103,15 @@ function Home(): ReactElement {
           <Decks decks={decks} />
         </>
       )}
+    </>
+  );
+}
+
+function Statistics(): ReactElement {
+  return (
+    <>
+      <StatisticsPageCardFilterBar />
+      <StreakHistory />
     </>
   );
 }
