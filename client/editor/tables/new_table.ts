@@ -3,6 +3,7 @@ import { createBlankTable, createTableOfTag } from "#client/model/tables/new_tab
 import { loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keyOfPlace } from "./cell_places.ts";
@@ -13,9 +14,9 @@ export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag")
 }
 
 export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
-  const { chooseTag } = await import("./tag_question.tsx");
+  const { chooseNote } = await import("./note_question.tsx");
   const anchor = lookup.textElement?.getBoundingClientRect();
-  const tag = anchor && (await chooseTag(anchor));
+  const tag = anchor && (await chooseNote(anchor, translate("Find a tag")));
   if (tag) await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
 }
 

@@ -2,6 +2,11 @@ import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 /** Fills the properties of a new instance for which the user has asked an AI to. */
-export const tableAutofill = service<{ start(instance: ZibObject): Promise<void> }>("tableAutofill", {
+export const tableAutofill = service<{
+  start(instance: ZibObject): Promise<void>;
+  /** For all notes with the tag that have no value in this column yet. */
+  startColumn(column: ZibObject, tag: ZibObject): Promise<void>;
+}>("tableAutofill", {
   async start() {},
+  async startColumn() {},
 });

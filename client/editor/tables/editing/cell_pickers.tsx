@@ -8,11 +8,13 @@ import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { writeCells } from "#client/model/tables/table_edits.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { type CellPlace, isSamePlace } from "../cell_places.ts";
+import { chooseNote } from "../note_question.tsx";
 import type { TableBlock } from "../table_block.ts";
 import { OptionPicker } from "./option_picker.tsx";
 
@@ -27,6 +29,11 @@ export function openPicker(block: TableBlock, places: readonly CellPlace[], anch
     void chooseImage(block, places, anchor);
     return;
   }
+  const source = block.notes.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum;
+  if (type !== FieldType.DATE && source !== SelectSourceType.Enum) {
+    void chooseAnyNote(block, places, anchor);
+    return;
+  }
   const root = createRoot(document.createElement("div"));
   const close = () => {
     // React may be drawing this very moment.
@@ -36,6 +43,17 @@ export function openPicker(block: TableBlock, places: readonly CellPlace[], anch
   };
   const props = { block, places, anchor, typed, onClose: close };
   flushSync(() => root.render(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
+}
+
+/** For columns whose values are not options of their own. */
+async function chooseAnyNote(block: TableBlock, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
+  const note = await chooseNote(anchor.getBoundingClientRect(), translate("Find a note"));
+  if (!note) return;
+  const text = createRichTextWithSingleReference(note);
+  const isMulti = block.notes.typeOf(places[0]!) === FieldType.MULTI_SELECT;
+  await block.edits.writeTexts(
+    places.map((place) => ({ ...place, text: isMulti ? [...block.notes.textOf(place), ...text] : text })),
+  );
 }
 
 async function chooseImage(block: TableBlock, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {

@@ -4,8 +4,8 @@ import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
+import { chooseNote } from "../note_question.tsx";
 import type { TableBlock } from "../table_block.ts";
-import { chooseTag } from "../tag_question.tsx";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 
 /** One value for a column of all selected rows. Names are left out: each row has its own. */
@@ -49,6 +49,6 @@ function writeAll(block: TableBlock, places: readonly CellPlace[], text: string)
 
 export async function tagRows(block: TableBlock, anchor: HTMLElement): Promise<void> {
   const rows = block.selectedRows.flatMap((id) => block.notes.find(id) ?? []);
-  const tag = await chooseTag(anchor.getBoundingClientRect());
+  const tag = await chooseNote(anchor.getBoundingClientRect(), translate("Find a tag"));
   if (tag) await block.edits.write("tagTableRows", () => tag.addTypeChildren(rows));
 }

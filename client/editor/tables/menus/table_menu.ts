@@ -9,6 +9,7 @@ import {
   linesBesideTable,
   standsInItsTag,
 } from "#client/model/tables/old_tables.ts";
+import { addSuggestedColumns, suggestedColumnsOf } from "#client/model/tables/suggested_columns.ts";
 import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -16,6 +17,8 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -61,9 +64,26 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
         ...(isSimple ? [] : [{ label: translate("Another view of these notes"), action: copy("view") }]),
       ],
     },
+    ...(enableAIFeatures(AiFeature.TabTables)
+      ? [{ label: translate("Add suggested columns"), action: () => void addAISuggestedColumnsForTable(block, table) }]
+      : []),
     ...conversions(block, table),
     ...(isOwnPage ? [] : (["divider", deletion(block)] satisfies MenuEntry[])),
   ]);
+}
+
+/** The user goes on in the first row. */
+async function addAISuggestedColumnsForTable(block: TableBlock, table: ZibObject): Promise<void> {
+  const suggested = suggestedColumnsOf(table);
+  if (!suggested) {
+    toast.error(translate("No AI suggested columns found."));
+    return;
+  }
+  await holdingKeys(async () => {
+    await block.edits.write("addAISuggestedColumnsForTable", () => addSuggestedColumns(table, suggested));
+    const { columns, rows } = block.notes.grid;
+    if (rows[0] && columns[0]) block.type({ rowId: rows[0], columnId: columns[0] });
+  });
 }
 
 function nameOfFit(mode: FitMode): string {

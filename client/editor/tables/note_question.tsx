@@ -2,12 +2,11 @@ import { createRoot } from "react-dom/client";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 
-/** Asks whose notes are to be the rows. Nothing when the user gives up. */
-export function chooseTag(anchor: DOMRect): Promise<ZibObject | undefined> {
+/** Nothing when the user gives up. */
+export function chooseNote(anchor: DOMRect, label: string): Promise<ZibObject | undefined> {
   const root = createRoot(document.createElement("div"));
   return new Promise((resolve) => {
     const answer = (tag?: ZibObject) => {
@@ -15,7 +14,6 @@ export function chooseTag(anchor: DOMRect): Promise<ZibObject | undefined> {
       queueMicrotask(() => root.unmount());
       resolve(tag);
     };
-    const label = translate("Find a tag");
     root.render(
       <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => answer()} aria-label={label}>
         <div className="w-72 p-1.5">
