@@ -1,3 +1,4 @@
+import type { ComponentType } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
@@ -33,3 +34,9 @@ export const readerPanes = service<{
   open: (source, { inOtherPane }) => void source.zoomIntoZib({ openInNewPane: inOtherPane }),
   sideOfEditor: () => undefined,
 });
+
+/** Plays the recording that belongs to a PDF, over its pages. Nothing where nobody plays any. */
+export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordingZibId: string }> }>(
+  "linkedRecordings",
+  {},
+);

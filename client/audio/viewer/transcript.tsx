@@ -22,7 +22,13 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { formatRecordingClock } from "../player/timeline.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { VoiceFollower } from "./follow_voice.ts";
-import { blocksOfRecording, type TranscriptBlock, type TranscriptView, transcriptViews } from "./transcript_text.ts";
+import {
+  blocksOfRecording,
+  copyOfBlocks,
+  type TranscriptBlock,
+  type TranscriptView,
+  transcriptViews,
+} from "./transcript_text.ts";
 
 const iconsByView: Record<TranscriptView, Icon> = {
   transcript: AlignJustifyIcon,
@@ -50,12 +56,16 @@ export function TranscriptViewMenu({ player }: { player: AudioPlayerController }
   };
   return (
     <Menu
-      options={transcriptViews.map((each) => ({
-        label: labelOf(each),
-        artwork: iconsByView[each],
-        isSelected: each === view,
-        action: () => choose(each),
-      }))}
+      options={[
+        ...transcriptViews.map((each) => ({
+          label: labelOf(each),
+          artwork: iconsByView[each],
+          isSelected: each === view,
+          action: () => choose(each),
+        })),
+        "divider",
+        { label: translate("Copy"), action: () => void copy(player, view) },
+      ]}
     >
       <Button
         startEnhancer={iconsByView[view]}
@@ -66,6 +76,21 @@ export function TranscriptViewMenu({ player }: { player: AudioPlayerController }
       </Button>
     </Menu>
   );
+}
+
+async function copy(player: AudioPlayerController, view: TranscriptView): Promise<void> {
+  const { text, html } = copyOfBlocks(blocksOfRecording(player.readWords(), player.timeline, view));
+  if (!text) {
+    toast.error(translate("There is no text to copy."));
+    return;
+  }
+  const item = new ClipboardItem({ "text/plain": text, "text/html": html });
+  try {
+    await navigator.clipboard.write([item]).catch(() => navigator.clipboard.writeText(text));
+    toast.success(translate("Copied"));
+  } catch {
+    toast.error(translate("The text could not be copied."));
+  }
 }
 
 interface TranscriptProps {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { blocksOf, blocksOfRecording, followPosition, mergeHeadings } from "./transcript_text.ts";
+import { blocksOf, blocksOfRecording, copyOfBlocks, followPosition, mergeHeadings } from "./transcript_text.ts";
 
 const turn = (time: number, text = "") => `<turn_timestamp>${time}</turn_timestamp>${text}`;
 const words = (count: number) => Array.from({ length: count }, () => "word").join(" ");
@@ -52,6 +52,10 @@ test("the words of a later file have their times on the whole recording, and a f
     { kind: "text", text: "Green", seconds: 12, level: 2 },
   ]);
   expect(blocksOf("\n \n")).toEqual([]);
+  expect(copyOfBlocks(blocksOfRecording(spoken, files, "notes"))).toEqual({
+    text: "# Light\n- Caught\n  - Green",
+    html: "<h2>Light</h2><ul><li>Caught</li></ul><ul><ul><li>Green</li></ul></ul>",
+  });
 });
 
 test.each([

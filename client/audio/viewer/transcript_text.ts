@@ -1,3 +1,4 @@
+import { escapeHTML } from "#client/model/rich_text/html.ts";
 import type { FileWords, RecordedWords } from "../player/recorded_words.ts";
 import { startsOf, type TimelineFile } from "../player/timeline.ts";
 
@@ -107,6 +108,23 @@ export function blocksOf(text: string, start = 0): TranscriptBlock[] {
       },
     ];
   });
+}
+
+/** For the clipboard: outlines keep their levels where they are pasted. */
+export function copyOfBlocks(blocks: readonly TranscriptBlock[]): { text: string; html: string } {
+  const written = blocks.filter((block) => block.kind !== "silent");
+  const indentOf = (block: TranscriptBlock) => ("level" in block ? "  ".repeat(block.level! - 1) : "");
+  const lines = written.map((block) => {
+    if (block.kind === "heading") return `# ${block.text}`;
+    return "level" in block ? `${indentOf(block)}- ${block.text}` : block.text;
+  });
+  const html = written.map((block) => {
+    const text = escapeHTML(block.text);
+    if (block.kind === "heading") return `<h2>${text}</h2>`;
+    const level = "level" in block ? block.level! : 0;
+    return level === 0 ? `<p>${text}</p>` : `${"<ul>".repeat(level)}<li>${text}</li>${"</ul>".repeat(level)}`;
+  });
+  return { text: lines.join("\n"), html: html.join("") };
 }
 
 export interface Following {

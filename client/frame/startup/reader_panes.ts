@@ -1,6 +1,7 @@
 import { sourceReaders } from "#client/audio/needs.ts";
-import { notesBeside, readerPanes } from "#client/reader/needs.ts";
+import { linkedRecordings, notesBeside, readerPanes } from "#client/reader/needs.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
@@ -38,6 +39,12 @@ export function provideReaderPanes(): void {
     open: (source, { inOtherPane, pairedWith }) =>
       void openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined }),
     sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
+  });
+  provide(linkedRecordings, {
+    Player: lazyComponent(
+      async () => (await import("#client/audio/viewer/linked_recording_bar.tsx")).LinkedRecordingBar,
+      null,
+    ),
   });
   provide(sourceReaders, {
     openPDFOrWebOrAudioReader: async (...source) =>

@@ -3,6 +3,8 @@ import { CanvasFrame } from "#client/drawing/hosts/canvas_frame.tsx";
 import { focusIdOfCanvas, openDocumentCanvas } from "#client/drawing/hosts/document_canvas.tsx";
 import { pdfPages } from "#client/drawing/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -11,10 +13,13 @@ import { provide } from "#libs/shared/service.ts";
 import { PdfLoadView } from "../canvas/pdf_load_view.tsx";
 import { openedPdfOf, openPdfPages } from "../canvas/pdf_pages.ts";
 import { readingToolsOf } from "../highlights/reading_tools.ts";
+import { linkedRecordings } from "../needs.ts";
 import { HighlightBar } from "./highlight_bar.tsx";
 import { OcrNotice } from "./ocr_notice.tsx";
 import { ReadingToolbar } from "./reading_toolbar.tsx";
 import { SelectionBar } from "./selection_bar.tsx";
+
+const { UploadedFile } = BuiltInPowerupCode;
 
 provide(pdfPages, { open: openPdfPages });
 
@@ -45,9 +50,20 @@ export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null
             {tools && <OcrNotice tools={tools} />}
             {tools && <SelectionBar tools={tools} />}
             {tools && <HighlightBar tools={tools} />}
+            <PdfAudioPlayOverlayGate pdfZib={pdfZib} />
           </>
         );
       }}
     />
   );
+}
+
+function PdfAudioPlayOverlayGate({ pdfZib }: { pdfZib: ZibObject }): ReactElement | null {
+  const recordingId = useReactive(
+    () => pdfZib.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.LinkedAudioRecordingId),
+    [pdfZib],
+    "pdfAudioPlayOverlayAudioId",
+  );
+  const { Player } = linkedRecordings();
+  return recordingId && Player ? <Player audioRecordingZibId={recordingId} /> : null;
 }
