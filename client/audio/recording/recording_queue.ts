@@ -39,8 +39,11 @@ export const recordingQueue = {
   },
 };
 
+/** A minimised window has its timers once a minute, and records on. */
+const SILENT_AFTER_MS = 300_000;
+
 /** The window that records holds it, from before the queue knows of its file. All others leave unfinished files alone then. */
-export const recordingLock = new SharedLock("lecture_recording_lock", 60_000, {
+export const recordingLock = new SharedLock("lecture_recording_lock", SILENT_AFTER_MS, {
   dontRefreshOnSteal: true,
   dontAllowSteal: true,
   dontShowWarnings: true,
