@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
@@ -14,6 +14,7 @@ const LOUD_SAMPLES = 1.5 * SAMPLES_A_SECOND;
  */
 export function withMicrophone(): { env: Record<string, string> } {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-microphone-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
   const [sound, browser] = [path.join(folder, "sound.wav"), path.join(folder, "browser.sh")];
   writeFileSync(sound, makeSound());
   const flags = [
