@@ -1,5 +1,6 @@
 import path from "node:path";
 import { BenchRun } from "./bench_run.ts";
+import { measureCanvas } from "./canvas/canvas.ts";
 import { measureCardTable } from "./card_table/card_table.ts";
 import { measureEverydayUse } from "./everyday_use/everyday_use.ts";
 import { measureMemory } from "./everyday_use/memory.ts";
@@ -32,6 +33,7 @@ const measurements: Record<string, Measurement> = {
   script: measureFirstScript,
   exams: measureExams,
   card_table: measureCardTable,
+  canvas: measureCanvas,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour
