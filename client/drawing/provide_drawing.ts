@@ -51,9 +51,9 @@ export function provideDrawing(): void {
       if (!zib) return;
       await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
     },
-    async coverImage(zibId, image) {
+    async coverImage(zibId, image, numBefore) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
-      if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImageOcclusionPopup(zib, image);
+      if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImageOcclusionPopup(zib, image, numBefore);
     },
   });
 }

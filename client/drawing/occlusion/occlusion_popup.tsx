@@ -2,7 +2,7 @@ import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_items.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
-import { changePicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
+import { changePicture, ownPicture, pictureAt, placeOfImage, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
@@ -28,16 +28,19 @@ type Order = "random" | "sequence";
 const LARGEST_SIDE = 1600;
 
 /** Opens an image of a line to cover parts of it. Each becomes a card. */
-export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElement): Promise<void> {
+export async function openImageOcclusionPopup(zib: ZibObject, image: ImageElement, numBefore = 0): Promise<void> {
   const size = await sizeOfImage(image);
   await ownLinkedDrawings(zib);
-  const place = size && placeOfImage(zib, image);
+  const place = size && placeOfImage(zib, image, numBefore);
   if (!place) {
     toast.error(translate("The image could not be loaded."));
     return;
   }
+  await ownPicture(zib, place);
   await changePicture(zib, place, (now) => ({ drawingData: measuredDrawing(now as ImageElement, size) }));
   const stored = pictureAt(zib, place) as ImageElement;
+  // The covers of a copy are new ones.
+  if (stored.practiceInOrder) await setOrder(zib, stored.imgId!, "sequence");
   setPopupContent(
     <OcclusionEditor zib={zib} image={stored} bounds={boundsOfImage(stored)} />,
     {

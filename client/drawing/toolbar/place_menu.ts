@@ -29,7 +29,9 @@ export function placeMenu(menu: HTMLElement, controller: DrawingCanvasController
     return store.queryRect({ x, y, width: width / zoomLevel, height: height / zoomLevel }).length;
   };
   const hasRoomBelow = below + height + EDGE <= canvasHeight;
-  const isAbove = above >= EDGE && !(hasRoomBelow && coveredAt(above) > coveredAt(below));
+  // Labels of a picture stand in columns: who covers one goes on to the next one below.
+  const isOfCovers = selectionMode.getSelectedItems().every(({ occlusionCard }) => occlusionCard);
+  const isAbove = above >= EDGE && (isOfCovers || !(hasRoomBelow && coveredAt(above) > coveredAt(below)));
   menu.style.left = `${left}px`;
   menu.style.top = `${isAbove ? above : Math.min(below, canvasHeight - height - EDGE)}px`;
   menu.style.visibility = "";

@@ -18,6 +18,19 @@ export class LineImage {
     return this.line.core.text[this.path] as ImageElement;
   }
 
+  /** How often it stands in the line before this place: copies are equal in all that is stored. */
+  get numSameBefore(): number {
+    const { url, imgId } = this.element;
+    const images = this.line.core.text.filter(({ i }) => i === RichTextElementKind.IMAGE);
+    const same = (images as (ImageElement & { elementId: string })[]).filter(
+      (each) => each.url === url && each.imgId === imgId,
+    );
+    return Math.max(
+      0,
+      same.findIndex(({ elementId }) => elementId === this.elementId),
+    );
+  }
+
   setPercent(percent: number): void {
     setItemAttributes<ImageElement & { elementId: string }>(this.line.core, { percent }, this.path);
   }
@@ -50,7 +63,7 @@ export function pictureActions(line: LineEditor): LineEditorPlugin {
       const { editDrawing, coverImage } = pictureEditors();
       if (item.i === RichTextElementKind.DRAWING && editDrawing) editDrawing(contextZibId, item as DrawingElement);
       else if (item.i === RichTextElementKind.IMAGE && coverImage && (ctrlKey || metaKey)) {
-        coverImage(contextZibId, item as ImageElement);
+        coverImage(contextZibId, item as ImageElement, new LineImage(line, item.elementId).numSameBefore);
       } else return false;
       return true;
     },

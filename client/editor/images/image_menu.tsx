@@ -68,7 +68,7 @@ function changesOf(image: LineImage): MenuEntry[] {
     label: translate("Make Image Occlusion Flashcards"),
     artwork: ImageOcclusionOutlineIcon,
     shortcut: translate("Ctrl click"),
-    action: () => coverImage!(zibId!, element),
+    action: () => coverImage!(zibId!, element, image.numSameBefore),
   };
   return [
     ...(zibId && coverImage ? [covering] : []),

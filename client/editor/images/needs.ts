@@ -33,8 +33,8 @@ export interface PictureCover {
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
-  /** Parts of the image become flashcards. */
-  coverImage?(zibId: string, image: ImageElement): void;
+  /** Parts of the image become flashcards. `numBefore` counts the same image further ahead in the line. */
+  coverImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** Shows on an image of a line what its cards ask for. The host holds the image and goes with it. */
   drawCovers?(host: HTMLElement, image: ImageElement): void;
   /** What a card covers, for those who show it in another way. */

@@ -8,7 +8,7 @@ import { openOutline } from "../zib/test_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "./linked_drawings.ts";
 import { storedFiles } from "./needs.ts";
-import { changePicture, type Picture, placeOfOcclusion, placeOfPicture } from "./pictures.ts";
+import { changePicture, ownPicture, type Picture, placeOfImage, placeOfOcclusion, placeOfPicture } from "./pictures.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
@@ -133,4 +133,16 @@ test("a picture is changed where it stands by then", async () => {
   provide(openLines, before);
   const changed = { ...image("b"), title: "changed" };
   expect(shown).toEqual([["typed", image("a"), changed], [changed]]);
+});
+
+test("a covered picture that was copied within its line gets covers of its own", async () => {
+  const covered = { ...image("a"), drawingData: { items: [{ ...stroke("box"), occlusionCard: { cId: "one" } }] } };
+  const line = (await openOutline("a", { a: { key: [covered, " ", covered] } as object }))("a");
+  const place = placeOfImage(line, covered as ImageElement, 1)!;
+  expect(place).toEqual({ field: "key", index: 2 });
+  await ownPicture(line, place);
+  const [first, , second] = line.key as (typeof covered)[];
+  expect(first).toEqual(covered);
+  expect(second!.imgId).not.toBe("a");
+  expect(second!.drawingData.items[0]!.occlusionCard.cId).not.toBe("one");
 });

@@ -40,11 +40,31 @@ export function placeOfPicture(zib: ZibObject, imgId: string): PicturePlace | un
   return placeWhere(zib, (item) => "imgId" in item && item.imgId === imgId);
 }
 
-/** An image that may have no id yet. */
-export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement): PicturePlace | undefined {
-  return imgId
-    ? placeOfPicture(zib, imgId)
-    : placeWhere(zib, (item) => item.i === "i" && !item.imgId && item.url === url);
+/** An image that may have no id yet, after as many of the same. */
+export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement, numBefore = 0): PicturePlace | undefined {
+  const isIt = (item: Picture) => item.i === "i" && item.url === url && item.imgId === imgId;
+  return placesWhere(zib, isIt)[numBefore] ?? (imgId ? placeOfPicture(zib, imgId) : undefined);
+}
+
+/** A picture that was copied within its line is still the same as the first one: it gets covers and cards of its own. */
+export async function ownPicture(zib: ZibObject, place: PicturePlace): Promise<void> {
+  const { imgId } = pictureAt(zib, place) ?? {};
+  if (!imgId || picturesOf(zib).filter((each) => each.imgId === imgId).length < 2) return;
+  await changePicture(zib, place, (picture) => {
+    const newIds = new Map<string, string>();
+    const newIdOf = (id: string) => newIds.get(id) ?? newIds.set(id, generateId()).get(id)!;
+    const { drawingData, clozeOrder } = picture as ImageElement;
+    const items = drawingData?.items?.map((item) =>
+      item.occlusionCard
+        ? { ...item, occlusionCard: { ...item.occlusionCard, cId: newIdOf(item.occlusionCard.cId) } }
+        : item,
+    );
+    return {
+      imgId: `p_${generateId()}`,
+      ...(items && { drawingData: { ...drawingData, items } }),
+      ...(clozeOrder && { clozeOrder: clozeOrder.map(newIdOf) }),
+    };
+  });
 }
 
 const textsOf = (zib: ZibObject) => ({
@@ -58,12 +78,14 @@ const isPicture = (item: RichTextItem): item is Picture =>
 export const picturesOf = (zib: ZibObject): Picture[] =>
   Object.values(textsOf(zib)).flatMap((text) => (text ?? []).filter(isPicture));
 
-function placeWhere(zib: ZibObject, isIt: (item: Picture) => boolean): PicturePlace | undefined {
-  const places = Object.entries(textsOf(zib)).map(([field, text]) => ({
-    field,
-    index: text?.findIndex((item) => isPicture(item) && isIt(item)) ?? -1,
-  }));
-  return places.find(({ index }) => index >= 0) as PicturePlace | undefined;
+const placeWhere = (zib: ZibObject, isIt: (item: Picture) => boolean) => placesWhere(zib, isIt)[0];
+
+function placesWhere(zib: ZibObject, isIt: (item: Picture) => boolean): PicturePlace[] {
+  return Object.entries(textsOf(zib)).flatMap(([field, text]) =>
+    (text ?? []).flatMap((item, index) =>
+      isPicture(item) && isIt(item) ? [{ field: field as PicturePlace["field"], index }] : [],
+    ),
+  );
 }
 
 export function pictureAt(zib: ZibObject, { field, index }: PicturePlace): Picture | undefined {
