@@ -1,3 +1,4 @@
+import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -17,7 +18,7 @@ import { ItemLayers } from "../render/item_layers.ts";
 import { workspaceTransform } from "../render/workspace_transform.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_coordinator.ts";
-import { DrawingUndoRedoModule } from "../store/undo_redo.ts";
+import { DrawingUndoRedoModule, type HistoryEvent } from "../store/undo_redo.ts";
 import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
 import { CanvasClipboard } from "../tools/clipboard.ts";
 import { Connectors } from "../tools/connectors.ts";
@@ -120,7 +121,13 @@ export class DrawingCanvasController implements PageCanvas {
       getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
     });
     this.toolSettingsManager = viewOf?.toolSettingsManager ?? new ToolSettingsManager();
-    this.undoRedo = viewOf?.undoRedo ?? new DrawingUndoRedoModule(this.store, (pages) => this.setPages(pages));
+    this.undoRedo =
+      viewOf?.undoRedo ??
+      new DrawingUndoRedoModule(
+        this.store,
+        (pages) => this.setPages(pages),
+        (event) => this.recordHistory(event),
+      );
     this.pageManager = new PageManager({
       store: this.store,
       zoomModule: this.zoomModule,
@@ -162,6 +169,7 @@ export class DrawingCanvasController implements PageCanvas {
       undoRedo,
       toolSettingsManager,
       inkOverlay,
+      view,
       isDark,
     };
     this.mindMaps = new MindMaps({ ...context, layers, editText });
@@ -173,7 +181,6 @@ export class DrawingCanvasController implements PageCanvas {
     this.connectors = new Connectors({ ...context, select, editText });
     this.selectionMode = new DrawingSelectionMode({
       ...context,
-      view,
       layers,
       editText,
       connectors: this.connectors,
@@ -351,6 +358,15 @@ export class DrawingCanvasController implements PageCanvas {
     return (
       this.currentMode().onKeyDown?.(event) || this.mindMaps.onKeyDown(event) || this.selectionActions.onKeyDown(event)
     );
+  }
+
+  private recordHistory({ name, ...depths }: HistoryEvent): void {
+    PersistedLogs.addPersistedLog("drawing_history", name, {
+      documentId: this.options.documentId ?? null,
+      ...depths,
+      itemCount: this.store.size,
+      mode: this.mode.getNonReactive(),
+    });
   }
 
   private addPageAtEnd(): void {

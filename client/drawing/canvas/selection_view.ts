@@ -40,6 +40,7 @@ export class SelectionView {
   private canTurn = true;
   private spots: readonly Spot[] = [];
   private spotElements: HTMLElement[] = [];
+  private targets: readonly { element: HTMLElement; target: DCWorkspaceFrameRect }[] = [];
 
   constructor(private readonly zoomModule: DrawingZoomModule) {
     this.element.className = "pointer-events-none absolute inset-0";
@@ -112,6 +113,18 @@ export class SelectionView {
     this.place();
   }
 
+  /** The items that an arrow would hold on to. */
+  showTargets(frames: readonly DCWorkspaceFrameRect[]): void {
+    if (frames.length === 0 && this.targets.length === 0) return;
+    for (const { element } of this.targets) element.remove();
+    this.targets = frames.map((target) => {
+      const element = this.element.appendChild(document.createElement("div"));
+      element.className = "drawing-arrow-target";
+      return { element, target };
+    });
+    this.place();
+  }
+
   /** What a press at the point would take. */
   handleAt(point: DCClientPoint): SelectionHandle | undefined {
     const { frame, zoomModule } = this;
@@ -136,6 +149,7 @@ export class SelectionView {
     if (frame) this.put(this.box, frame);
     this.band.hidden = !this.bandFrame;
     if (this.bandFrame) this.put(this.band, this.bandFrame);
+    for (const { element, target } of this.targets) this.put(element, target);
     for (const [i, spot] of this.spots.entries()) {
       const { clientX, clientY } = this.placeOfSpot(spot);
       const { style } = this.spotElements[i]!;

@@ -21,6 +21,7 @@ import { type DrawingItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import { areasOfImage, boundsOfImage, measuredDrawing } from "./areas.ts";
 import { CoverControls, ZoomButtons } from "./cover_controls.tsx";
+import { CoverWordsButton } from "./cover_words.tsx";
 import "./occlusion.css";
 import { canvasPopup } from "../hosts/popup_canvas.tsx";
 
@@ -103,6 +104,9 @@ function OcclusionEditor({ zib, image, bounds }: OcclusionEditorProps): ReactEle
           <>
             <CoverControls controller={controller} zib={zib} />
             <ZoomButtons controller={controller} />
+            <div className="absolute right-4 bottom-3">
+              <CoverWordsButton {...{ controller, zib, image, bounds }} />
+            </div>
           </>
         )}
       />

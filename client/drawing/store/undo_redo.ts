@@ -22,6 +22,12 @@ type Step = ItemStep | ForeignStep;
 /** What goes and comes back together. */
 type DrawingUndoEntry = readonly Step[];
 
+export interface HistoryEvent {
+  name: "undo-requested" | "undo-empty";
+  undoDepth: number;
+  redoDepth: number;
+}
+
 const MOST_STEPS = 1000;
 
 /**
@@ -41,6 +47,8 @@ export class DrawingUndoRedoModule {
   constructor(
     private readonly store: DrawingCanvasStore,
     private readonly setPages: (pagesInfo: readonly DrawingPageInfo[]) => void,
+    /** For whoever looks for a lost stroke later. */
+    private readonly record: (event: HistoryEvent) => void = () => {},
   ) {
     this.before = this.present();
   }
@@ -81,6 +89,8 @@ export class DrawingUndoRedoModule {
     return this.enqueue(async () => {
       // What no save has closed yet is the latest step.
       this.closeStep();
+      const [undoDepth, redoDepth] = [this.undoStack.length, this.redoStack.length];
+      this.record({ name: undoDepth > 0 ? "undo-requested" : "undo-empty", undoDepth, redoDepth });
       await this.move(this.undoStack, this.redoStack, "undo");
     });
   }

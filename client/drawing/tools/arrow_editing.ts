@@ -4,7 +4,7 @@ import type { ArrowItem } from "../items/drawing_item.ts";
 import type { Point } from "../items/points.ts";
 import { arrowBetween, arrowEnds } from "../items/shape_paths.ts";
 import { diffItems } from "../store/item_diffs.ts";
-import { type ArrowPart, arrowEndAt, onAngleStep, withEnd } from "./arrow_ends.ts";
+import { type ArrowPart, arrowEndAt, onAngleStep, showArrowTargets, withEnd } from "./arrow_ends.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 
 const SNAP_PIXELS = 6;
@@ -32,9 +32,11 @@ export class ArrowDrag implements SpotDrag {
     const moved =
       handle === "middle" ? bentArrow(before, point, snap) : movedEnd(context, before, handle, point, event);
     context.store.withoutDiffTracking(() => context.store.replaceItem(before._id, moved));
+    if (handle !== "middle") showArrowTargets(context, moved);
   }
 
   finish(): void {
+    showArrowTargets(this.context);
     const { store, undoRedo } = this.context;
     const now = store.getItem(this.before._id);
     if (now) store.recordDiff(diffItems(this.before, now));
@@ -42,6 +44,7 @@ export class ArrowDrag implements SpotDrag {
   }
 
   cancel(): void {
+    showArrowTargets(this.context);
     const { store } = this.context;
     store.withoutDiffTracking(() => store.replaceItem(this.before._id, this.before));
   }

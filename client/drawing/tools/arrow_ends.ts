@@ -1,3 +1,4 @@
+import type { SelectionView } from "../canvas/selection_view.ts";
 import type { ArrowItem, DrawingItem } from "../items/drawing_item.ts";
 import { DCWorkspaceFrameRect, type Point } from "../items/points.ts";
 import { type Anchor, anchorAt, type Edge, nearestEdge } from "../items/shape_paths.ts";
@@ -41,6 +42,16 @@ function endOn(item: DrawingItem, point: Point, reach: number): Omit<ArrowEnd, "
   return hasPlaces && isWithin && nearest.distance > reach
     ? { point, anchor: anchorAt(item, point), distance: nearest.distance }
     : nearest;
+}
+
+/** Shows what the ends of an arrow in the hand would hold on to. Nothing once it is put down. */
+export function showArrowTargets(
+  { store, view }: Pick<ToolContext, "store"> & { view: SelectionView },
+  arrow?: ArrowItem,
+): void {
+  const ids = arrow ? [arrow.snapTailOntoItemId, arrow.snapHeadOntoItemId] : [];
+  const items = ids.flatMap((id) => (id && store.getItem(id)) || []);
+  view.showTargets(items.map((item) => DCWorkspaceFrameRect.fromDrawingItem(item)));
 }
 
 export const takesArrows = ({ type, occlusionCard }: DrawingItem): boolean =>

@@ -1,6 +1,7 @@
 import type { FrameScheduler } from "../canvas/frame_scheduler.ts";
 import type { InkOverlay } from "../canvas/ink_overlay.ts";
 import type { PointerTarget } from "../canvas/pointer_input.ts";
+import type { SelectionView } from "../canvas/selection_view.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
@@ -14,6 +15,7 @@ export interface ToolContext {
   undoRedo: DrawingUndoRedoModule;
   toolSettingsManager: ToolSettingsManager;
   inkOverlay: InkOverlay;
+  view: SelectionView;
   isDark(): boolean;
 }
 

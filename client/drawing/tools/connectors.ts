@@ -7,7 +7,7 @@ import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawi
 import { type Box, DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { arrowBetween, arrowEnds, type Edge, edgePoint } from "../items/shape_paths.ts";
 import { movedEnd, type SpotDrag } from "./arrow_editing.ts";
-import { takesArrows, withEnd } from "./arrow_ends.ts";
+import { showArrowTargets, takesArrows, withEnd } from "./arrow_ends.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 
 interface ConnectorsOptions extends ToolContext {
@@ -73,15 +73,20 @@ export class Connectors {
     const show = (next: ArrowItem) => {
       latest = next;
       store.withoutDiffTracking(() => store.addItem(next));
+      showArrowTargets(this.options, next);
     };
     return {
       moveTo: (point, event) => show(movedEnd(this.options, arrow, "head", point, event)),
       finish: (event) => {
         const isClick = start.distanceToOther(DCClientPoint.fromEvent(event)) < LEAST_DRAG;
         if (isClick) show(this.proposed(arrow, edge));
+        showArrowTargets(this.options);
         this.release(latest, source, event, isClick);
       },
-      cancel: () => this.remove(arrow),
+      cancel: () => {
+        showArrowTargets(this.options);
+        this.remove(arrow);
+      },
     };
   }
 

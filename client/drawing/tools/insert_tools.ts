@@ -4,7 +4,7 @@ import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";
 import { DCClientPoint, type Point, roundCoordinate } from "../items/points.ts";
 import { arrowBetween } from "../items/shape_paths.ts";
-import { type ArrowEnd, arrowEndAt, onAngleStep, withEnd } from "./arrow_ends.ts";
+import { type ArrowEnd, arrowEndAt, onAngleStep, showArrowTargets, withEnd } from "./arrow_ends.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 
 export interface InsertOptions extends ToolContext {
@@ -117,6 +117,21 @@ export class DrawingShapeMode extends DrawnItemMode<ShapeItem> {
 
 /** Its ends hold on to the items on which they begin and end. */
 export class DrawingArrowMode extends DrawnItemMode<ArrowItem> {
+  override onPointerMove(event: DrawingCanvasPointerEvent): void {
+    super.onPointerMove(event);
+    showArrowTargets(this.options, this.item);
+  }
+
+  override onPointerUp(): void {
+    showArrowTargets(this.options);
+    super.onPointerUp();
+  }
+
+  override onPointerCancel(): void {
+    showArrowTargets(this.options);
+    super.onPointerCancel();
+  }
+
   protected drawn(point: Point, event: DrawingCanvasPointerEvent): ArrowItem {
     const { start } = this;
     const tail: ArrowEnd = event.altKey ? { point: start } : arrowEndAt(this.options, start);

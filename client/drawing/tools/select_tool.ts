@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { EdgeScroll } from "../canvas/edge_scroll.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
-import type { SelectionView, Spot } from "../canvas/selection_view.ts";
+import type { Spot } from "../canvas/selection_view.ts";
 import { type ArrowHandle, arrowHandles } from "../items/arrow_handles.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
 import { getColorToUse } from "../items/colours.ts";
@@ -21,7 +21,6 @@ import { snapBox } from "./snapping.ts";
 import { type BoxHandle, movedItem, resizedBox, resizedItem, turnedItem } from "./transforms.ts";
 
 export interface SelectionOptions extends ToolContext {
-  view: SelectionView;
   layers: ItemLayers;
   /** Puts the caret into an item: where the pointer is, or with all of its text selected. Answers whether it takes text. */
   editText(item: DrawingItem, at?: DCClientPoint): boolean;
