@@ -1,6 +1,8 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import {
   CheckCircleActiveIcon,
   CircleIcon,
@@ -53,12 +55,22 @@ export const deckPriorities = (): DeckPriority[] => [
   },
 ];
 
+/** Today's goal is about the decks as they are now, not as they were this morning. */
+async function changePriority(zib: ZibObject, status: DeckStatus): Promise<void> {
+  await zib.setDeckStatus(status);
+  if (zib.getDeckStatus() !== status) return;
+  // Cards rest and wake behind what their decks say.
+  await waitUntilFinishedAllConsumerJobs();
+  const { resetAndComputeTodaysDailyGoalParts } = await import("#client/cards/todays_goal/todays_goal.ts");
+  await resetAndComputeTodaysDailyGoalParts({ nonExam: true, reason: "deck_priority_changed" }, zib.owner);
+}
+
 /** Chooses the priority of a document. An exam needs its date first. */
 export function priorityMenu(zib: ZibObject): MenuEntry {
   const present = zib.getDeckStatus();
   const choose = (status: DeckStatus) => {
     if (status === DeckStatus.UpcomingExam) flashcardScreens().openExamSetup?.(zib);
-    else if (status !== present) void zib.setDeckStatus(status);
+    else if (status !== present) void changePriority(zib, status).catch(captureException);
   };
   return {
     label: translate("Priority"),

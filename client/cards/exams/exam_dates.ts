@@ -8,6 +8,7 @@ import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_defi
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { getDecksWithPassedExamDate, isExamDatePassed } from "../decks/exam_decks.ts";
@@ -86,6 +87,8 @@ async function clearExam(deck: ZibObject): Promise<void> {
 
 async function settleAfterRemoval(deck: ZibObject): Promise<void> {
   await restoreDatesOfExam(deck._id, deck.owner);
+  // Where the deck was paused, its cards rest only behind that.
+  await waitUntilFinishedAllConsumerJobs();
   await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }

@@ -62,6 +62,8 @@ async function findSmallestFittingDailyMin(
 }
 
 const CATCH_UP_DAYS = [3, 7, 14];
+/** Of the daily goal: one that is a card smaller afterwards is no reason to hurry. */
+const WORTH_CATCHING_UP = 0.9;
 
 /** Those that let the daily goal be smaller afterwards. None for who has left nothing undone. */
 export async function getExamCatchUpOptions(
@@ -82,8 +84,8 @@ export async function getExamCatchUpOptions(
       return doesExamPlanFit(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);
     };
     const afterMin = await findSmallest(SMALLEST_GOAL, range.min, (min) => fits(min, range.customMax));
-    if (afterMin >= range.min) continue;
     const lowest = getDailyGoalRangeMaxForMin(afterMin);
+    if (lowest > WORTH_CATCHING_UP * getDailyGoalRangeMaxForMin(range.min)) continue;
     const dailyGoalMax = await findSmallest(lowest, Math.max(lowest, range.customMax), (max) => fits(afterMin, max));
     // More time that makes nothing easier is no choice.
     if (found.some((option) => option.afterMin <= afterMin && option.catchUp.dailyGoalMax <= dailyGoalMax)) continue;

@@ -10,7 +10,8 @@ import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
 /** What the user wants to be different in the new term. */
 export interface SemesterPriorityChanges {
@@ -54,8 +55,8 @@ export async function applySemesterPriorityChanges(changes: SemesterPriorityChan
     }
     for (const { folder, status } of statusChanges) await folder.setDeckStatus(status, true);
   });
-  // Before that the heavy worker, which works out the goal, knows nothing of them.
-  await waitUntilFinishedAllWriteGuarantees("applySemesterPriorityChanges");
+  // Cards rest and wake behind what their folders say, and the goal is worked out from them.
+  await waitUntilFinishedAllConsumerJobs();
   const isSetTo = (status: DeckStatus) => statusChanges.some((change) => change.status === status);
   if (changes.newFolderNames.length > 0 || isSetTo(DeckStatus.Active)) {
     void recordUsage("BackToSchoolReprioritizationWidgetAppliedCurrentlyStudying");
