@@ -13,6 +13,7 @@ import { measureHardPages, measureKeyPresses, measureManyLines } from "./key_pre
 import type { Measurement, Result } from "./measurement.ts";
 import { measureNoteModel } from "./note_model/note_model.ts";
 import { measureQueries } from "./queries/queries.ts";
+import { measureReader } from "./reader/reader.ts";
 import { keepInReadme } from "./readme.ts";
 import { measureSearch } from "./search/search.ts";
 import { measureChangedNotes } from "./storage/changed_notes.ts";
@@ -34,6 +35,7 @@ const measurements: Record<string, Measurement> = {
   exams: measureExams,
   card_table: measureCardTable,
   canvas: measureCanvas,
+  reader: measureReader,
 };
 
 const usage = `npm run bench                                measures everything: about half an hour

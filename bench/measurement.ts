@@ -3,7 +3,7 @@ import type { BenchRun } from "./bench_run.ts";
 /** Less is better in every unit. */
 export interface Result {
   what: string;
-  unit: "ms" | "MB" | "kB" | "cards" | "answers";
+  unit: "ms" | "MB" | "kB" | "%" | "cards" | "answers";
   ours: number;
   /** The same work done by the least that could do it, in the same run. */
   baseline?: number;
