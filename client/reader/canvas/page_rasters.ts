@@ -13,6 +13,7 @@ const LARGEST_BASE_SCALE = 1.5;
 const KEPT_OFFSCREEN_PAGES = 12;
 const PLACEHOLDER_WIDTH = 150;
 const KEPT_PLACEHOLDERS = 300;
+const PLACEHOLDER_CLASS = "is-placeholder absolute inset-0 size-full";
 /** Many small pages at once need no more pixels than they take. */
 const MOST_DETAIL_PIXELS = 12_000_000;
 
@@ -173,6 +174,22 @@ export class PageRasters {
     } finally {
       client.detachCanvas(canvasKey);
     }
+  }
+
+  /** What the page shows, when it is drawn. */
+  getPicture(pageNumber: number): HTMLCanvasElement | undefined {
+    const info = this.baseRenderedPageToInfo.get(pageNumber);
+    return info && info.renderedScale > 0 ? info.canvas : undefined;
+  }
+
+  /** Until the page is drawn. */
+  showMeanwhile(pageNumber: number, picture: ImageBitmap): void {
+    if (this.getPicture(pageNumber)) return;
+    const canvas = document.createElement("canvas");
+    Object.assign(canvas, { width: picture.width, height: picture.height, className: PLACEHOLDER_CLASS });
+    canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
+    this.placeholders.set(pageNumber, canvas);
+    this.pageDivByNumber.get(pageNumber)?.prepend(canvas);
   }
 
   getRenderedPageNumbers(): number[] {
@@ -387,7 +404,7 @@ export class PageRasters {
     const small = document.createElement("canvas");
     small.width = PLACEHOLDER_WIDTH;
     small.height = Math.max(1, Math.round((PLACEHOLDER_WIDTH * rect.height) / rect.width));
-    small.className = "is-placeholder absolute inset-0 size-full";
+    small.className = PLACEHOLDER_CLASS;
     small.getContext("2d", { alpha: false })?.drawImage(drawn, 0, 0, small.width, small.height);
     this.placeholders.delete(pageNumber);
     this.placeholders.set(pageNumber, small);

@@ -21,6 +21,7 @@ import {
   DrawingCanvasPDFRasterWorkerDestroyedError,
 } from "../raster/raster_worker_client.ts";
 import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "../raster/start_raster_client.ts";
+import { recallLastPage, rememberLastPage } from "./last_page.ts";
 import type { PdfRenderer } from "./opened_pdf.ts";
 import { PageData } from "./page_data.ts";
 import {
@@ -99,10 +100,12 @@ export class PdfRendererModule implements PdfRenderer {
       }),
     ];
     this.noteMove();
+    void this.showLastPage().catch(() => {});
     void this.start();
   }
 
   dispose(): void {
+    this.keepLastPage();
     this.isDisposed = true;
     for (const stop of this.stopListening) stop();
     this.cleanupTimer.cancel();
@@ -328,6 +331,21 @@ export class PdfRendererModule implements PdfRenderer {
     });
   }
 
+  private async showLastPage(): Promise<void> {
+    const last = await recallLastPage(this.options.pdfZib._id);
+    if (!last || last.background !== getPdfThemeBackgroundColor(this.theme)) return;
+    const picture = await createImageBitmap(last.picture);
+    if (!this.isDisposed) this.rasters.showMeanwhile(last.pageNumber, picture);
+  }
+
+  private keepLastPage(): void {
+    const pageNumber = this.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
+    const picture = this.rasters.getPicture(pageNumber);
+    const background = getPdfThemeBackgroundColor(this.theme);
+    const page = { pdfZibId: this.options.pdfZib._id, pageNumber, background };
+    if (picture) rememberLastPage(page, picture).catch((error) => console.warn("No picture of a PDF was kept", error));
+  }
+
   /** Many in one frame are one. */
   private noteMove(): void {
     if (this.isMoveNoted) return;
@@ -335,6 +353,8 @@ export class PdfRendererModule implements PdfRenderer {
     this.options.canvas.frameScheduler.write(() => {
       this.isMoveNoted = false;
       const { zoomModule } = this.options.canvas;
+      // Before it has its size, other pages are in view.
+      if (zoomModule.canvasWidth <= 1) return;
       const { y } = zoomModule.getVisibleWorkspaceRect();
       this.direction = Math.sign(y - this.lastTop);
       this.lastTop = y;

@@ -59,16 +59,17 @@ export class PdfDocument {
   }
 
   getTextBoxesOnPage(pageNumbers: readonly number[], cacheResults = true): Promise<PageTextBoxes[]> {
-    return this.boxesOf(pageNumbers, cacheResults, this.boxesByPage, (page) => this.readTextBoxes(page));
+    // Whole books are read for their text. Nobody looks at it as it comes.
+    const ask = { cacheResults, urgency: Urgency.LATER };
+    return this.boxesOf(pageNumbers, ask, this.boxesByPage, (page) => this.readTextBoxes(page));
   }
 
   getSelectableTextBoxesOnPage(
     pageNumbers: readonly number[],
     cacheResults = true,
   ): Promise<PageTextBoxes<SelectableTextBox>[]> {
-    return this.boxesOf(pageNumbers, cacheResults, this.selectableBoxesByPage, (page) =>
-      this.readSelectableBoxes(page),
-    );
+    const ask = { cacheResults, urgency: Urgency.TEXT };
+    return this.boxesOf(pageNumbers, ask, this.selectableBoxesByPage, (page) => this.readSelectableBoxes(page));
   }
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
@@ -196,13 +197,13 @@ export class PdfDocument {
   /** Page by page, so that a picture that the user waits for comes in between. */
   private async boxesOf<Box extends TextBox>(
     pageNumbers: readonly number[],
-    cacheResults: boolean,
+    { cacheResults, urgency }: { cacheResults: boolean; urgency: number },
     cache: Map<number, Promise<Box[]>>,
     read: (page: PDFPageProxy) => Promise<Box[]>,
   ): Promise<PageTextBoxes<Box>[]> {
     const wrong = pageNumbers.find((pageNumber) => !Number.isInteger(pageNumber) || pageNumber < 1);
     if (wrong !== undefined) throw new Error(`Invalid page number: ${wrong}.`);
-    const readPage = (pageNumber: number) => () => this.withPage(pageNumber, Urgency.TEXT, read);
+    const readPage = (pageNumber: number) => () => this.withPage(pageNumber, urgency, read);
     return Promise.all(
       [...new Set(pageNumbers)].map(async (pageNumber) => ({
         pageNumber,
