@@ -127,7 +127,8 @@ export class PageRasters {
     }
     const before = new Set(this.lastPagesInView);
     const hasChanged = before.size !== shown.size || inView.some((pageNumber) => !before.has(pageNumber));
-    for (const pageNumber of inView) {
+    // The worker begins with what comes first.
+    for (const pageNumber of new Set([...visible, ...inView])) {
       if (!this.options.isInFile(pageNumber)) {
         this.ensurePageContainer(pageNumber);
         continue;

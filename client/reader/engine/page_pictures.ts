@@ -11,6 +11,12 @@ interface AttachedCanvas {
   canvas: OffscreenCanvas;
   pageNumber: number;
   lastRequestId: number;
+  drawnRequestId?: number;
+}
+
+interface DrawingFor {
+  canvasKey: string;
+  urgency: number;
 }
 
 interface Picture {
@@ -29,7 +35,7 @@ export class PagePictures {
   /** Slides on a colour, covers: in other colours, their text would be lost on it. */
   private readonly pagesWithOwnGround = new Set<number>();
   private readonly scratch = new OffscreenCanvas(1, 1);
-  private current?: { canvasKey: string; task: RenderTask };
+  private current?: DrawingFor & { task: RenderTask };
 
   constructor(
     private readonly document: { readonly queue: TaskQueue; open(): Promise<PDFDocumentProxy> },
@@ -59,16 +65,21 @@ export class PagePictures {
     // The canvas was taken away, or something newer is wanted on it.
     const isWanted = () => this.canvases.get(canvasKey) === attached && attached.lastRequestId === requestId;
     const urgency = layer === "detail" ? Urgency.SHARPER : isVisible === false ? Urgency.NEAR : Urgency.VISIBLE;
-    await this.document.queue.run(urgency, async () => {
-      if (!isWanted()) return;
-      // What is kept or printed has the colours of the file.
-      const tone = layer === "screenshot" ? undefined : getPdfTone(this.theme);
-      const picture = { clip, scale: request.scale * devicePixelRatio, tone };
-      if (!(await this.draw(pageNumber, picture, canvasKey)) || !isWanted()) return;
+    // A long page that nobody sees yet gives way, and is drawn afterwards.
+    if (urgency === Urgency.VISIBLE && this.current?.urgency === Urgency.NEAR) this.cancel(this.current.canvasKey);
+    // What is kept or printed has the colours of the file.
+    const toneOfNow = () => (layer === "screenshot" ? undefined : getPdfTone(this.theme));
+    const scale = request.scale * devicePixelRatio;
+    const work = async () => {
+      const isDrawn =
+        isWanted() && (await this.draw(pageNumber, { clip, scale, tone: toneOfNow() }, { canvasKey, urgency }));
+      if (!isDrawn || !isWanted()) return;
       if (returnsImage) answer.imageBlob = await this.scratch.convertToBlob({ type: "image/png" });
       // In one step with its size: a canvas that is given another one is empty.
       attached.canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(this.scratch.transferToImageBitmap());
-    });
+      attached.drawnRequestId = requestId;
+    };
+    while (isWanted() && attached.drawnRequestId !== requestId) await this.document.queue.run(urgency, work);
     return answer;
   }
 
@@ -116,7 +127,7 @@ export class PagePictures {
   }
 
   /** Onto the scratch canvas. Answers false when it was cancelled. */
-  private async draw(pageNumber: number, picture: Picture, canvasKey = ""): Promise<boolean> {
+  private async draw(pageNumber: number, picture: Picture, purpose?: DrawingFor): Promise<boolean> {
     const { clip, scale } = picture;
     const tone = this.pagesWithOwnGround.has(pageNumber) ? undefined : picture.tone;
     const page = await this.getPage(pageNumber);
@@ -136,7 +147,7 @@ export class PagePictures {
     this.recolouring?.applyTo(context);
     try {
       task = page.render({ canvasContext: context as never, canvas: null, viewport });
-      this.current = { canvasKey, task };
+      this.current = purpose && { ...purpose, task };
       task.onContinue = givingWay();
       await task.promise;
       this.recolouring?.finish(context);
@@ -150,7 +161,7 @@ export class PagePictures {
       this.recolouring = undefined;
       this.letGoOf(page);
     }
-    return this.draw(pageNumber, picture, canvasKey);
+    return this.draw(pageNumber, picture, purpose);
   }
 }
 
