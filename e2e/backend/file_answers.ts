@@ -6,6 +6,14 @@ export function fileAnswers(backend: TestBackend): Answers {
   const files = new Map<string, { bytes: Buffer; type: string }>();
   return {
     "/files/purge_cache_url": () => ({ body: {} }),
+    "/files/download_and_upload_on_server"(call) {
+      const { externalUrl } = call.body;
+      return { body: backend.replyTo("/files/download_and_upload_on_server", call, { url: externalUrl }) };
+    },
+    "/files/get_readable_file"(call) {
+      const article = { html: "<h1>Cells</h1><p>A cell has a membrane.</p>" };
+      return { body: backend.replyTo("/files/get_readable_file", call, article) };
+    },
     "/files/:name"({ body, userId }) {
       const { fileName, forceFileName = fileName } = body;
       const url = `${backend.url}/user_files/${userId}/${encodeURIComponent(forceFileName)}`;

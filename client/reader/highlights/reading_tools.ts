@@ -38,6 +38,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
   private readonly stopListening: () => void;
   private readonly forgetViewer: () => void;
   private readonly theme;
+  private readonly file;
 
   constructor(readonly pdf: OpenedPdf) {
     const { canvas } = pdf;
@@ -50,6 +51,10 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
     canvas.setMode("pdf_text");
+    this.file = Tracker.autorun(() => {
+      pdf.loader.getRawPDFURL();
+      Tracker.nonreactive(() => this.text.forgetPages());
+    }, "fileOfText");
     this.theme = Tracker.autorun(() => {
       const { darkMode, pdfTheme } = pdfThemeStateOf(pdf.pdfZib);
       const isDark = pdfTheme === "dark" || (pdfTheme === "kessaro" && darkMode);
@@ -68,6 +73,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     this.listeners.abort();
     this.stopListening();
     this.theme.stop();
+    this.file.stop();
     this.forgetViewer();
     this.highlights.dispose();
     this.text.dispose();

@@ -130,6 +130,12 @@ export class PdfTextSelectionMode implements DrawingCanvasMode {
     this.clearSelection();
   }
 
+  /** Another file has taken the place of the one whose words are known. */
+  forgetPages(): void {
+    this.clearSelection();
+    this.loadedBoxes.clear();
+  }
+
   clearSelection(): void {
     this.start = undefined;
     this.show([]);
