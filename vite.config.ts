@@ -16,6 +16,13 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1500,
   },
+  server: {
+    headers: {
+      // As `libs/desktop/schemes/app_scheme.ts` sends it, but with the scripts that this server writes into the page.
+      "content-security-policy":
+        "script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval'; script-src-attr 'none'; frame-src http: https: data: blob:",
+    },
+  },
   worker: { format: "es", plugins: () => [withoutNode("tesseract.js-core")] },
 });
 

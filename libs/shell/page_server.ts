@@ -172,8 +172,12 @@ function servedHeaders(headers: Headers): Headers {
     served.set("access-control-allow-credentials", "true");
   }
   // Frames in the application's pages show web pages; they never make the system open another program.
-  if (headers.get("content-type")?.startsWith("text/html") && !headers.has("content-security-policy")) {
-    served.set("content-security-policy", "frame-src http: https: data: blob:");
+  if (headers.get("content-type")?.startsWith("text/html")) {
+    const policy = headers.get("content-security-policy");
+    served.set(
+      "content-security-policy",
+      ["frame-src http: https: data: blob:", ...(policy ? [policy] : [])].join("; "),
+    );
   }
   return served;
 }

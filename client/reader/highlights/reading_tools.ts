@@ -115,10 +115,13 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return this.highlights.scrollToHighlightOnClick({ id: highlightId });
   }
 
-  getPageTexts(): Promise<string[]> {
+  /** A page that cannot be read has no text, and the others keep theirs. */
+  async getPageTexts(): Promise<string[]> {
     const { renderer } = this.pdf;
-    // A page that cannot be read has no text, and the others keep theirs.
-    return Promise.all(Array.from({ length: renderer.getPageCount() }, (_, i) => renderer.getTextOnPage(i + 1)));
+    const texts: string[] = [];
+    // One by one: the pages in view are drawn in between.
+    for (let page = 1; page <= renderer.getPageCount(); page++) texts.push(await renderer.getTextOnPage(page));
+    return texts;
   }
 
   async getClosestSentenceMatchOnPage(pageNumber: number, sentence: string) {

@@ -17,7 +17,7 @@ export function OcrNotice({ tools }: { tools: PdfReadingTools }): ReactElement |
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file is looked at anew
   useEffect(() => {
     let isLatest = true;
-    void renderer.initializedFlag.waitUntilTrue().then(async () => {
+    void renderer.initialPageRenderedFlag.waitUntilTrue().then(async () => {
       if (isLatest) await startOcrIfNeeded(pdfZib, () => tools.getPageTexts());
     });
     return () => {

@@ -1,4 +1,5 @@
-import { stat } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileResponse } from "#libs/shell/file_response.ts";
 import type { SchemeRequest } from "#libs/shell/shell.ts";
@@ -32,7 +33,8 @@ export function serveAppFiles(builds: ServedBuilds) {
     const names = name.startsWith("js/") ? [name, name.slice("js/".length)] : [name];
     const candidates = folders.flatMap((folder) => names.map((candidate) => path.join(folder, candidate)));
     const file = await findFile(candidates);
-    if (!file && isPageRoute(name, request)) return fileResponse(path.join(folders[0], "index.html"), request);
+    if (!file && isPageRoute(name, request)) return pageResponse(path.join(folders[0], "index.html"), request);
+    if (file?.endsWith(".html")) return pageResponse(file, request);
     try {
       const response = await fileResponse(file ?? candidates[0], request);
       response.headers.set("access-control-allow-origin", "app://js");
@@ -46,6 +48,20 @@ export function serveAppFiles(builds: ServedBuilds) {
       throw error;
     }
   };
+}
+
+/**
+ * Scripts of the build run, and those that stand in the page as the build has written it. What gets into the page otherwise, by a
+ * text from the web that was not cleaned well enough, does not: the page can reach the user's files.
+ */
+async function pageResponse(file: string, request: SchemeRequest): Promise<Response> {
+  const response = await fileResponse(file, request);
+  const inline = (await readFile(file, "utf8")).matchAll(/<script>([\s\S]*?)<\/script>/g);
+  const hashes = [...inline].map(([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`);
+  const scripts = ["'self'", "'wasm-unsafe-eval'", ...hashes].join(" ");
+  response.headers.set("content-security-policy", `script-src ${scripts}; script-src-attr 'none'`);
+  response.headers.set("access-control-allow-origin", "app://js");
+  return response;
 }
 
 /** Whether a missing file is part of the program. Pictures and the user's content are missing for reasons of their own. */

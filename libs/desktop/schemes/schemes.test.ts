@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
@@ -73,4 +74,12 @@ test.each(awkwardNames)("the page gets its file %s and nobody else does", async 
   expect(await response.text()).toBe(`kessaro/a/files/${name}`);
   expect((await session.request({ url, initiator: "https://example.org" })).status).toBe(403);
   expect((await session.request({ url: `local://${encodeURIComponent(path.join(root, "secret"))}` })).status).toBe(403);
+});
+
+test("only scripts of the build run in the page", async () => {
+  writeFileSync(path.join(root, "new/index.html"), "<script>own()</script><p onclick='other()'>");
+  const response = await session.request({ url: "app://js/index.html", headers: html });
+  const hash = createHash("sha256").update("own()").digest("base64");
+  const policy = `script-src 'self' 'wasm-unsafe-eval' 'sha256-${hash}'; script-src-attr 'none'`;
+  expect(response.headers.get("content-security-policy")).toBe(policy);
 });
