@@ -169,3 +169,30 @@ test("two people may write in one line", async () => {
     await expect.poll(() => lineIn(page).textContent()).toBe("one two three four middle five six seven eight");
   }
 });
+
+test("a value and its option that two windows make at once are one each", async () => {
+  const [rowId, columnId] = await windows[0]!.evaluate(async () => {
+    const make = (key: string, fields = {}) =>
+      Zib("CURRENT_KNOWLEDGE_BASE").insert({ v: 5, key: [key], createdAt: Date.now(), ...fields });
+    const tag = await make("Person");
+    const column = await make("City", { parent: tag._id, f: "a0" });
+    await column.setIsSlot(true);
+    const row = await make("Ann");
+    await row.addTypeParent(tag);
+    await waitUntilChangesAreStored("test");
+    return [row._id, column._id] as const;
+  });
+  await expect.poll(() => windows[1]!.evaluate(async (id) => !!(await qa(id)), columnId)).toBe(true);
+  const write = async ({ rowId, columnId, city }: Record<string, string>) => {
+    await (await qa(rowId!))!.setSlotValue(columnId!, [city!]);
+    await (await qa(columnId!))!.getOrCreatePropertyOptionWithText(["Rome"]);
+  };
+  await Promise.all(windows.map((window, i) => window.evaluate(write, { rowId, columnId, city: `${i}` })));
+  const read = (ids: string[]) =>
+    Promise.all(
+      ids.map(async (id) => (await (await qa(id))!.childrenZibAsync()).map(({ _id, value }) => [_id, value])),
+    );
+  const seen = () => Promise.all(windows.map((window) => window.evaluate(read, [rowId, columnId])));
+  await expect.poll(async () => new Set((await seen()).map((each) => JSON.stringify(each))).size).toBe(1);
+  expect((await seen())[0]!.map((children) => children.length)).toEqual([1, 1]);
+});

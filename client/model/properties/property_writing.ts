@@ -3,7 +3,7 @@ import { FieldType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { createChildZib } from "../zib/new_zib.ts";
+import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -56,7 +56,9 @@ defineZibMethods<PropertyWriting>(
         const existing = await this.getSlotChildAsync(slotId);
         if (existing) return existing;
         const key = RichTextStore.createRichTextWithSingleReferenceFromId(slotId);
-        const child = await (create ? create() : createChildZib(this, { [KEY]: key }));
+        const createOnly = async () =>
+          createChildZib(this, { ...(await idForOnly(this.owner, `${this._id}:${slotId}`)), [KEY]: key });
+        const child = await (create ?? createOnly)();
         const cards = (await getZibCollection(this.owner).findOneAsync(slotId))?.[GENERATE_CARDS_FOR_COLUMN];
         if (cards) await child.setCardDirectionFromGenerateCards(cards);
         return child;
@@ -83,7 +85,7 @@ defineZibMethods<PropertyWriting>(
 
 function optionOf(slot: ZibObject, name: RichText): Promise<ZibObject> {
   return withLock(`option:${slot.owner}:${slot._id}`, async () => {
-    const found = await asyncGetOrCreateZibWithKey(name, slot._id, slot.owner);
+    const found = await asyncGetOrCreateZibWithKey(name, slot._id, slot.owner, { onlyOne: true });
     const options = (await slot.childrenZibAsync()).filter((option) => RichTextStore.equals(option.key, name));
     const [oldest, ...others] = oldestFirst(options);
     if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });

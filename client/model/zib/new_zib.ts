@@ -2,6 +2,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { InsertOptions } from "#client/storage/documents/document_collection.ts";
+import { derivedId } from "#client/storage/ids/document_id.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { storageRole } from "#client/storage/needs.ts";
@@ -26,6 +27,15 @@ export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
 
 /** For an `_id` that was made just now, so that the database need not be asked whether it is taken. */
 export const WITH_NEW_ID: InsertOptions<ZibObject> = { dontCheckForExistingIds: true };
+
+/**
+ * For a Zib of which there is to be one only: windows that make it at the same moment make the same one. Nothing when another
+ * Zib has the id, since it has left its place.
+ */
+export async function idForOnly(owner: string, what: string): Promise<{ _id?: string }> {
+  const _id = await derivedId(what);
+  return (await getZibCollection(owner).findOneAsync(_id)) ? {} : { _id };
+}
 
 /** A new Zib at the top level. `fields` spares a first `update`. */
 export function createZib(

@@ -5,7 +5,7 @@ import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { duplicateKeyStringFor } from "./derived_fields.ts";
-import { createChildZib, createZib } from "./new_zib.ts";
+import { createChildZib, createZib, idForOnly } from "./new_zib.ts";
 import { oldestFirst } from "./oldest_first.ts";
 import { findZibsByField, getZibCollection } from "./zib_lookup.ts";
 import type { ZibObject } from "./zib_object.ts";
@@ -32,18 +32,20 @@ export async function findZibsBySingletonKey(knowledgeBaseId: string, key: strin
   return oldestFirst(await findZibsByField(knowledgeBaseId, ZibFieldKeys.SINGLETON_KEY, key));
 }
 
-/** Two callers at once get the same new Zib. */
+/** Two callers at once get the same new Zib; those in two windows do if it is `onlyOne`. */
 export function asyncGetOrCreateZibWithKey(
   key: RichText,
   parentId: string | undefined,
   knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  { onlyOne = false } = {},
 ): Promise<ZibObject> {
   const lock = `zibWithKey:${resolveKnowledgeBaseId(knowledgeBaseId)}:${duplicateKeyStringFor(key, parentId)}`;
   return withLock(lock, async () => {
     const existing = await findZibWithKey(key, parentId, knowledgeBaseId);
     if (existing) return existing;
     const parent = parentId ? await getZibCollection(knowledgeBaseId).findOneAsync(parentId) : undefined;
-    const fields = { [ZibFieldKeys.KEY]: key };
+    const id = onlyOne ? await idForOnly(knowledgeBaseId, duplicateKeyStringFor(key, parentId) ?? "") : {};
+    const fields = { ...id, [ZibFieldKeys.KEY]: key };
     return parent ? createChildZib(parent, fields) : createZib(knowledgeBaseId, fields);
   });
 }
