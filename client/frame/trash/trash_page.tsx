@@ -146,15 +146,18 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
   );
 }
 
-/** By the topmost note, or by one that was searched for. */
-function nameOfEvent({ zibs, matching }: TrashEvent): string {
+/** The topmost notes, or those that were searched for. */
+function namesOfEvent({ zibs, matching }: TrashEvent): string[] {
   const ids = new Set(zibs.map(({ _id }) => _id));
   const isTop = ({ parent }: DeletedZib) => !parent || !ids.has(parent);
-  const textOf = ({ key }: DeletedZib) => RichTextStore.toStringWithoutMedia(key).trim();
-  const candidates =
-    matching.length < zibs.length ? matching : zibs.toSorted((a, b) => Number(isTop(b)) - Number(isTop(a)));
-  return candidates.map(textOf).find(Boolean) ?? translate("Untitled");
+  const named = matching.length < zibs.length ? matching : zibs.filter(isTop);
+  const names = named.map(({ key }) => RichTextStore.toStringWithoutMedia(key).trim()).filter(Boolean);
+  return names.length > 0 ? names : [translate("Untitled")];
 }
+
+/** Of the event that is looked at, and of the others. */
+const MOST_NAMES = 50;
+const FEW_NAMES = 3;
 
 interface EventRowProps {
   event: TrashEvent;
@@ -163,6 +166,9 @@ interface EventRowProps {
 }
 
 function EventRow({ event, isChosen, onChoose }: EventRowProps): ReactElement {
+  const names = namesOfEvent(event);
+  const shown = names.slice(0, isChosen ? MOST_NAMES : FEW_NAMES);
+  const zibCount = names.length - shown.length;
   return (
     <button
       type="button"
@@ -171,7 +177,21 @@ function EventRow({ event, isChosen, onChoose }: EventRowProps): ReactElement {
       className={`flex w-full items-baseline gap-2 rounded-sm px-2 py-1.5 text-start transition-colors focus-visible:-outline-offset-2 ${isChosen ? "zq-clr-background-tertiary" : "hover:zq-clr-background-secondary"}`}
       onClick={onChoose}
     >
-      <span className="min-w-0 flex-1 truncate font-medium">{nameOfEvent(event)}</span>
+      <span className="flex min-w-0 flex-1 flex-col gap-0.5">
+        {shown.map((name, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: names can be the same
+          <span key={i} className={`truncate ${i === 0 ? "font-medium" : "zq-clr-content-secondary"}`}>
+            {name}
+          </span>
+        ))}
+        {zibCount > 0 && (
+          <span className="text-sm zq-clr-content-tertiary">
+            {zibCount === 1
+              ? translate("1 more bullet deleted")
+              : translate("{{zibCount,number}} more bullets deleted", { zibCount })}
+          </span>
+        )}
+      </span>
       <span className="shrink-0 text-sm zq-clr-content-tertiary">{timeOfDay(event.time)}</span>
     </button>
   );
@@ -226,7 +246,9 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
       <div className="flex items-center gap-4 border-b py-2 ps-4 pe-2 text-ui zq-clr-content-tertiary">
         <span className="flex-1">{dayAndTime(event.time)}</span>
         <Button kind="primary" isLoading={restore.isLoading} onClick={restore.run}>
-          {translate("Restore")}
+          {zibs.length === 1
+            ? translate("Restore 1 bullet")
+            : translate("Restore {{zibCount, number}} bullets", { zibCount: zibs.length })}
         </Button>
       </div>
       <div ref={scroller} className="max-h-[calc(100vh-220px)] min-h-0 overflow-y-auto px-4 py-3">
