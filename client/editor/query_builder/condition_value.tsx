@@ -251,6 +251,7 @@ function OptionsField({ ids, setIds, column }: OptionsFieldProps): ReactElement 
     ({ id, name }): MenuEntry => ({
       label: name || translate("Untitled"),
       isSelected: ids.includes(id),
+      isSwitch: true,
       preventTriggerCloseOnClick: true,
       action: () => toggle(id),
     }),

@@ -37,7 +37,13 @@ export function QueryCondition({ query, setQuery, isNegated, toggleNot }: QueryC
   const setInner = (next: SearchQueryExpression) => setQuery(withInner(query, next));
   const negation: MenuEntry[] = [
     "divider",
-    { label: translate("Is Not"), isSelected: isNegated, action: toggleNot, dataTest: "Query Is Not Option" },
+    {
+      label: translate("Is Not"),
+      isSelected: isNegated,
+      isSwitch: true,
+      action: toggleNot,
+      dataTest: "Query Is Not Option",
+    },
   ];
   const kind = kindOf(query, column);
   const kinds = useKinds(query, setQuery, columns);

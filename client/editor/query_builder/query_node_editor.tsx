@@ -81,7 +81,7 @@ function GroupEditor({
   ];
   const negation: MenuEntry[] = [
     "divider",
-    { label: translate("Is Not"), isSelected: isNegated, action: () => setSubQuery(toggleNot(group)) },
+    { label: translate("Is Not"), isSelected: isNegated, isSwitch: true, action: () => setSubQuery(toggleNot(group)) },
   ];
   const kindOfGroup = group.exp === "And" ? translate("All of these") : translate("Any of these");
   const canAdd = !group.cannotAdd;

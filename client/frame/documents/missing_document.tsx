@@ -7,8 +7,10 @@ import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { router } from "../routes/page_router.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
 
 const MERGE_FOLLOWED_MS = 100;
 
@@ -45,6 +47,15 @@ export function useIsMissing(zibId: string, onRemoved?: () => void): boolean {
 }
 
 export function MissingDocument({ zibId }: { zibId: string }): ReactElement {
+  const tabId = useReactive(
+    () => (panes.focusedPane?.zibId === zibId ? tabs.currentId : undefined),
+    [zibId],
+    "tabOfMissing",
+  );
+  // It has none of its own, and would keep that of what was there before.
+  useEffect(() => {
+    if (tabId) tabs.cacheTitle(tabId, translate("Deleted note"));
+  }, [tabId]);
   return (
     <EmptyState
       icon={TextDocumentIcon}

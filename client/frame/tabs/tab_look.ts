@@ -4,11 +4,13 @@ import { fromWindowString } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
 import { screenOf } from "../routes/screens.ts";
 import type { Tab } from "./tab_store.ts";
+import { paneInUse } from "./window_tabs.ts";
 
-/** Reactive. The first document speaks for all panes. */
-export function lookOfTab({ screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
+/** Reactive. Of several panes the one in use speaks for all. */
+export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
   if (screenPath) return screenOf(screenPath);
-  const [first] = leavesOf(fromWindowString(windowString));
-  const zib = first && findZib(first.zibId);
+  const leaves = leavesOf(fromWindowString(windowString));
+  const shown = leaves[paneInUse(id)] ?? leaves[0];
+  const zib = shown && findZib(shown.zibId);
   return { title: zib ? titleOf(zib) : cachedTitle, icon: iconOf(zib) };
 }

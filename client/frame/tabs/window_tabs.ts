@@ -35,6 +35,12 @@ router.tabForNextVisit = tabs.idForNextVisit;
 /** Of tabs in the background: which of their panes had the focus, counted from the first. */
 const focusedPaneByTab = new Map<string | undefined, number>();
 
+/** Reactive. Counted from the first. */
+export function paneInUse(tabId: string): number {
+  if (tabId !== tabs.currentId) return focusedPaneByTab.get(tabId) ?? 0;
+  return Math.max(0, [...panes.panes.keys()].indexOf(panes.focusedPaneId ?? ""));
+}
+
 /** Makes tab and panes say what the address says. False, and nothing has changed, when it holds no layout. */
 export function applyAddress(content: TabContent, tabId: string | undefined): boolean {
   const before = tabs.currentId;

@@ -98,6 +98,7 @@ function rowMenu({ card, zib }: Pick<ReadCard, "card" | "zib">): MenuEntry[] {
     {
       label: translate("Enable Card"),
       isSelected: isEnabled,
+      isSwitch: true,
       disabled: !canBeEnabled,
       runActionIfDisabled: true,
       action() {

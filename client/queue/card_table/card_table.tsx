@@ -125,6 +125,7 @@ export function CardTable(): ReactElement {
                 all.map((column) => ({
                   label: column.heading,
                   isSelected: isColumnShown(column, chosen),
+                  isSwitch: true,
                   disabled: column.isRequired,
                   action: () => toggleColumn(column),
                 }))

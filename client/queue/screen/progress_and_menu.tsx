@@ -71,12 +71,14 @@ function menuOf(practice: Practice): MenuEntry[] {
       label: translate("Type my answers"),
       artwork: TextCursorIcon,
       isSelected: isTyping,
+      isSwitch: true,
       action: () => void queueTypeAnswer.set(!isTyping),
     },
     {
       label: translate("Four grading buttons"),
       artwork: CardConfigureIcon,
       isSelected: hasFourGrades,
+      isSwitch: true,
       action: () => void setShowFourGradingButtons(!hasFourGrades),
     },
     !!card &&

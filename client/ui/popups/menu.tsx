@@ -22,6 +22,8 @@ export interface MenuOption extends RowTexts {
   runActionIfDisabled?: boolean;
   /** What it does cannot be taken back. */
   isDangerous?: boolean;
+  /** `isSelected` is switched on and off, whatever the other options are. */
+  isSwitch?: boolean;
   /** The menu stays open, for options that are switched one after the other. */
   preventTriggerCloseOnClick?: boolean;
   /** For options that are dragged to another place. */
@@ -200,7 +202,8 @@ interface MenuRowProps {
 
 function MenuRow({ option, hasPictureColumn, isExpanded, onChoose, onHover }: MenuRowProps): ReactElement {
   const { disabled, isSelected, isDangerous } = option;
-  const role = isSelected === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": isSelected };
+  const choiceRole = option.isSwitch ? "menuitemcheckbox" : "menuitemradio";
+  const role = isSelected === undefined ? { role: "menuitem" } : { role: choiceRole, "aria-checked": isSelected };
   return (
     <button
       type="button"

@@ -1,7 +1,7 @@
 import type { CodeLook } from "#client/model/lines/code_blocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import type { MenuOption } from "#client/ui/popups/menu.tsx";
 import { CODE_LANGUAGES } from "../../line/code_languages.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { findZib } from "../notes/zib_notes.ts";
@@ -12,7 +12,7 @@ export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: 
   const zib = findZib(outline, zibId);
   if (!zib || outline.readOnly) return;
   const { language, dontWrap, dontBoundHeight } = zib.getCodeLook();
-  const choice = (label: string, isChosen: boolean, look: Partial<CodeLook>): MenuEntry => ({
+  const choice = (label: string, isChosen: boolean, look: Partial<CodeLook>): MenuOption => ({
     label,
     isSelected: isChosen,
     action: () => void outline.writes.add("setCodeLook", () => zib.setCodeLook(look)),
@@ -27,7 +27,10 @@ export function showCodeMenu(outline: HierarchyEditorTreeController, { zibId }: 
         ...names.map((name) => choice(name, name === language, { language: name })),
       ],
     },
-    choice(translate("Wrap long lines"), !dontWrap, { dontWrap: !dontWrap }),
-    choice(translate("Show in full height"), dontBoundHeight, { dontBoundHeight: !dontBoundHeight }),
+    { ...choice(translate("Wrap long lines"), !dontWrap, { dontWrap: !dontWrap }), isSwitch: true },
+    {
+      ...choice(translate("Show in full height"), dontBoundHeight, { dontBoundHeight: !dontBoundHeight }),
+      isSwitch: true,
+    },
   ]);
 }

@@ -30,6 +30,7 @@ export function showSortMenu(block: TableBlock, anchor: PopupAnchor): void {
     return {
       label: order ? `${name} ${order === SortDirection.ASCENDING ? "↑" : "↓"}` : name,
       isSelected: order !== undefined,
+      isSwitch: true,
       action: () =>
         void sortTable(block, [
           ...sortWithout(block, column._id),

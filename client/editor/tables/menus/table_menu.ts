@@ -43,7 +43,7 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
   showMenu(anchor, [
     ...(isOwnPage ? [] : [{ label: translate("Open as a page"), action: () => void table.zoomIntoZib() }]),
     ...(isSimple
-      ? [{ label: translate("Header row"), isSelected: notes.hasHeaderCells, action: toggleHeader }]
+      ? [{ label: translate("Header row"), isSelected: notes.hasHeaderCells, isSwitch: true, action: toggleHeader }]
       : [{ label: translate("Rename"), action: () => void renameTable(block) }]),
     "divider",
     { label: translate("Add column"), action: () => void edits.addColumn(data.columns.length) },
