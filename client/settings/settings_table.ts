@@ -173,7 +173,7 @@ export const settingsTable = {
   lastUpdatedDesktopApp: orNull<{ timestamp: number | null; version: string }>("lastUpdatedDesktopApp", Local),
   seenExperimentsNested: createNestedSetting<any>({ key: "seenExperimentsNested", syncType: Sync }),
   installedPlugins: {
-    currentlyInstalled: createSetting<any>({ key: "installedPluginsInstalled", syncType: Sync }),
+    currentlyInstalled: createNestedSetting<boolean>({ key: "installedPluginsInstalled", syncType: Sync }),
     pluginData: createNestedSetting<any>({ key: "installedPlugins", syncType: Sync }),
   },
   pluginDemoHistoryZibData: createSetting<any[]>({

@@ -14,6 +14,7 @@ import {
   LoginIcon,
   OpenIcon,
   PlusIcon,
+  PuzzlePieceIcon,
   RenameIcon,
   SettingsIcon,
   TagIcon,
@@ -56,6 +57,11 @@ export function knowledgeBaseEntries(): MenuEntry[] {
     { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
     { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
     ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),
+    {
+      label: translate("Plugins"),
+      artwork: PuzzlePieceIcon,
+      action: async () => (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPlugins(),
+    },
     { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
     {
       label: translate("Keyboard shortcuts"),

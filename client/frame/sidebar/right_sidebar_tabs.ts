@@ -18,8 +18,11 @@ export const RightSidebarTabId = {
 } as const;
 export type RightSidebarTabId = (typeof RightSidebarTabId)[keyof typeof RightSidebarTabId];
 
+type AnyTabId = RightSidebarTabId | `plugin.${string}`;
+
 export interface RightSidebarTab {
-  id: RightSidebarTabId;
+  /** Widgets of plugins have a tab each. */
+  id: AnyTabId;
   title(): string;
   /** Reactive. Whether it has something to show on the present screen. */
   isListed(): boolean;
@@ -33,7 +36,7 @@ export interface RightSidebarTab {
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 const { lazyOpenRightSidebarTab } = FastSession;
 const registered = new ReactiveVar<readonly RightSidebarTab[]>([], Object.is, "rightSidebarTabs");
-const chosenId = new ReactiveVar<RightSidebarTabId | undefined>(undefined, Object.is, "rightSidebarTab");
+const chosenId = new ReactiveVar<AnyTabId | undefined>(undefined, Object.is, "rightSidebarTab");
 
 /** A tab is often asked for together with the screen that will list it. */
 const AWAITED_FOR_MS = 2000;
@@ -60,7 +63,7 @@ export function openedRightSidebarTab(): RightSidebarTab | undefined {
   return listed.find(({ id }) => id === chosenId.get()) ?? listed[0];
 }
 
-export function openRightSidebar(tabId: RightSidebarTabId, { onlyIfCollapsed = false } = {}): void {
+export function openRightSidebar(tabId: AnyTabId, { onlyIfCollapsed = false } = {}): void {
   Tracker.nonreactive(() => {
     if (onlyIfCollapsed && !rightSidebarCollapsed.get()) return;
     const id = showInLearningView(tabId) ? RightSidebarTabId.LearnTools : tabId;
@@ -76,7 +79,7 @@ export function closeRightSidebar(): void {
 }
 
 /** Beside a source these three are views of one tab. */
-function showInLearningView(tabId: RightSidebarTabId): boolean {
+function showInLearningView(tabId: AnyTabId): boolean {
   const { AiAgent, LearnTools, Summary } = RightSidebarTabId;
   const sourceId = learning().currentSourceId();
   if (!sourceId || (tabId !== AiAgent && tabId !== Summary && tabId !== LearnTools)) return false;

@@ -11,10 +11,12 @@ import { provideClipper } from "#client/frame/clipper/provide_clipper.ts";
 import { provideSettings } from "#client/frame/settings/provide_settings.ts";
 import { provideGraphView } from "#client/graph_view/provide_graph_view.ts";
 import { provideImportExport } from "#client/import_export/provide_import_export.ts";
+import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideMending } from "#client/queue/mending/provide_mending.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideExamScreens } from "./exam_screens.ts";
+import { providePluginPlaces } from "./plugin_places.ts";
 
 /**
  * Where features enter what they bring: commands, settings, views. One line each, `provide<Feature>()` from the feature's
@@ -38,5 +40,7 @@ export function provideFeatures(): void {
   provideExams();
   provideExamScreens();
   provideMending();
+  providePlugins();
+  providePluginPlaces();
   provideReader();
 }

@@ -1,16 +1,30 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { SlashCommand } from "#client/editor/commands/slash_command.ts";
+import { contributionPoints, getPluginCommandId } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { TrashIcon } from "#client/ui/icons/icons.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import { PuzzlePieceIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
-  return [...getDocumentCommands(lookup), ...getSiteMapCommands()];
+  return [...getDocumentCommands(lookup), ...getSiteMapCommands(), ...getPluginCommands()];
+}
+
+function getPluginCommands(): SlashCommand[] {
+  return contributionPoints.Command.getAll().map((command) => ({
+    id: getPluginCommandId(command.pluginId, command.id),
+    name: command.name,
+    category: translate("Plugins"),
+    icon: PuzzlePieceIcon,
+    quickCode: command.quickCode ?? "",
+    keywords: command.pluginId,
+    action: () => inBackground(command.action()),
+  }));
 }
 
 /** Among commands for a line, a bare "Delete" would be taken for one of them. */

@@ -70,8 +70,8 @@ const HINTS_POWERUP = "closeHints";
 
 /** Hints for clozes were once kept by a plugin, as a record from cloze to hint. Only the first one of a line is taken over. */
 export const migrateClozeHintsPlugin = async (context: UpgradeContext, force = false): Promise<void> => {
-  const plugins = await UserDataStore.installedPlugins.currentlyInstalled.getFromDb();
-  if (!force && !plugins?.cloze_hints) return;
+  const plugins = (await UserDataStore.installedPlugins.currentlyInstalled.getFromDb()) || {};
+  if (!force && !plugins.cloze_hints?.v) return;
   const { knowledgeBaseId } = context;
   const powerupZib =
     (await findExistingZibForPowerup(HINTS_POWERUP, knowledgeBaseId)) ??

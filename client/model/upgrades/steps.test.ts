@@ -16,7 +16,7 @@ beforeAll(async () => {
   server = await TestServer.start();
   model = await openUpgrades();
   const { UserDataStore } = await import("#client/settings/user_data_store.ts");
-  await UserDataStore.installedPlugins.currentlyInstalled.set({ cloze_hints: true });
+  await UserDataStore.installedPlugins.currentlyInstalled.set({ cloze_hints: { v: true } });
 });
 afterAll(async () => {
   await closeModels();

@@ -1,0 +1,27 @@
+import { practice, sidebarTabs } from "#client/plugins/needs.ts";
+import { openPractices } from "#client/queue/open_practices.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { provide } from "#libs/shared/service.ts";
+import { plugins } from "../needs.ts";
+import { registerRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
+
+/** Where the window shows what plugins bring, and what they can do in it. */
+export function providePluginPlaces(): void {
+  const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
+  provide(practice, {
+    answerCurrentCard(score, cardId) {
+      const { card } = openPractices.getNonReactive().at(-1) ?? {};
+      if (card?.item.cardId === cardId) card.answerCard(score);
+    },
+  });
+  provide(sidebarTabs, { add: registerRightSidebarTab });
+  provide(plugins, {
+    installed(id) {
+      if (currentlyInstalled.getNested(id) !== true) return undefined;
+      return {
+        isActivated: () => pluginData.getNested(id)?.enabled === true,
+        uninstall: async () => (await import("#client/plugins/host/installed_plugins.ts")).uninstallPlugin(id),
+      };
+    },
+  });
+}

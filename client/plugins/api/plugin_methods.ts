@@ -1,0 +1,195 @@
+import { z } from "zod";
+import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { isGradeScore } from "#client/records/repetition_scores.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { contributionPoints } from "../host/contributions.ts";
+import { emitPluginEvent, listenerKey } from "../host/plugin_events.ts";
+import { AppEvents } from "../host/plugin_protocol.ts";
+import { createPluginScope, mayTouchZib } from "../host/plugin_scopes.ts";
+import {
+  getPluginSettingKey,
+  readPluginStorage,
+  storedKeyOf,
+  writePluginSyncedStorage,
+} from "../host/synced_storage.ts";
+import type { WidgetInstance } from "../host/widget_instance.ts";
+import { practice } from "../needs.ts";
+
+interface PluginMethod {
+  signature: z.ZodType;
+  run(args: any, instance: WidgetInstance): unknown;
+}
+
+/** What a method takes, and what it does with it. The arguments come from foreign pages: only what fits reaches it. */
+function method<Signature extends z.ZodType>(
+  signature: Signature,
+  run: (args: z.infer<Signature>, instance: WidgetInstance) => unknown,
+): PluginMethod {
+  return { signature, run };
+}
+
+const id = z.string().min(1).max(200);
+const named = z.object({ id, name: z.string() });
+const none = z.unknown();
+const length = z.union([z.number(), z.string()]).optional();
+
+/** Of a plugin under development all must be registered by its index widget: others come and go with their places. */
+function mayRegister(instance: WidgetInstance, what: string, value: string): boolean {
+  const { userPluginInfo } = instance.pluginHost;
+  if (instance.isIndexWidget || !userPluginInfo.isLocal) return true;
+  const widget = `${instance.pluginId}-${instance.widget.fileName}`;
+  toast.error(`${what} from the index widget. ${widget} tried to register command ${value}.`, {
+    id: "InvalidRegister",
+  });
+  return false;
+}
+
+type Actions = "Command" | "SettingButton" | "SidebarButton" | "ZibMenuItem" | "MenuItem" | "Scheduler";
+
+function registering<Signature extends z.ZodObject<{ id: typeof id }>>(
+  kind: Actions,
+  what: string,
+  signature: Signature,
+  event?: "SettingButtonClicked" | "ClickSidebarItem",
+): PluginMethod {
+  return method(signature, (args, instance) => {
+    const { id } = args as { id: string };
+    if (!mayRegister(instance, what, id)) return;
+    const action = async (argument?: unknown) => {
+      const result = await instance.call(id, argument);
+      if (event) emitPluginEvent(AppEvents[event], id);
+      return result;
+    };
+    const record = { ...(args as object), pluginId: instance.pluginId, widgetInstance: instance, action };
+    contributionPoints[kind].register(record as never);
+  });
+}
+
+const methods: Record<string, PluginMethod> = {
+  activateCompleted: method(none, (_args, instance) => {
+    const { pluginHost, pluginId, widget, widgetInstanceId } = instance;
+    if (pluginId === "gamepad") {
+      addPersistedLog("gamepad", "widget activation completed", {
+        widget: widget.fileName.slice(0, 80),
+        instance: widgetInstanceId,
+      });
+    }
+    console.log(`Activated widget ${widget.fileName} of plugin ${pluginId}`);
+    if (instance.isIndexWidget) pluginHost.status.set("activated");
+  }),
+
+  registerCommand: registering(
+    "Command",
+    "You can only register commands",
+    named.extend({ keyboardShortcut: z.string().optional(), quickCode: z.string().optional() }),
+  ),
+  registerSettingButton: registering(
+    "SettingButton",
+    "You can only register setting buttons",
+    named,
+    "SettingButtonClicked",
+  ),
+  registerSidebarButton: registering("SidebarButton", "You can only sidebar buttons", named, "ClickSidebarItem"),
+  registerZibMenuItem: registering("ZibMenuItem", "You can only register Zib menu items", named),
+  registerMenuItem: registering("MenuItem", "You can only register menu items", named.extend({ location: z.string() })),
+  registerScheduler: registering(
+    "Scheduler",
+    "You can only register schedulers",
+    named.extend({
+      parameters: z
+        .record(z.string(), z.object({ defaultValue: z.unknown(), description: z.string().optional() }))
+        .default({}),
+    }),
+  ),
+  registerCSS: method(z.object({ id, css: z.string() }), ({ id, css }, instance) => {
+    if (!mayRegister(instance, "You can only register CSS", id)) return;
+    contributionPoints.CSS.register({ id, css, pluginId: instance.pluginId, widgetInstance: instance });
+  }),
+  registerStatusBarItem: method(z.object({ id, html: z.string() }), ({ id, html }, instance) => {
+    if (!mayRegister(instance, "You can only register status bar items", id)) return;
+    contributionPoints.StatusBarItem.register({ id, html, pluginId: instance.pluginId, widgetInstance: instance });
+  }),
+  registerWidget: method(
+    z.object({
+      fileName: z.string(),
+      location: z.enum(["Pane", "RightSidebar"], { error: "A widget can stand in a “Pane” or in the “RightSidebar”." }),
+      options: z.object({ dimensions: z.object({ height: length, width: length }).optional() }).default({}),
+    }),
+    ({ fileName, location, options }, instance) => {
+      if (mayRegister(instance, "You can only register widgets", location))
+        instance.pluginHost.registerWidget(fileName, location, options);
+    },
+  ),
+
+  getSynced: method(z.object({ key: z.string() }), ({ key }, { pluginId }) =>
+    readPluginStorage(storedKeyOf(pluginId, key)),
+  ),
+  setSynced: method(z.object({ key: z.string(), value: z.unknown() }), ({ key, value }, { pluginId }) =>
+    writePluginSyncedStorage(pluginId, key, storedKeyOf(pluginId, key), value),
+  ),
+  getSetting: method(named.pick({ id: true }), ({ id }, { pluginId }) =>
+    readPluginStorage(getPluginSettingKey(pluginId, id)),
+  ),
+  setSetting: method(z.object({ id, value: z.unknown() }), ({ id, value }, { pluginId }) =>
+    writePluginSyncedStorage(pluginId, id, getPluginSettingKey(pluginId, id), value),
+  ),
+
+  getZib: method(z.object({ zibId: id }), async ({ zibId }, instance) => {
+    await demandAccess(instance, zibId, "read");
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    return zib && { zibId, text: zib.getKeyAsString() };
+  }),
+  setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
+    await demandAccess(instance, zibId, "write");
+    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    await zib?.update({ [ZibFieldKeys.KEY]: text ? [text] : [] });
+  }),
+  createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
+    const scopes = scopesOf(instance).filter(({ level }) => level === "write");
+    const [scope] = scopes.map(createPluginScope).sort((a, b) => a.priority - b.priority);
+    if (!scope) throw new Error(NO_ACCESS);
+    const zib = await scope.createZib(CURRENT_KNOWLEDGE_BASE);
+    await zib?.update({ [ZibFieldKeys.KEY]: text ? [text] : [] });
+    return zib?._id;
+  }),
+  answerCard: method(z.object({ score: z.number(), cardId: id }), async ({ score, cardId }, instance) => {
+    if (!scopesOf(instance).some(({ level }) => level === "write")) throw new Error(NO_ACCESS);
+    // Other scores would erase what is known of the card.
+    if (!isGradeScore(score)) throw new Error(`${score} is no grade`);
+    practice().answerCurrentCard(score, cardId);
+  }),
+
+  addListener: method(z.object({ eventId: z.string(), key: z.string().optional() }), ({ eventId, key }, instance) => {
+    instance.listeners.add(listenerKey(eventId, key));
+  }),
+  removeListener: method(
+    z.object({ eventId: z.string(), key: z.string().optional() }),
+    ({ eventId, key }, instance) => {
+      instance.listeners.delete(listenerKey(eventId, key));
+    },
+  ),
+};
+
+const NO_ACCESS = "The user has not allowed this plugin to do that.";
+
+const scopesOf = ({ pluginHost }: WidgetInstance) => pluginHost.userPluginInfo.userScopes;
+
+async function demandAccess(instance: WidgetInstance, zibId: string, level: "read" | "write"): Promise<void> {
+  if (!(await mayTouchZib(scopesOf(instance), zibId, level))) throw new Error(NO_ACCESS);
+}
+
+/** For a call of a widget. Fails with a text for whoever writes the plugin. */
+export async function runPluginMethod(instance: WidgetInstance, methodName: string, args: unknown): Promise<unknown> {
+  const called = Object.hasOwn(methods, methodName) ? methods[methodName] : undefined;
+  if (!called) throw new Error(translate("There is no method “{{methodName}}”.", { methodName }));
+  const { success, data, error } = called.signature.safeParse(args ?? {});
+  if (!success)
+    throw new Error(
+      `${methodName}: ${error.issues.map(({ path, message }) => `${path.join(".")} ${message}`).join("; ")}`,
+    );
+  return called.run(data, instance);
+}

@@ -1,0 +1,81 @@
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { WidgetInstance } from "./widget_instance.ts";
+
+/** One thing that a plugin has registered. Its id is the plugin's own. */
+export interface Contribution {
+  pluginId: string;
+  widgetInstance: WidgetInstance;
+  id: string;
+}
+
+interface Action extends Contribution {
+  name: string;
+  /** Runs what the widget has registered; fails when that does. */
+  action(argument?: unknown): Promise<unknown>;
+}
+
+export interface ContributionKinds {
+  Command: Action & { keyboardShortcut?: string; quickCode?: string };
+  SettingButton: Action;
+  SidebarButton: Action;
+  ZibMenuItem: Action;
+  MenuItem: Action & { location: string };
+  CSS: Contribution & { css: string };
+  StatusBarItem: Contribution & { html: string };
+  Scheduler: Action & { parameters: Record<string, { defaultValue?: unknown; description?: string }> };
+}
+export type ContributionKind = keyof ContributionKinds;
+
+/** All things of one kind, of all plugins, in the order in which they came. */
+class ContributionPoint<Record extends Contribution> {
+  private readonly records: ReactiveVar<readonly Record[]>;
+
+  constructor(readonly contributionName: string) {
+    this.records = new ReactiveVar<readonly Record[]>([], Object.is, `plugins.${contributionName}`);
+  }
+
+  /** In place of what had the same id. */
+  register(record: Record): void {
+    const others = this.records.getNonReactive().filter((other) => contributionId(other) !== contributionId(record));
+    this.records.set([...others, record]);
+  }
+
+  /** Reactive, like `getById`. */
+  getAll(): readonly Record[] {
+    return this.records.get();
+  }
+
+  getById(id: string): Record | undefined {
+    return this.records.get().find((record) => contributionId(record) === id);
+  }
+
+  removeAllOf(instance: WidgetInstance): void {
+    const kept = this.records.getNonReactive().filter(({ widgetInstance }) => widgetInstance !== instance);
+    if (kept.length < this.records.getNonReactive().length) this.records.set(kept);
+  }
+}
+
+const point = <Kind extends ContributionKind>(kind: Kind) => new ContributionPoint<ContributionKinds[Kind]>(kind);
+
+export const contributionPoints = {
+  Command: point("Command"),
+  SettingButton: point("SettingButton"),
+  SidebarButton: point("SidebarButton"),
+  ZibMenuItem: point("ZibMenuItem"),
+  MenuItem: point("MenuItem"),
+  CSS: point("CSS"),
+  StatusBarItem: point("StatusBarItem"),
+  Scheduler: point("Scheduler"),
+};
+
+/** Ids of plugins have no dot. */
+export const contributionId = ({ pluginId, id }: Pick<Contribution, "pluginId" | "id">): string => `${pluginId}.${id}`;
+
+/** For the user's own keys: never change it. */
+export const getPluginCommandId = (pluginId: string, id: string): string =>
+  `pluginCommand.${contributionId({ pluginId, id })}`;
+
+export function useContributions<Kind extends ContributionKind>(kind: Kind): readonly ContributionKinds[Kind][] {
+  return useReactive(() => contributionPoints[kind].getAll() as readonly ContributionKinds[Kind][], [kind], kind);
+}

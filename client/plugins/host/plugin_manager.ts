@@ -1,0 +1,78 @@
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { runPluginMethod } from "../api/plugin_methods.ts";
+import { fetchPluginManifest, getInstalledPlugins, type InstalledPlugin } from "./installed_plugins.ts";
+import { emitPluginEvent } from "./plugin_events.ts";
+import { PluginHost, type PluginLoadStatus } from "./plugin_host.ts";
+import { AppEvents } from "./plugin_protocol.ts";
+import { followPluginStyles } from "./plugin_styles.ts";
+import { followSidebarWidgets } from "./sidebar_widgets.tsx";
+import { onPluginWindowMessage } from "./widget_instance.ts";
+
+const hosts = new ReactiveMap<string, PluginHost>("pluginHosts");
+/** Of those that could not be started. */
+const failures = new ReactiveMap<string, string>("pluginFailures");
+const started = new Map<string, InstalledPlugin>();
+
+/** Reactive, as are the next two. */
+export const runningPlugins = (): PluginHost[] => hosts.entries().map(([, host]) => host);
+export const getPluginFailure = (id: string): string | undefined => failures.get(id);
+export const getPluginLoadStatus = (id: string): PluginLoadStatus =>
+  failures.get(id) ? "error" : (hosts.get(id)?.status.get() ?? "off");
+
+let isStarted = false;
+
+/** Runs the installed plugins in this window, and follows what is installed, switched and allowed in any. */
+export function startPlugins(): void {
+  if (isStarted) return;
+  isStarted = true;
+  addEventListener("message", onPluginWindowMessage);
+  getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(({ _id, isSame }) => {
+    if (isSame) return;
+    emitPluginEvent(AppEvents.ZibChanged, _id);
+    emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId: _id });
+  });
+  followPluginStyles();
+  followSidebarWidgets(runningPlugins);
+  Tracker.autorun(() => {
+    const installed = getInstalledPlugins();
+    Tracker.nonreactive(() => followInstalled(installed));
+  }, "plugins");
+}
+
+function followInstalled(installed: Record<string, InstalledPlugin>): void {
+  for (const [id, before] of started) {
+    if (!installed[id]?.enabled || hasChanged(before, installed[id])) stop(id);
+  }
+  for (const plugin of Object.values(installed)) {
+    if (plugin.enabled && !started.has(plugin.pluginId)) void start(plugin);
+  }
+}
+
+const hasChanged = (before: InstalledPlugin, now: InstalledPlugin) => JSON.stringify(before) !== JSON.stringify(now);
+
+function stop(id: string): void {
+  started.delete(id);
+  failures.delete(id);
+  hosts.get(id)?.stop();
+  hosts.delete(id);
+}
+
+async function start(plugin: InstalledPlugin): Promise<void> {
+  const { pluginId, baseUrl, isLocal } = plugin;
+  started.set(pluginId, plugin);
+  // The record came with the account. On another computer the same address may be another program's.
+  const found = isLocal ? await fetchPluginManifest(baseUrl) : undefined;
+  if (started.get(pluginId) !== plugin) return;
+  if (found && (found.errors || found.manifest.id !== pluginId)) {
+    failures.set(pluginId, found.errors?.join("\n") ?? "Another plugin is served there.");
+    return;
+  }
+  try {
+    hosts.set(pluginId, new PluginHost(plugin, runPluginMethod));
+  } catch (error) {
+    failures.set(pluginId, error instanceof Error ? error.message : String(error));
+  }
+}

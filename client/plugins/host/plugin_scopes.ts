@@ -1,0 +1,122 @@
+import { getZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
+import { registeredPowerupDefinitions } from "#client/model/powerups/registry.ts";
+import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { focusedZibId } from "./focused_notes.ts";
+import type { ScopeDescriptor } from "./scope_descriptor.ts";
+
+/** Which notes a plugin may touch by one of the rights that it has, and where it makes new ones by it. */
+export interface PluginScope {
+  /** Of several rights, new notes go by the one with the lowest. */
+  priority: number;
+  createZib(knowledgeBaseId: string): Promise<ZibObject | undefined>;
+  hasAccessToZib(zib: ZibObject | undefined): Promise<boolean>;
+}
+
+type Of<Type extends ScopeDescriptor["type"]> = Extract<ScopeDescriptor, { type: Type }>;
+
+export function createPluginScope(descriptor: ScopeDescriptor): PluginScope {
+  switch (descriptor.type) {
+    case "All":
+      return {
+        priority: 4,
+        createZib: (owner) => createZib(owner, {}),
+        hasAccessToZib: async (zib) => zib !== undefined,
+      };
+    case "DescendantsOfId":
+      return belowId(descriptor);
+    case "DescendantsOfName":
+      return belowName(descriptor);
+    case "Powerup":
+      return ofPowerup(descriptor);
+    case "FocusedSubtree":
+      return belowFocused();
+    case "KnowledgeBaseInfo":
+      return { priority: 5, createZib: async () => undefined, hasAccessToZib: async () => false };
+    default:
+      throw new Error("Unsupported scope");
+  }
+}
+
+function belowId({ zibId }: Of<"DescendantsOfId">): PluginScope {
+  return {
+    priority: 2,
+    async createZib(owner) {
+      const parent = await getZibCollection(owner).findOneAsync(zibId);
+      if (parent) return createChildZib(parent, {});
+      toast.warning(`A plugin attempted to add Zib to a folder with ID ${zibId}, but it cannot be found.`);
+    },
+    hasAccessToZib: (zib) => isBelow(zib, zibId),
+  };
+}
+
+function belowFocused(): PluginScope {
+  return {
+    priority: 2,
+    async createZib(owner) {
+      const focused = focusedZibId();
+      const parent = focused && (await getZibCollection(owner).findOneAsync(focused));
+      if (parent) return createChildZib(parent, {});
+      toast.warning("A plugin attempted to add Zib underneath the focused Zib, but no Zib is focused.");
+    },
+    hasAccessToZib: (zib) => isBelow(zib, focusedZibId()),
+  };
+}
+
+function belowName({ zibName }: Of<"DescendantsOfName">): PluginScope {
+  return {
+    priority: 3,
+    createZib: async (owner) => createChildZib(await asyncGetOrCreateZibWithKey([zibName], undefined, owner), {}),
+    async hasAccessToZib(zib) {
+      const ancestors = (await zib?.getAncestorsAsync()) ?? [];
+      return ancestors.some((ancestor) => {
+        const key = ancestor[ZibFieldKeys.KEY] ?? [];
+        return key.length === 1 && key[0] === zibName;
+      });
+    },
+  };
+}
+
+function ofPowerup({ powerupCode }: Of<"Powerup">): PluginScope {
+  const represents = (zib: ZibObject) => zib[ZibFieldKeys.REPRESENTS_POWERUP] === powerupCode;
+  return {
+    priority: 1,
+    async createZib(owner) {
+      if (!registeredPowerupDefinitions.has(powerupCode)) {
+        toast.warning(
+          `A plugin attempted to create a Zib in a powerup with code '${powerupCode}', but this powerup is not yet registered.`,
+        );
+        return undefined;
+      }
+      const parent = await getZibForPowerup(powerupCode, owner);
+      return parent && createChildZib(parent, {});
+    },
+    async hasAccessToZib(zib) {
+      if (!zib) return false;
+      return [...(await zib.getAncestorsAsync()), ...(await zib.typeParentZibAsync())].some(represents);
+    },
+  };
+}
+
+async function isBelow(zib: ZibObject | undefined, ancestorId: string | undefined): Promise<boolean> {
+  return zib !== undefined && ancestorId !== undefined && (await zib.getAncestorsIdsAsync()).includes(ancestorId);
+}
+
+/** Whether one of the rights reaches the note. */
+export async function mayTouchZib(
+  scopes: readonly ScopeDescriptor[],
+  zibId: string | undefined,
+  level: "read" | "write",
+): Promise<boolean> {
+  const zib = zibId ? await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId) : undefined;
+  for (const scope of scopes) {
+    if ((level === "read" || scope.level === "write") && (await createPluginScope(scope).hasAccessToZib(zib)))
+      return true;
+  }
+  return false;
+}

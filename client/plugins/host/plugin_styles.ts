@@ -1,0 +1,35 @@
+import { Tracker } from "#client/runtime/tracker.ts";
+import { contributionPoints } from "./contributions.ts";
+
+/** Keeps the styles that plugins have registered on the page. */
+export function followPluginStyles(): void {
+  let shown: CSSStyleSheet[] = [];
+  Tracker.autorun(() => {
+    const next = contributionPoints.CSS.getAll().map(({ css }) => withoutAddresses(css));
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets.filter((sheet) => !shown.includes(sheet)), ...next];
+    shown = next;
+  }, "pluginStyles");
+}
+
+/**
+ * Styles can tell a server what stands in a field, by a picture that is loaded only when a letter matches. So a rule that names an
+ * address is left out; pictures may stand in the text itself. Sheets made in this way load no others.
+ */
+function withoutAddresses(css: string): CSSStyleSheet {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  for (let index = sheet.cssRules.length - 1; index >= 0; index--) {
+    if (namesAddress(sheet.cssRules[index]!.cssText)) sheet.deleteRule(index);
+  }
+  return sheet;
+}
+
+export function namesAddress(css: string): boolean {
+  // "\75rl(" is "url(" as well.
+  const plain = css
+    .replace(/\\([0-9a-f]{1,6})\s?/gi, (_escape, code) =>
+      String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)),
+    )
+    .replace(/\\(.)/g, "$1");
+  return /(?:url|src)\(\s*(?!["']?(?:data:|#))/i.test(plain) || /image-set\([^)]*["'](?!data:)/i.test(plain);
+}

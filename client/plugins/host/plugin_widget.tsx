@@ -1,0 +1,58 @@
+import { type ReactElement, useEffect, useRef } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { focusedPortalId, focusedZibId } from "./focused_notes.ts";
+import type { PluginHost } from "./plugin_host.ts";
+import type { Widget, WidgetLength } from "./widget_instance.ts";
+
+export interface PluginWidgetByFileNameProps {
+  pluginHost: PluginHost;
+  widgetFileName: string;
+  /** For the widget, as it is. */
+  contextData?: unknown;
+}
+
+/** One widget of a plugin, in the place of this component. */
+export function PluginWidgetByFileName({
+  pluginHost,
+  widgetFileName,
+  contextData,
+}: PluginWidgetByFileNameProps): ReactElement {
+  const widget = useReactive(
+    () => pluginHost.registeredWidgets.get().find(({ fileName }) => fileName === widgetFileName),
+    [pluginHost, widgetFileName],
+    "pluginWidget",
+  );
+  if (!widget)
+    return <p className="p-4">{translate("Missing Plugin Widget: {{widgetFileName}}", { widgetFileName })}</p>;
+  return <PluginWidget pluginHost={pluginHost} widget={widget} contextData={contextData} />;
+}
+
+interface PluginWidgetProps {
+  pluginHost: PluginHost;
+  widget: Widget;
+  contextData?: unknown;
+}
+
+function PluginWidget({ pluginHost, widget, contextData }: PluginWidgetProps): ReactElement {
+  const place = useRef<HTMLDivElement>(null);
+  const data = useRef(contextData);
+  data.current = contextData;
+  useEffect(() => {
+    const context = { focusedZibId: focusedZibId(), focusedPortalId: focusedPortalId() };
+    const instance = pluginHost.openWidget(widget, () => ({ ...context, contextData: data.current }));
+    place.current!.append(instance.frame);
+    return () => instance.destroy();
+  }, [pluginHost, widget]);
+  const { height, width } = widget.options.dimensions ?? {};
+  return (
+    // What a widget draws stays in its place, whatever it says of itself.
+    <div
+      ref={place}
+      className="size-full overflow-hidden [contain:paint]"
+      style={{ height: toLength(height), width: toLength(width) }}
+    />
+  );
+}
+
+const toLength = (length: WidgetLength | undefined) => (length === "auto" ? undefined : length);

@@ -1,0 +1,138 @@
+import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
+import { contributionPoints } from "./contributions.ts";
+import type { PluginHost } from "./plugin_host.ts";
+import { AppEvents, type EventMessage, type ReplyMessage, type WidgetMessage } from "./plugin_protocol.ts";
+
+export interface Widget {
+  fileName: string;
+  location: string;
+  options: { dimensions?: { height?: WidgetLength; width?: WidgetLength } };
+}
+
+/** Pixels, a length of CSS, or "auto": the widget says how large it is. */
+export type WidgetLength = number | string;
+
+/** Where the widget stands in the window, for the widget. */
+export interface WidgetContext {
+  focusedZibId?: string;
+  focusedPortalId?: string;
+  contextData?: unknown;
+}
+
+export type RunMethod = (instance: WidgetInstance, methodName: string, args: unknown) => Promise<unknown>;
+
+/** The live ones by their ids. */
+export const widgetInstances = new Map<string, WidgetInstance>();
+
+/** One running copy of a widget: its frame, and the way to speak with it. */
+export class WidgetInstance {
+  readonly widgetInstanceId = generateId();
+  readonly frame = document.createElement("iframe");
+  isDestroyed = false;
+  /** What it listens to: "event|subject", or "event|" for all subjects. */
+  readonly listeners = new Set<string>();
+
+  private readonly token = generateId();
+  private port?: MessagePort;
+  private lastCall = 0;
+  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+
+  constructor(
+    readonly pluginHost: PluginHost,
+    readonly widget: Widget,
+    readonly isIndexWidget: boolean,
+    private readonly runMethod: RunMethod,
+    private readonly getContext: () => WidgetContext = () => ({}),
+  ) {
+    const { baseUrl, pluginId } = pluginHost.userPluginInfo;
+    const { fileName } = widget;
+    if (!/^[\w-]+(\/[\w-]+)*$/.test(fileName)) throw new Error(`"${fileName}" is no name of a widget`);
+    // Without an origin of its own, the page in it reaches neither the application nor what other pages store.
+    this.frame.sandbox.add("allow-scripts");
+    this.frame.dataset.pluginId = pluginId;
+    this.frame.referrerPolicy = "no-referrer";
+    this.frame.className = "size-full border-0";
+    this.frame.title = `${pluginHost.userPluginInfo.manifest.name}: ${fileName}`;
+    this.frame.src = `${baseUrl}${fileName}.html?widgetName=${encodeURIComponent(fileName)}#${this.widgetInstanceId}.${this.token}`;
+    widgetInstances.set(this.widgetInstanceId, this);
+  }
+
+  get pluginId(): string {
+    return this.pluginHost.userPluginInfo.pluginId;
+  }
+
+  /** Runs what the widget has registered under that id. Fails when that does, or when the widget goes meanwhile. */
+  call(itemId: string, argument?: unknown): Promise<unknown> {
+    const callId = ++this.lastCall;
+    return new Promise((resolve, reject) => {
+      if (!this.port) return reject(new Error(`The plugin ${this.pluginId} is not running`));
+      this.waiting.set(callId, { resolve, reject });
+      this.port.postMessage({ callId, itemId, argument });
+    });
+  }
+
+  dispatchEvent(event: EventMessage): void {
+    this.port?.postMessage(event);
+  }
+
+  /** From its frame. What another page sends from there, which a link has led to, has not the token. */
+  async receive({ token, callId, methodName, args }: WidgetMessage): Promise<void> {
+    if (token !== this.token || this.isDestroyed) return;
+    if (methodName === "askToActivate") return this.activate();
+    const { port } = this;
+    const answer = (reply: ReplyMessage) => port?.postMessage(reply);
+    try {
+      answer({ callId, value: await this.runMethod(this, methodName, args) });
+    } catch (error) {
+      answer({ callId, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  /** Also when its page has loaded anew: then it begins from nothing. */
+  private activate(): void {
+    this.endConnection();
+    const { port1, port2 } = new MessageChannel();
+    this.port = port1;
+    port1.onmessage = ({ data }: MessageEvent<ReplyMessage>) => {
+      const call = this.waiting.get(data?.callId);
+      this.waiting.delete(data?.callId);
+      if ("error" in data) call?.reject(new Error(String(data.error)));
+      else call?.resolve(data.value);
+    };
+    // A page without an origin can only be met by "*"; what it gets here is no secret, and only a frame with the token asks.
+    this.frame.contentWindow?.postMessage(
+      { eventId: AppEvents.onActivate, data: { context: this.getContext() } },
+      "*",
+      [port2],
+    );
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    if (this.pluginId === "gamepad") {
+      const widget = this.widget.fileName.slice(0, 80);
+      addPersistedLog("gamepad", "widget destroyed", { widget, instance: this.widgetInstanceId });
+    }
+    this.endConnection();
+    this.frame.remove();
+    widgetInstances.delete(this.widgetInstanceId);
+  }
+
+  private endConnection(): void {
+    this.port?.close();
+    this.port = undefined;
+    this.listeners.clear();
+    for (const point of Object.values(contributionPoints)) point.removeAllOf(this);
+    for (const { reject } of this.waiting.values()) reject(new Error(`The plugin ${this.pluginId} has ended`));
+    this.waiting.clear();
+  }
+}
+
+/** Frames are known by the window that sends, never by what they say of themselves. */
+export function onPluginWindowMessage({ source, data }: MessageEvent): void {
+  if (!data?.isIntendedForKessaroAPIMain || !source) return;
+  const sender = [...widgetInstances.values()].find(({ frame }) => frame.contentWindow === source);
+  void sender?.receive(data as WidgetMessage);
+}

@@ -1,0 +1,199 @@
+import { type FormEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useFuzzySearch } from "#client/ui/hooks/use_fuzzy_search.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
+import { CloseIcon, PuzzlePieceIcon, RefreshIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import {
+  autoUpdateAllPlugins,
+  getInstalledPlugins,
+  type InstalledPlugin,
+  installPluginFromUrl,
+} from "../host/installed_plugins.ts";
+import { startPlugins } from "../host/plugin_manager.ts";
+import { PluginList } from "./plugin_list.tsx";
+import { PluginPage } from "./plugin_page.tsx";
+
+type Tab = "manage" | "build";
+
+/** Below that, the page of a plugin takes the place of the list. */
+const NARROW = 700;
+const textOfPlugin = { textOf: ({ manifest }: InstalledPlugin) => `${manifest.name} ${manifest.description ?? ""}` };
+
+export function openPlugins(): void {
+  setPopupContent(<PluginMarketplace />, {
+    "aria-label": translate("Plugins"),
+    "data-test": "plugins",
+    size: "lg",
+    className: "h-full",
+    contentClassName: "",
+    bottomSheetProps: { height: "100%", headerOnlyDrag: true, contentStyle: { padding: 0, overflow: "hidden" } },
+  });
+}
+
+/** Installs plugins, and says what each may do. */
+export function PluginMarketplace(): ReactElement {
+  const [frame, { width }] = useElementSize<HTMLDivElement>();
+  const [tab, setTab] = useState<Tab>("manage");
+  const [query, setQuery] = useState("");
+  const [selectedId, setSelectedId] = useState<string>();
+  const plugins = useReactive(() => Object.values(getInstalledPlugins()), [], "installedPlugins");
+  const { result } = useFuzzySearch({ data: plugins, query, options: textOfPlugin });
+  const selected = plugins.find(({ pluginId }) => pluginId === selectedId);
+  const isNarrow = width > 0 && width < NARROW;
+  const shown = selected ?? (isNarrow ? undefined : plugins[0]);
+  const showsList = !isNarrow || !selected;
+  return (
+    <div ref={frame} className="relative flex h-full overflow-hidden">
+      <IconButton
+        icon={CloseIcon}
+        label={translate("Close")}
+        className="absolute end-4 top-4 z-10"
+        onClick={() => void closePopup(true, true)}
+      />
+      {showsList && (
+        <div
+          className={`flex flex-col gap-3 px-2 py-3 zq-clr-background-secondary ${isNarrow || !shown ? "w-full" : "w-[288px] shrink-0 border-e"}`}
+        >
+          <div className="flex items-center justify-between gap-3 ps-2 pe-2">
+            <h2 className="font-bold text-base">{translate("Plugins")}</h2>
+            <SegmentedControl
+              compact
+              segments={[
+                { value: "manage" as const, label: translate("Installed") },
+                { value: "build" as const, label: translate("Build") },
+              ]}
+              value={tab}
+              onSelect={setTab}
+            />
+          </div>
+          {tab === "build" ? (
+            <BuildTab
+              onInstalled={(id) => {
+                setTab("manage");
+                setSelectedId(id);
+              }}
+            />
+          ) : plugins.length === 0 ? (
+            <EmptyState
+              icon={PuzzlePieceIcon}
+              title={translate("You haven't installed any plugins yet.")}
+              action={<Button onClick={() => setTab("build")}>{translate("Build")}</Button>}
+            >
+              {translate("A plugin is a page on the web, or one that you write yourself.")}
+            </EmptyState>
+          ) : (
+            <>
+              <TextField
+                aria-label={translate("Search plugins...")}
+                placeholder={translate("Search plugins...")}
+                icon={SidebarSearchIcon}
+                value={query}
+                onChange={setQuery}
+              />
+              <div className="min-h-0 flex-1 overflow-y-auto">
+                {result.length > 0 ? (
+                  <PluginList plugins={result} selectedId={shown?.pluginId} onSelect={setSelectedId} />
+                ) : (
+                  <EmptyState title={translate("No results found")}>
+                    {translate("We couldn't find any {{itemType}} matching your query.", { itemType: "plugins" })}
+                  </EmptyState>
+                )}
+              </div>
+              <CheckForUpdatesButton />
+            </>
+          )}
+        </div>
+      )}
+      {shown && (!isNarrow || selected) && (
+        <PluginPage
+          key={shown.pluginId}
+          plugin={shown}
+          onBack={isNarrow ? () => setSelectedId(undefined) : undefined}
+        />
+      )}
+    </div>
+  );
+}
+
+function CheckForUpdatesButton(): ReactElement {
+  const [isChecking, setChecking] = useState(false);
+  const check = async () => {
+    setChecking(true);
+    await autoUpdateAllPlugins().finally(() => setChecking(false));
+  };
+  return (
+    <Button
+      kind="quiet"
+      startEnhancer={RefreshIcon}
+      isLoading={isChecking}
+      className="self-start"
+      onClick={() => void check()}
+    >
+      {translate("Check for Updates")}
+    </Button>
+  );
+}
+
+/** For whoever writes a plugin: it is installed from where it is served. */
+function BuildTab({ onInstalled }: { onInstalled(id: string): void }): ReactElement {
+  const [address, setAddress] = useState("http://localhost:8080");
+  const [errors, setErrors] = useState<readonly string[]>([]);
+  const [isBusy, setBusy] = useState(false);
+  const install = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    const result = await installPluginFromUrl(address.trim());
+    setBusy(false);
+    setErrors(result.errors ?? []);
+    if (result.errors) return;
+    startPlugins();
+    onInstalled(result.plugin.pluginId);
+  };
+  return (
+    <form onSubmit={install} className="flex flex-col gap-3 px-2 text-ui">
+      <TextField
+        label={translate("Address of the plugin")}
+        hint={translate("Its server has to send the header “Access-Control-Allow-Origin: *”.")}
+        value={address}
+        onChange={setAddress}
+        autoFocus
+      />
+      <Button type="submit" kind="primary" isLoading={isBusy} className="self-start">
+        {translate("Install")}
+      </Button>
+      {errors.length > 0 && <ManifestErrorsView pluginDescriptor={address} what="installed" errors={errors} />}
+    </form>
+  );
+}
+
+function ManifestErrorsView({
+  pluginDescriptor,
+  what,
+  errors,
+}: {
+  pluginDescriptor: string;
+  what: string;
+  errors: readonly string[];
+}): ReactElement {
+  return (
+    <div role="alert" className="select-text break-words text-sm">
+      <p className="font-semibold">
+        {translate(
+          "The plugin {{pluginDescriptor}} could not be {{what}} due to the following errors while loading its manifest:",
+          { pluginDescriptor, what },
+        )}
+      </p>
+      <ul className="mt-1 list-disc ps-4">
+        {errors.map((error) => (
+          <li key={error}>{error}</li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import type { ReactElement } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { SectionHeading } from "#client/ui/display/text.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ArrowLeftIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { contributionPoints } from "../host/contributions.ts";
+import { type InstalledPlugin, uninstallPlugin, updateInstalledPluginInfo } from "../host/installed_plugins.ts";
+import { getPluginFailure } from "../host/plugin_manager.ts";
+import { isSameScope, type ScopeDescriptor } from "../host/scope_descriptor.ts";
+import { PluginEnabledSwitch } from "./plugin_list.tsx";
+import { scopeInWords } from "./scope_words.ts";
+
+export interface PluginPageProps {
+  plugin: InstalledPlugin;
+  /** Where the page takes the place of the list. */
+  onBack?(): void;
+}
+
+/** What one plugin may do, and what its maker says of it. */
+export function PluginPage({ plugin, onBack }: PluginPageProps): ReactElement {
+  const { manifest, pluginId } = plugin;
+  const failure = useReactive(() => getPluginFailure(pluginId), [pluginId], "pluginFailure");
+  return (
+    <div className="flex h-full min-w-0 flex-1 flex-col">
+      <header className="flex items-center gap-2 px-6 pt-5 pb-1 pe-14">
+        {onBack && <IconButton icon={ArrowLeftIcon} label={translate("Back")} onClick={onBack} />}
+        <h2 className="min-w-0 flex-1 truncate font-bold text-lg">{manifest.name}</h2>
+        {onBack && <PluginEnabledSwitch plugin={plugin} />}
+        <Menu options={() => pluginOptions(plugin)} placement="bottom-end">
+          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+        <p className="text-sm zq-clr-content-tertiary">
+          {[manifest.version, manifest.author].filter(Boolean).join(" · ")}
+        </p>
+        {failure && (
+          <p role="alert" className="mt-3 whitespace-pre-line text-ui text-(--danger)">
+            {translate("It could not be started: {{failure}}", { failure })}
+          </p>
+        )}
+        <Permissions plugin={plugin} />
+        {(manifest.readme ?? manifest.description) && (
+          <PluginReadme text={manifest.readme ?? manifest.description ?? ""} baseUrl={plugin.baseUrl} />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Each box counts at once. */
+function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
+  const { pluginId, userScopes, manifest } = plugin;
+  const asked = manifest.requiredScopes;
+  const set = (scopes: ScopeDescriptor[]) => void updateInstalledPluginInfo(pluginId, { userScopes: scopes });
+  const words = useReactive(() => asked.map((scope) => scopeInWords(scope, nameOfNote)), [asked], "scopeWords");
+  const isAllowed = (scope: ScopeDescriptor) => userScopes.some((allowed) => isSameScope(allowed, scope));
+  return (
+    <section className="mt-5">
+      <SectionHeading>{translate("What it may do")}</SectionHeading>
+      {asked.length === 0 ? (
+        <p className="mt-2 text-ui">{translate("It sees none of your notes.")}</p>
+      ) : (
+        <div className="mt-2 flex flex-col gap-2.5 rounded-md border px-4 py-3">
+          {asked.map((scope, index) => (
+            <Checkbox
+              key={words[index]}
+              label={words[index]}
+              checked={isAllowed(scope)}
+              onChange={(checked) =>
+                set([...userScopes.filter((allowed) => !isSameScope(allowed, scope)), ...(checked ? [scope] : [])])
+              }
+            />
+          ))}
+        </div>
+      )}
+      <p className="mt-2 text-sm zq-clr-content-tertiary">
+        {translate("Nothing else is open to it. What it reads, it can also send to others.")}
+      </p>
+      {asked.length > 0 && userScopes.length === 0 && (
+        <Button kind="primary" className="mt-3" onClick={() => set(asked)}>
+          {translate("Allow")}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+function nameOfNote(zibId: string): string {
+  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)?.getKeyAsString() || zibId;
+}
+
+export function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {
+  const heading = { component: "h2" as const, props: {} };
+  const withAddresses = text.replace(/(!\[[^\]]*\]\()\//g, `$1${baseUrl}`);
+  return (
+    <div className="mt-6 border-t pt-6">
+      <SanitizedMarkdownView contentSource="authored" options={{ overrides: { h1: heading } }}>
+        {withAddresses}
+      </SanitizedMarkdownView>
+    </div>
+  );
+}
+
+function pluginOptions({ pluginId, manifest, enabled }: InstalledPlugin): MenuEntry[] {
+  const settings = contributionPoints.SettingButton.getAll().filter((button) => button.pluginId === pluginId);
+  const { repoUrl } = manifest;
+  const canReport = repoUrl !== undefined && /^https?:/i.test(repoUrl);
+  return [
+    ...(enabled ? settings.map(({ name, action }): MenuEntry => ({ label: name, action: () => void action() })) : []),
+    ...(canReport
+      ? [
+          {
+            label: translate("Report bugs"),
+            action: () => void open(`${repoUrl.replace(/(\.git)?\/*$/, "")}/issues/new`, "_blank", "noopener"),
+          },
+        ]
+      : []),
+    {
+      label: translate("Uninstall"),
+      isDangerous: true,
+      async action() {
+        const question = translate("Do you really want to uninstall {{pluginName}}?", { pluginName: manifest.name });
+        if (await confirmUser(question, { buttonKind: "danger", acceptButtonLabel: translate("Uninstall") }))
+          await uninstallPlugin(pluginId);
+      },
+    },
+  ];
+}

@@ -1,0 +1,15 @@
+import type { ComponentType } from "react";
+import type { Grade } from "#client/records/repetition_scores.ts";
+import { service } from "#libs/shared/service.ts";
+
+/** The practice on screen. */
+export const practice = service<{
+  /** Nothing happens when another card has come meanwhile. */
+  answerCurrentCard(score: Grade, cardId: string): void;
+}>("pluginsPractice", { answerCurrentCard() {} });
+
+/** What stands beside any screen. */
+export const sidebarTabs = service<{
+  /** It stays for good, and is seen while `isListed` holds, which is reactive. */
+  add(tab: { id: `plugin.${string}`; title(): string; isListed(): boolean; View: ComponentType }): void;
+}>("pluginsSidebarTabs", { add() {} });

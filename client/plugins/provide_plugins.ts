@@ -1,0 +1,27 @@
+import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { onAppStarted } from "#client/runtime/app_start.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
+
+/** Nothing of it runs until there is a plugin. */
+export function providePlugins(): void {
+  addCommands({
+    plugins: {
+      row: {
+        name: "Plugins",
+        category: "Settings",
+        quickCode: "",
+        when: "always",
+        keywords: "extensions add-ons themes",
+      },
+      action: { run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins() },
+    },
+  });
+  onAppStarted(() => {
+    const { currentlyInstalled } = UserDataStore.installedPlugins;
+    Tracker.autorun(() => {
+      const hasAny = Object.values(currentlyInstalled.get() || {}).some((entry) => entry?.v === true);
+      if (hasAny) void import("./host/plugin_manager.ts").then(({ startPlugins }) => startPlugins());
+    }, "hasPlugins");
+  });
+}
