@@ -5,6 +5,9 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { writeDocument } from "./written_notes.ts";
 
+// What every window offers on its console.
+declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+
 let application: Application;
 let page: Page;
 beforeAll(async () => {
@@ -61,4 +64,24 @@ test("the only knowledge base is deleted: another one begins everywhere, and the
   page = await application.window();
   await page.getByText("Write your first note").waitFor();
   expect(localFolders()).toEqual(left);
+});
+
+test("the pages of days get the new format of dates in every knowledge base, at the latest when it opens", async () => {
+  const choose = async (name: string) => {
+    const loaded = page.waitForEvent("load");
+    await page.locator("[data-test=knowledge-base-menu]").click();
+    await page.getByRole("menu").getByText(name, { exact: true }).click();
+    if (name === "New knowledge base") {
+      await page.keyboard.type("Physics");
+      await page.keyboard.press("Enter");
+    }
+    await loaded;
+  };
+  await page.locator("aside").getByText("Today", { exact: true }).click();
+  await page.locator(".outline-title", { hasText: /th|st|nd|rd/ }).waitFor();
+  await choose("New knowledge base");
+  await page.locator("aside").getByText("Physics").waitFor();
+  await page.evaluate(() => UserDataStore.dateFormatting.set("YYYY-MM-DD"));
+  await choose("My notes");
+  await page.locator(".outline-title", { hasText: /\d{4}-\d\d-\d\d/ }).waitFor();
 });

@@ -79,7 +79,7 @@ function readLaunchFacts(): LaunchFacts {
   if (node) {
     const backend = withoutEndSlash(node.env.KESSARO_BACKEND);
     const isStaging = node.env.KESSARO_STAGING === "true";
-    const [inviterId, ...inviterName] = node.env.KESSARO_FEATURED_INVITER?.split(" ") ?? [];
+    const [inviterId, ...inviterName] = node.env.KESSARO_INVITER?.split(" ") ?? [];
     return {
       backendBaseUrl: backend,
       webAppBaseUrl: withoutEndSlash(node.env.KESSARO_WEB_APP) || backend,

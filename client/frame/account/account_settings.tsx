@@ -13,6 +13,8 @@ import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
+import { router } from "../routes/page_router.ts";
+import type { RouteParams } from "../routes/route_table.ts";
 import { failureText } from "./failure_text.ts";
 import { sendFriendInvite } from "./invitations.ts";
 import { checkPassword, preparePasswordForServer } from "./passwords.ts";
@@ -29,7 +31,19 @@ export function accountSettings(): SettingsGroup[] {
   return [
     {
       key: "profile",
-      options: [{ kind: "view", title: translate("Profile"), View: ProfileCard, isWide: true }],
+      options: [
+        { kind: "view", title: translate("Profile"), View: ProfileCard, isWide: true },
+        {
+          kind: "buttons",
+          title: translate("Shared Profile"),
+          description: translate("What others see of you."),
+          isShown: () => router.has("Community.profile") && Boolean(userNow()?.username),
+          buttons: [
+            { settingButtonName: translate("Show"), action: () => showSharedProfile() },
+            { settingButtonName: translate("Edit Profile"), action: () => showSharedProfile({ editMode: "true" }) },
+          ],
+        },
+      ],
     },
     {
       key: "signIn",
@@ -92,6 +106,11 @@ export function accountSettings(): SettingsGroup[] {
       ],
     },
   ];
+}
+
+async function showSharedProfile(query?: RouteParams): Promise<void> {
+  await settingsPage().close();
+  router.go("Community.profile", { username: userNow()!.username! }, query);
 }
 
 function ProfileCard(): ReactElement {

@@ -5,8 +5,10 @@ import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition
 import { studyReminders } from "#client/settings/study_reminders.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { settingsPage } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { choice, type SettingsButton, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
+import { router } from "../routes/page_router.ts";
 import { failureText } from "./failure_text.ts";
 
 const subscription = z.object({ subscribed: z.boolean() });
@@ -57,9 +59,30 @@ export function reminderSettings(): SettingsGroup[] {
           valueReactive: () => PrivacySettingsStore.get(PrivacyConsentKeys.AnalyticsConsent) === true,
           onChange: (isOn) => PrivacySettingsStore.set(PrivacyConsentKeys.AnalyticsConsent, isOn),
         },
+        {
+          kind: "buttons",
+          title: translate("Privacy"),
+          description: translate("What is kept about you, and for how long."),
+          isShown: () => privacyPages().length > 0,
+          buttons: privacyPages(),
+        },
       ],
     },
   ];
+}
+
+/** Those that a build has. */
+function privacyPages(): SettingsButton[] {
+  const pages = { PrivacyPolicy: translate("Privacy Policy"), PrivacyHub: translate("Privacy Hub") };
+  return Object.entries(pages)
+    .filter(([route]) => router.has(route))
+    .map(([route, settingButtonName]) => ({
+      settingButtonName,
+      async action() {
+        await settingsPage().close();
+        router.go(route);
+      },
+    }));
 }
 
 /** It may have been changed by the link in a letter. */
