@@ -1,7 +1,9 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { sliceItems } from "#client/editor/line/items/points.ts";
 import { createBlankTable, createTableOfTag } from "#client/model/tables/new_tables.ts";
 import { loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
@@ -25,12 +27,19 @@ const LONGEST_WAIT_MS = 3000;
 type MakeTable = (parent: ZibObject, position: number) => Promise<ZibObject>;
 
 async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
+  const isAnswer = isBehindDelimiter(lookup);
   await lookup.settle();
   const outline = lookup.outline!;
   const [zib] = lookup.zibs;
   const portalId = lookup.nodes[0]?.portalId;
   if (!zib || !portalId) return;
   const table = await outline.writes.addAtOnce("insertTable", async () => {
+    if (isAnswer) {
+      const answer = await make(zib, zib.numChildren());
+      // What stood behind the delimiter becomes an answer of its own.
+      await answer.setIsCardItem(true);
+      return answer;
+    }
     const parent = await zib.parentZibAsync();
     if (!parent) return make(zib, 0);
     const isBlank = zib.getKeyAsString().trim() === "" && zib.numChildren() === 0;
@@ -47,4 +56,12 @@ async function insert(lookup: CommandLookup, make: MakeTable): Promise<void> {
   outline.focus.focusInBlock(node, keyOfPlace({ rowId, columnId: tag._id }), text);
   // What draws tables may still be loading.
   for (const deadline = Date.now() + LONGEST_WAIT_MS; !outline.focus.editor && Date.now() < deadline; ) await sleep(10);
+}
+
+function isBehindDelimiter({ line }: CommandLookup): boolean {
+  const caret = line?.core.selectionOffsets()?.focus;
+  return (
+    caret !== undefined &&
+    sliceItems(line!.core.text, 0, caret).some(({ i }) => i === RichTextElementKind.CARD_DELIMITER)
+  );
 }

@@ -29,6 +29,8 @@ export interface TableFocus {
   /** The end that stays. */
   anchor: CellPlace;
   isTyping: boolean;
+  /** A whole column is selected by its name above it. */
+  isColumn: boolean;
 }
 
 interface TypeOptions {
@@ -162,7 +164,8 @@ export class TableBlock implements OutlineBlock {
     if (!place) return undefined;
     const { props } = focus;
     const isTyping = props?.isTableSelection !== true;
-    return { place, isTyping, anchor: (!isTyping && placeOfKey(props?.anchorCell as string | undefined)) || place };
+    const anchor = (!isTyping && placeOfKey(props?.anchorCell as string | undefined)) || place;
+    return { place, isTyping, anchor, isColumn: !isTyping && props?.isColumn === true };
   }
 
   get range(): CellRange | undefined {
@@ -177,11 +180,12 @@ export class TableBlock implements OutlineBlock {
     return isWhole ? notes.grid.rows.slice(range.top, range.bottom + 1).filter((id) => notes.isRow(id)) : [];
   }
 
-  select(place: CellPlace, anchor = place): void {
+  select(place: CellPlace, anchor = place, isColumn = false): void {
     this.outline.focus.focusInBlock(this.place.node, keyOfPlace(place), {
       type: FocusPropsType.SelectedRange,
       isTableSelection: true,
       anchorCell: keyOfPlace(anchor),
+      isColumn,
     });
   }
 
@@ -192,7 +196,7 @@ export class TableBlock implements OutlineBlock {
 
   selectColumn(columnId: string): void {
     const { rows } = this.notes.grid;
-    if (rows.length > 0) this.select({ rowId: rows.at(-1)!, columnId }, { rowId: rows[0]!, columnId });
+    if (rows.length > 0) this.select({ rowId: rows.at(-1)!, columnId }, { rowId: rows[0]!, columnId }, true);
   }
 
   /** Puts the caret into a cell. */

@@ -76,11 +76,26 @@ export class TableKeys {
     return commandKeys().run(event, block.outline);
   }
 
-  /** Past the edge the caret goes on in the lines around the table. */
+  /**
+   * Past the edge the caret goes on in the lines around the table. On the way up it comes by the names of the columns: there
+   * the whole column is selected.
+   */
   private move(place: CellPlace, [down, right]: readonly [number, number], isGrowing: boolean): boolean {
     const { block } = this;
+    const { rows } = block.notes.grid;
+    const { isColumn } = block.focus ?? {};
+    if (isColumn && down !== 0 && !isGrowing) {
+      if (down > 0) block.select({ ...place, rowId: rows[0]! });
+      else block.leave("up");
+      return true;
+    }
+    if (down < 0 && !isGrowing && !block.notes.isSimple && place.rowId === rows[0]) {
+      block.selectColumn(place.columnId);
+      return true;
+    }
     const next = stepFrom(block.notes.grid, place, down, right);
-    if (next) block.select(next, isGrowing ? block.focus?.anchor : undefined);
+    if (next && isColumn) block.selectColumn(next.columnId);
+    else if (next) block.select(next, isGrowing ? block.focus?.anchor : undefined);
     else if (down !== 0 && !isGrowing) block.leave(down > 0 ? "down" : "up");
     return true;
   }
