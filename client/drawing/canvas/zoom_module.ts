@@ -201,6 +201,21 @@ export class DrawingZoomModule {
     this.zoomAroundCenterPoint(Math.min(across, down, largest), { x: x + width / 2, y: y + height / 2 });
   }
 
+  /** Moves as little as it takes to show all of it, and makes it smaller only where it would not fit. */
+  adjustViewportToContainWorkspaceRect({ x, y, width, height }: Box): void {
+    if (this.canvasWidth <= 1) return;
+    const wanted = { x: x - 5, y: y - 5, width: width + 10, height: height + 10 };
+    const fitting = Math.min(this.canvasWidth / wanted.width, this.canvasHeight / wanted.height);
+    if (fitting < this.zoomLevel) this.setZoomLevel(fitting);
+    const seen = this.getVisibleWorkspaceRect();
+    const startFor = (from: number, size: number, seenFrom: number, seenSize: number) =>
+      from < seenFrom ? from : Math.max(seenFrom, from + size - seenSize);
+    this.alignTopLeftOfCanvasToWorkspacePoint({
+      x: startFor(wanted.x, wanted.width, seen.x, seen.width),
+      y: startFor(wanted.y, wanted.height, seen.y, seen.height),
+    });
+  }
+
   /** Gets there within a third of a second. */
   zoomAroundCenterPoint(level: number, center?: Point): void {
     clearInterval(this.animation);

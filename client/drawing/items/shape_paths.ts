@@ -149,8 +149,10 @@ function cornersOf(item: ArrowItem, tail: Point, head: Point): Point[] {
 function wayOf(item: ArrowItem, tail: Point, head: Point): { line: string; controls: [Point, Point] } {
   const start = `M${tail.x} ${tail.y}`;
   if (item.shape === "curve" && !item.bend) {
-    const reach = Math.max(Math.abs(head.x - tail.x), Math.abs(head.y - tail.y)) / 2;
     const from = outwards[(item.snapTailEdge as Edge) ?? facingEdge(tail, head)] ?? outwards.right;
+    // Towards what lies ahead it bends once; to get behind itself it needs more room.
+    const ahead = (head.x - tail.x) * from.x + (head.y - tail.y) * from.y;
+    const reach = ahead > 0 ? Math.max(12, ahead / 2) : Math.max(40, Math.hypot(head.x - tail.x, head.y - tail.y) / 2);
     const to = outwards[(item.snapHeadEdge as Edge) ?? facingEdge(head, tail)] ?? outwards.left;
     const [a, b] = [
       { x: tail.x + from.x * reach, y: tail.y + from.y * reach },

@@ -35,6 +35,7 @@ export class DocumentEmbeds {
     store.addItem(item);
     undoRedo.closeStep();
     select([item._id]);
+    this.options.zoomModule.adjustViewportToContainWorkspaceRect(item);
   }
 
   /** Not on the canvas yet: the middle of its edge lies at the point. */

@@ -2,7 +2,8 @@ import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { type Dashing, type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
-import type { Point } from "../items/points.ts";
+import { drawnBox } from "../items/item_box.ts";
+import { boxAround, type Point } from "../items/points.ts";
 import type { ItemFields } from "../store/canvas_store.ts";
 import {
   type Arrangement,
@@ -62,7 +63,10 @@ export class SelectionActions {
   }
 
   duplicate(): void {
-    this.insertCopies(this.items, DUPLICATE_BESIDE);
+    const { items } = this;
+    this.insertCopies(items, DUPLICATE_BESIDE);
+    const around = boxAround([...items, ...this.items].map(drawnBox));
+    if (around) this.options.zoomModule.adjustViewportToContainWorkspaceRect(around);
   }
 
   /** New ids, in front of all others, and selected. */
