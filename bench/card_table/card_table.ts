@@ -1,6 +1,7 @@
 import { Application } from "../../e2e/application.ts";
 import type { BenchRun } from "../bench_run.ts";
 import { openFirstLine } from "../everyday_use/steps.ts";
+import { addCards } from "../generate/knowledge_base.ts";
 import { median, type Result } from "../measurement.ts";
 
 const FIRST_ROWS_MS = 1000;
@@ -9,7 +10,10 @@ const TIMES = 7;
 
 /** All cards of a knowledge base in the table, from a press to the frame that shows what was asked for. */
 export async function measureCardTable(run: BenchRun): Promise<Result[]> {
-  const { homeFolder, longDocuments } = await run.knowledgeBase(run.notes);
+  const knowledgeBase = await run.knowledgeBase(run.notes);
+  const { homeFolder, longDocuments } = knowledgeBase;
+  run.say(`a card for each of ${run.notes.toLocaleString("en")} notes`);
+  addCards(knowledgeBase, run.notes);
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   try {
     const page = await application.window();

@@ -2,6 +2,7 @@ import { constants, copyFileSync, mkdirSync, mkdtempSync, renameSync, rmSync } f
 import path from "node:path";
 import SQLite, { type Database } from "better-sqlite3";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
+import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -16,6 +17,7 @@ import { runMigrations } from "#client/storage/local_store/migrations.ts";
 import { RowWrites } from "#client/storage/local_store/row_writes.ts";
 import { documentTable, localSchemaMigrations } from "#client/storage/local_store/schema.ts";
 import { SQLiteDatabaseDirectory } from "#libs/sqlite_server/database_directory.ts";
+import { practisedCard } from "./cards.ts";
 import { type HardDocuments, type LongDocument, Notebook } from "./notes.ts";
 import { Random } from "./random.ts";
 
@@ -99,6 +101,27 @@ export function addHardDocuments({ id, folder, noteCount, cardCount }: Generated
   })();
   database.close();
   return documents;
+}
+
+/** Gives notes a card that have none, until there are so many. Into a copy that no application has opened yet. */
+export function addCards({ id, folder, cardCount }: GeneratedKnowledgeBase, wantedCount: number): void {
+  const random = new Random(2);
+  const now = Date.now();
+  const database = new SQLite(path.join(folder, "kessaro.db"));
+  database.pragma("cache_size = -1000000");
+  database.pragma("synchronous = OFF");
+  const restoreIndexes = dropIndexes(database);
+  const notes = database.prepare("SELECT _id FROM quanta WHERE _id || '.f' NOT IN (SELECT _id FROM cards) LIMIT ?");
+  const ids = notes.pluck().all(Math.max(0, wantedCount - cardCount)) as string[];
+  const insertCard = inserter(database, "cards");
+  database.transaction(() => {
+    for (const zibId of ids) {
+      const note = { _id: zibId, owner: id, createdAt: now - random.between(DAY_MS, 365 * DAY_MS) } as ZibDocument;
+      insertCard({ ...practisedCard(random, note, FORWARD_CARD_TYPE, now), [X_NUMBER_ID]: ++cardCount });
+    }
+  })();
+  restoreIndexes();
+  database.close();
 }
 
 async function makeTables(databases: SQLiteDatabaseDirectory, name: string): Promise<void> {
