@@ -25,7 +25,9 @@ async function openExams() {
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
   const { getExamGoalsByExamIdForToday } = await import("../goals/daily_goal.ts");
   const dates = await import("./exam_dates.ts");
-  return { ...model, ...dates, followUp, coreUserSettings, getExamGoalsByExamIdForToday };
+  const { Cards } = await import("../card/card_collection.ts");
+  const findCards = (ids: string[]) => Cards("userA").findManyAsync(ids);
+  return { ...model, ...dates, findCards, followUp, coreUserSettings, getExamGoalsByExamIdForToday };
 }
 
 beforeAll(async () => {
@@ -118,6 +120,31 @@ test("cards of an exam on some documents get free when its deck is deleted", asy
   expect((await datesOf(topic)).every((time) => time < inDays(20).getTime())).toBe(true);
   await exam.remove("test");
   await expect.poll(() => datesOf(topic)).toEqual(before);
+});
+
+test("cards without an answer can be part of the plan for new content, and stay so once they are learnt", async () => {
+  const { planForSetup } = await import("../learning_plan/plan_building.ts");
+  const { getLearningProjectCards } = await import("../learning_plan/project_cards.ts");
+  const deck = await makeDeck([5]);
+  for (const key of ["new", "newer"]) {
+    const zib = await exams.createZib("userA", { key: [key], value: ["answer"], parent: deck._id });
+    await zib.ensureCardsExistForZib();
+  }
+  await exams.followUp();
+  const weekly = { newAmountAddedDaily: { week: 7 }, treatNewStateCardsAsNeedToLearnForPreview: true };
+  const config = normalizeExamConfig(weekly, inDays(20));
+  const plan = await planForSetup(config, [deck], 2);
+  const planned = Object.values(plan.learningPlan!.cardsPerWeek).reduce((sum, count) => sum + count, 0);
+  expect([planned, plan.learningPlan!.baselineCards]).toEqual([2 + plan.learningPlan!.expectedNewCards, 2]);
+  await exams.setExamDateForDeck(deck, inDays(20), { ...config, ...plan });
+  expect(deck.getExamConfig()!.treatNewStateCardsAsNeedToLearnForPreview).toBeUndefined();
+  const toLearn = await getLearningProjectCards(deck);
+  expect(toLearn).toHaveLength(2);
+  const [first] = await exams.findCards([toLearn[0]!.cardId]);
+  await first!.update({ notYetLearned: false });
+  await exams.followUp();
+  const all = await getLearningProjectCards(deck, { includeLearnedCards: true });
+  expect(all.map(({ isLearned }) => isLearned).sort()).toEqual([false, true]);
 });
 
 test("an exam that is put off, or wants no last review any more, lets its cards go", async () => {

@@ -18,7 +18,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronUpIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { cardTypeName } from "../card_table/card_words.ts";
-import { CardSchedulerData } from "./card_schedule.tsx";
+import { CardSchedulerData, isBeingPractised } from "./card_schedule.tsx";
 import { dateWords, durationWords, relativeWords } from "./repetition_rows.ts";
 
 /** What a note is, which cards it makes, and why each comes back when it does. */
@@ -149,6 +149,7 @@ interface PanelProps {
 
 function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElement {
   const card = useReactive(() => given.refind() ?? given, [given], "card");
+  const isOnScreen = useReactive(() => isBeingPractised(card._id), [card._id], "isBeingPractised");
   const isListCard = isMultiLineCard(zib) && card.cardType === FORWARD_CARD_TYPE;
   const [isOpen, setOpen] = useState(isListCard);
   const { history } = card;
@@ -159,6 +160,9 @@ function CardInfoPanel({ card: given, zib, scheduler }: PanelProps): ReactElemen
       <div className="flex items-center gap-2">
         <span className="font-semibold">{cardTypeName(card.cardType, zib)}</span>
         <Status card={card} />
+        {isOnScreen && (
+          <Badge look="zq-clr-background-warning zq-clr-content-warning">{translate("In Progress")}</Badge>
+        )}
         <span className="ms-auto zq-clr-content-tertiary">{translate("Mastery")}</span>
         <span className="font-semibold text-md">{card.masteryLevel()}</span>
       </div>
@@ -200,7 +204,11 @@ function Status({ card }: { card: Card }): ReactElement {
       : card.isStale()
         ? [translate("Overdue"), "bg-(--danger-soft) zq-clr-content-danger"]
         : [translate("Review"), "bg-(--success-soft) text-(--success)"];
-  return <span className={`rounded-full px-2 text-sm ${look}`}>{text}</span>;
+  return <Badge look={look!}>{text}</Badge>;
+}
+
+function Badge({ children, look }: { look: string; children: ReactNode }): ReactElement {
+  return <span className={`rounded-full px-2 text-sm ${look}`}>{children}</span>;
 }
 
 function Figure({ label, value, below }: { label: string; value: ReactNode; below?: string }): ReactElement {

@@ -1,18 +1,22 @@
-import type { ReactElement, ReactNode } from "react";
+import { Fragment, type ReactElement, type ReactNode } from "react";
 import type { Card } from "#client/cards/card/card_object.ts";
 import { getFsrsDifficulty, getFsrsStability } from "#client/cards/scheduling/fsrs_scheduler.ts";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
 import { isLineAskedAgain, MAIN_CANDIDATE, multiLineHistories } from "#client/cards/scheduling/multi_line.ts";
 import { multiLineCandidates } from "#client/cards/scheduling/next_date.ts";
-import { cardEase } from "#client/cards/scheduling/phase_scheduler.ts";
+import { cardEase, getPhaseState, SchedulerPhase } from "#client/cards/scheduling/phase_scheduler.ts";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { Table } from "#client/ui/display/table.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ReactiveCurrentQueueCard } from "../controller/queue_controller.ts";
+import { isCardItem } from "../queue_items.ts";
 import {
   extraWords,
   formatDateWithRelative,
@@ -54,10 +58,66 @@ export function CardSchedulerData({ card, zib, scheduler, isListCard }: CardSche
           <RepetitionHistoryTable history={line.history} lineIds={[]} />
         </div>
       ))}
-      {lines.length > 0 && <div className="font-semibold">{translate("Main Card:")}</div>}
+      {isListCard && (
+        <>
+          {lines.length === 0 && <div>{translate("Never checked off a sub-item")}</div>}
+          <div className="font-semibold">{translate("Main Card:")}</div>
+        </>
+      )}
+      <CardDetails card={card} />
       <SchedulerStateSummary scheduler={scheduler} history={main!.history} />
-      <RepetitionHistoryTable card={card} history={card.history} lineIds={lineIds} />
+      <RepetitionHistoryTable card={card} history={card.history} lineIds={lineIds} ofMainCard={main!.history} />
     </div>
+  );
+}
+
+/** Reactive. Whether a queue has the card on screen. */
+export function isBeingPractised(cardId: string): boolean {
+  const item = ReactiveCurrentQueueCard.get();
+  return isCardItem(item) && item.cardId === cardId;
+}
+
+/** When it counts as forgotten, and how far it has come. */
+function CardDetails({ card }: { card: Card }): ReactElement {
+  const [learned, help] = card.notYetLearned
+    ? [
+        translate("Not Yet Learned"),
+        translate(
+          "You imported this card but haven't yet gone through the associated learning materials. It won't appear in your queue until you do.",
+        ),
+      ]
+    : card.isNew()
+      ? [
+          translate("New"),
+          translate(
+            "You added this card to your knowledge base and have not practiced it yet. It is waiting in your queue for its first practice.",
+          ),
+        ]
+      : [translate("Review")];
+  const learnedWithHelp = help ? (
+    <Tooltip label={help}>
+      <span>{learned}</span>
+    </Tooltip>
+  ) : (
+    learned
+  );
+  const facts: [name: string, value: ReactNode][] = [
+    [
+      translate("Date at which becomes stale"),
+      card.isNew() ? translate("Never") : formatDateWithRelative(card.staleTime),
+    ],
+    [translate("Stale"), card.isStale() ? translate("Yes") : translate("No")],
+    [translate("Has been learned"), learnedWithHelp],
+  ];
+  return (
+    <dl className="grid w-max grid-cols-[auto_auto] gap-x-4 gap-y-1">
+      {facts.map(([name, value]) => (
+        <Fragment key={name}>
+          <dt className="zq-clr-content-tertiary">{name}</dt>
+          <dd>{value}</dd>
+        </Fragment>
+      ))}
+    </dl>
   );
 }
 
@@ -65,6 +125,12 @@ interface SummaryProps {
   scheduler: SchedulerConfig;
   history: readonly RepetitionInteraction[];
 }
+
+const phaseNames = (): Record<SchedulerPhase, string> => ({
+  [SchedulerPhase.Learning]: translate("Learning"),
+  [SchedulerPhase.Exponential]: translate("Exponential"),
+  [SchedulerPhase.Relearning]: translate("Relearning"),
+});
 
 function SchedulerStateSummary({ scheduler, history }: SummaryProps): ReactNode {
   const figure = (name: string, value: string | number) => (
@@ -81,7 +147,30 @@ function SchedulerStateSummary({ scheduler, history }: SummaryProps): ReactNode 
     );
   }
   if (scheduler.schedulerType !== SchedulerType.SM2) return null;
-  return <div>{figure(translate("Ease"), `${Math.round(100 * cardEase(history, scheduler))}%`)}</div>;
+  return (
+    <div className="flex gap-4">
+      {figure(translate("Ease"), `${Math.round(100 * cardEase(history, scheduler))}%`)}
+      {figure(translate("Phase"), phaseNames()[getPhaseState(history, scheduler).phase])}
+    </div>
+  );
+}
+
+/** The card is on screen right now, and not answered. */
+function PracticeInProgress({ nextTime }: { nextTime: number }): ReactElement {
+  const now = currentTimeMs();
+  return (
+    <tr>
+      <Table.Cell />
+      <Table.Cell>
+        <i>{translate("In Progress")}</i>
+      </Table.Cell>
+      <Table.Cell>{formatDateWithRelative(nextTime)}</Table.Cell>
+      <Table.Cell>{translate("now")}</Table.Cell>
+      <Table.Cell>{formatPracticeDelay({ delay: Math.abs(nextTime - now), isEarly: nextTime > now })}</Table.Cell>
+      <Table.Cell />
+      <Table.Cell />
+    </tr>
+  );
 }
 
 interface HistoryProps {
@@ -89,9 +178,14 @@ interface HistoryProps {
   card?: Card;
   history: readonly RepetitionInteraction[];
   lineIds: readonly string[];
+  /** Those practices that the whole card was asked in. */
+  ofMainCard?: readonly RepetitionInteraction[];
 }
 
-function RepetitionHistoryTable({ card, history, lineIds }: HistoryProps): ReactElement {
+function RepetitionHistoryTable({ card, history, lineIds, ofMainCard }: HistoryProps): ReactElement {
+  const isOnScreen = useReactive(() => !!card && isBeingPractised(card._id), [card], "isBeingPractised");
+  const isLeftOut = ({ date }: RepetitionInteraction) =>
+    lineIds.length > 0 && !!ofMainCard && !ofMainCard.some((entry) => entry.date === date);
   const rows = repetitionRows(history, { nextDate: card?.nextTime, card, lineIds });
   const headings = [
     [
@@ -135,10 +229,19 @@ function RepetitionHistoryTable({ card, history, lineIds }: HistoryProps): React
         <tbody>
           {rows.map((row, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the first practice, the second …
-            <tr key={index}>
+            <tr key={index} className={isLeftOut(row.entry) ? "opacity-60" : ""}>
               <Table.Cell>
                 {ratingName(row.entry.score)}
                 {row.checkedLines && <div className="zq-clr-content-tertiary">{translate("Checked sub-items")}</div>}
+                {isLeftOut(row.entry) && (
+                  <Tooltip
+                    label={translate(
+                      "This repetition only re-tested some sub-items, so it does not count toward the main card’s schedule. It counts toward the schedules of the checked sub-items shown above.",
+                    )}
+                  >
+                    <span className="zq-clr-content-tertiary">{translate("Not counted for main card")}</span>
+                  </Tooltip>
+                )}
               </Table.Cell>
               <Table.Cell>{responseTimeWords(row.entry.responseTime)}</Table.Cell>
               <Table.Cell>{row.target ? formatDateWithRelative(row.target) : "-"}</Table.Cell>
@@ -153,6 +256,7 @@ function RepetitionHistoryTable({ card, history, lineIds }: HistoryProps): React
               </Table.Cell>
             </tr>
           ))}
+          {card && isOnScreen && <PracticeInProgress nextTime={card.nextTime} />}
         </tbody>
       </Table>
     </div>
