@@ -1,44 +1,47 @@
+import modernParser from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import legacyParser from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
+
 type Library = typeof import("pdfjs-dist");
-type Variant = "modern" | "legacy";
 /** Told before each step, so that a start that hangs can be told from a slow one. */
 type OnModuleStage = (stage: string) => void;
 
-let loading: Promise<{ variant: Variant; library: Library }> | undefined;
+let loading: Promise<Library> | undefined;
 
-/** Loads once in a page or worker. Later callers get the same library, or the same failure. */
-function load(onStage?: OnModuleStage): Promise<{ variant: Variant; library: Library }> {
+/** Loads once in a worker. Later callers get the same library, or the same failure. */
+export function loadPdfLibraryBuildModuleWithFallback(onStage?: OnModuleStage): Promise<Library> {
   loading ??= (async () => {
     try {
-      onStage?.("modern-probe");
-      // Written out it would keep this very file from loading.
-      const flag = "v";
-      new RegExp("", flag);
-      // The modern build loads without it, opens the file, and fails at the first page.
-      if (!("getOrInsertComputed" in Map.prototype)) throw new Error("Map.getOrInsertComputed is missing");
+      checkForModernBuild(onStage);
       onStage?.("modern-build");
-      return { variant: "modern", library: await import("pdfjs-dist") };
+      return await import("pdfjs-dist");
     } catch (error) {
       console.warn("The modern build of the PDF library failed to load; the legacy one is used.", error);
       onStage?.("legacy-build");
-      return { variant: "legacy", library: (await import("pdfjs-dist/legacy/build/pdf.mjs")) as unknown as Library };
+      return (await import("pdfjs-dist/legacy/build/pdf.mjs")) as unknown as Library;
     }
   })();
   return loading;
 }
 
-export async function loadPdfLibraryBuildModuleWithFallback(): Promise<Library> {
-  return (await load()).library;
+/**
+ * The half of the library that takes files apart has a thread of its own: it reads on while a page is drawn, and messages come
+ * through meanwhile. It ends with the thread that starts it.
+ */
+export function startParser(): Worker {
+  let address = modernParser;
+  try {
+    checkForModernBuild();
+  } catch {
+    address = legacyParser;
+  }
+  return new Worker(address, { type: "module", name: "pdf parser" });
 }
 
-async function getPdfLibraryVariant(onStage?: OnModuleStage): Promise<Variant> {
-  return (await load(onStage)).variant;
-}
-
-/** The library parses files in a worker of its own, unless it finds that part in its own thread. */
-export async function bringParserIntoThisThread(onStage: OnModuleStage): Promise<void> {
-  if ((globalThis as { pdfjsWorker?: { WorkerMessageHandler?: unknown } }).pdfjsWorker?.WorkerMessageHandler) return;
-  const variant = await getPdfLibraryVariant(onStage);
-  onStage(`${variant}-worker-entry`);
-  if (variant === "modern") await import("pdfjs-dist/build/pdf.worker.mjs");
-  else await import("pdfjs-dist/legacy/build/pdf.worker.mjs");
+function checkForModernBuild(onStage?: OnModuleStage): void {
+  onStage?.("modern-probe");
+  // Written out it would keep this very file from loading.
+  const flag = "v";
+  new RegExp("", flag);
+  // The modern build loads without it, opens the file, and fails at the first page.
+  if (!("getOrInsertComputed" in Map.prototype)) throw new Error("Map.getOrInsertComputed is missing");
 }

@@ -1,6 +1,6 @@
 import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { charPrefixFractions, letterWidthsByFont } from "./letter_widths.ts";
-import { bringParserIntoThisThread, loadPdfLibraryBuildModuleWithFallback } from "./library.ts";
+import { loadPdfLibraryBuildModuleWithFallback, startParser } from "./library.ts";
 import { PagePictures } from "./page_pictures.ts";
 import type {
   DocumentInfo,
@@ -130,11 +130,18 @@ export class PdfDocument {
   private async load(): Promise<PDFDocumentProxy> {
     const { urlToUse, cMapUrl, cMapPacked, standardFontDataUrl, wasmUrl, iccUrl } = this.options;
     this.report({ stage: "library-worker-module" });
-    await bringParserIntoThisThread((moduleStage) => this.report({ stage: "library-worker-module", moduleStage }));
-    this.report({ stage: "library-build-module" });
-    const { getDocument } = await loadPdfLibraryBuildModuleWithFallback();
+    // Both halves load at once.
+    const port = startParser();
+    const parserFailure = new Promise<never>((_, reject) => {
+      port.addEventListener("error", ({ message }) => reject(new Error(`The PDF parser failed: ${message}`)));
+    });
+    parserFailure.catch(() => {});
+    const { getDocument, PDFWorker } = await loadPdfLibraryBuildModuleWithFallback((moduleStage) =>
+      this.report({ stage: "library-build-module", moduleStage }),
+    );
     this.report({ stage: "pdf-document" });
     this.task = getDocument({
+      worker: PDFWorker.create({ port } as Parameters<typeof PDFWorker.create>[0]),
       // As text, the library would ask the page for its own address.
       url: new URL(urlToUse),
       // The files of the user are served to this browser alone.
@@ -166,7 +173,7 @@ export class PdfDocument {
       reportedAt = Date.now();
       this.report({ ...this.progress, loadedBytes: loaded, totalBytes: total });
     };
-    return this.task.promise;
+    return Promise.race([this.task.promise, parserFailure]);
   }
 
   private readInfo(known?: readonly PageViewport[]): Promise<DocumentInfo> {
