@@ -16,15 +16,12 @@ import "../documents/where_shown.ts";
 import "../lines/bullets.ts";
 import "../lines/card_delimiters.ts";
 import "../lines/code_blocks.ts";
-import "../lines/columns.ts";
 import "../lines/formats.ts";
 import "../lines/headings.ts";
-import "../lines/sections.ts";
 import "../lines/typed_text.ts";
 import "../merging/aliases.ts";
 import "../merging/duplicates.ts";
 import "../merging/merge_history.ts";
-import "../moves/duplication.ts";
 import "../moves/outline_moves.ts";
 import "../moves/tree_moves.ts";
 import "../payloads/drawing_items.ts";
@@ -35,7 +32,6 @@ import "../portals/outline_text.ts";
 import "../portals/portal_children.ts";
 import "../portals/portal_context.ts";
 import "../portals/portal_items.ts";
-import "../portals/portal_making.ts";
 import "../portals/portal_writing.ts";
 import "../powerups/powerup_reading.ts";
 import "../powerups/powerup_writing.ts";
@@ -70,16 +66,22 @@ announceZibMethods(
     "allCramItemsCount",
     "allZibNeededForExporting",
     "cardsThatWillBecomeDueInAnHourCount",
+    "changePortalType",
     "cloneTemplate",
+    "copyOtherPortal",
+    "copyViewFromOtherPortal",
     "countCardsScheduledInDeckBetween",
     "countEditLaterItemsInDeck",
     "countOfActiveCardsInDeckFromTinyGraphIncludePausedCards",
     "deckNextPracticeTime",
+    "deleteColumn",
     "doneLearningMoveOutOfInProgress",
+    "duplicateSubtreeFromThisInto",
     "earliestExamDateDeckInSlowAsync",
     "getDecksInSlowAsync",
     "getExamDecksInSlowAsync",
     "getOrderedDueCardDependenciesAsync",
+    "makeVisibleInDocumentOrCreatePortal",
     "merge",
     "mergeAll",
     "mergeAndSetAlias",
@@ -88,6 +90,8 @@ announceZibMethods(
     "notYetLearnedCardCountInDeck",
     "notYetLearnedCardIdsInDeck",
     "practicedTodayCounts",
+    "pullSiblingsBelowUnderneathOnCollapse",
+    "replaceInPlaceWithPortal",
     "saveDrawingItemsInMainProcess__LAGGY__",
     "setDrawingItemDiffs__RUNS_IN_WORKER__",
     "setDrawingItems__RUNS_IN_WORKER__",
